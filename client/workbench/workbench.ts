@@ -17,6 +17,7 @@ import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
 import { DASHBOARD, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
+import { firstStep, loadFirstStep } from './first-step'
 import { industryCards } from './layout/industry-cards'
 import { placed, type Tile } from './layout/layout'
 import { shortcuts } from './shortcuts'
@@ -33,7 +34,7 @@ export function vDashboard(): Promise<void> {
   if (state.role === 'staff') return show('vMytask')
   if (myIndustry() === 'shop') return show('vStoreDash')
   state.v = 'dashboard'
-  return drawUpToDate(draw)
+  return drawUpToDate(draw, loadFirstStep)
 }
 
 function draw() {
@@ -46,6 +47,7 @@ function draw() {
         tools: may(RUNS_COMPANY) ? button('编辑工作台', edit, 'small') : nothing,
       },
       bannersView(banners),
+      firstStep(),
       may({ role: 'admin', module: 'dashboard' }) ? cockpit() : nothing,
       reminders(DASHBOARD.reminders),
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.

@@ -4,6 +4,7 @@ import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import { button } from '../../kit/buttons'
 import { empty, page } from '../../kit/page'
+import { begunBy } from '../../shell/may'
 import { backTo, c, to } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
@@ -13,7 +14,8 @@ export const toHome = () => backTo('返回设备', 'vEquipHome')
 export const missing = (text: string) =>
   c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
 
-export const noDevices = () => empty('还没有登记设备', button('＋ 新增设备', to('vEquipNew'), 'small main'))
+export const noDevices = () =>
+  empty('还没有登记设备', begunBy('device.edit', button('＋ 新增设备', to('vEquipNew'), 'small main')))
 
 /** The last line of the message about a fault, where the fault has stopped a line. */
 export const lineNote = ({ stoppedLine }: Pick<Reported, 'stoppedLine'>, before: string) =>

@@ -33,11 +33,12 @@ export function colleaguePage(employee: Employee) {
         ...(isOwn ? [['紧急联系人', employee.emg] as const] : []),
       ),
     ),
-    actions(
-      messageButton(employee, 'main'),
-      number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
-    ),
-    isOwn ? selfService(no) : nothing,
+    isOwn
+      ? selfService(no)
+      : actions(
+          messageButton(employee, 'main'),
+          number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
+        ),
     card(
       html`${dept} · 其他同事`,
       rows(

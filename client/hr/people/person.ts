@@ -8,7 +8,7 @@ import type { View } from '../../kit/page'
 import type { Employee } from '../../org/people/employees'
 import { ifMay } from '../../shell/may'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { over } from '../pieces'
+import { myScope, over } from '../pieces'
 import { numberOf } from './demo-dossier'
 
 const FACE_COLOURS = ['#1d4ed8', '#0f766e', '#6d28d9', '#b45309', '#be185d', '#0369a1', '#4d7c0f']
@@ -29,11 +29,14 @@ export function personHead(employee: Employee, mark: View, below?: View) {
 
 export const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
 export const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
+/** Nobody writes to themselves. */
 export const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
-  ifMay(
-    'chat.edit',
-    button('💬 发消息', () => chatWith(employee), look),
-  )
+  employee.no === myScope().no
+    ? nothing
+    : ifMay(
+        'chat.edit',
+        button('💬 发消息', () => chatWith(employee), look),
+      )
 
 async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCompany()) return say(`${name} 还没有开通账号，暂时不能发消息`)

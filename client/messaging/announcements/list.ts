@@ -6,10 +6,10 @@ import { backendAddress } from '../../kit/backend'
 import { actionBar, actions, adding, button, link, ways } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, card, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -50,7 +50,7 @@ export async function vAnnList() {
         button('📋 公告模板', to('vAnnTpl')),
         ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
       ),
-      rows(list, announcementRow, '还没有公告'),
+      rows(list, announcementRow, empty('还没有公告', begunBy('notice.edit'))),
       listReach.more('查看更早的公告', list.length < count),
     ),
   )

@@ -87,7 +87,7 @@ export async function vWorklogView(id: number) {
       {
         back: ['返回列表', toList],
         title: html`${name} 的工作日志`,
-        sub: html`${dept} · ${shortDay(date)} · 工时 ${values.hours || '—'}h`,
+        sub: html`${dept} · ${shortDay(date)}${values.hours ? ` · 工时 ${values.hours}h` : ''}`,
       },
       Object.entries(labels).map(([key, label]) =>
         values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,

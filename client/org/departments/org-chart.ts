@@ -9,6 +9,7 @@ import { card, empty, failed, loading, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { companyName } from '../../shell/company'
+import { ifMay } from '../../shell/may'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { callLink } from '../people/address-book'
@@ -40,7 +41,10 @@ function draw(none: View) {
             html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
           )
         : nothing,
-      button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
+      ifMay(
+        'hr.edit',
+        button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
+      ),
       DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
       DEPTS.length
         ? card(

@@ -11,6 +11,7 @@ import { card, facts, page } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
 import { ifMay, rolesToGive } from '../../shell/may'
+import { myUser } from '../../shell/company'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
@@ -57,13 +58,15 @@ export function vMemberDetail(id: number) {
             ['状态', left ? html`<b class="bad">${left}</b>` : '在职'],
           )}`,
       ),
-      actions(
-        ifMay(
-          'chat.edit',
-          button('💬 发消息', () => openCloudMember(name, id), 'main'),
-        ),
-        phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
-      ),
+      id === myUser().id
+        ? nothing
+        : actions(
+            ifMay(
+              'chat.edit',
+              button('💬 发消息', () => openCloudMember(name, id), 'main'),
+            ),
+            phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
+          ),
       member.mayEdit ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
     ),
   )

@@ -16,7 +16,7 @@ import { sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, facts } from '../../kit/page'
-import { ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -26,7 +26,7 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
   const fireDemo = () =>
     saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
-    ${ifMay('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
+    ${begunBy('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
     ifMay('park.edit', [
       adding('＋ 添加设备', () => addDevice(reload)),

@@ -71,9 +71,9 @@ export function orderCard(order: Order & Figures) {
   })
 }
 
-function deliveryLine({ date, expectDate, isFull }: Order & Figures) {
+function deliveryLine({ date, expectDate, isFull, st }: Order & Figures) {
   const dates = `下单 ${date} ｜ 预计到货 ${expectDate}`
-  if (isFull) return dates
+  if (isFull || HUB_ORDER_STATES[st].over) return dates
   const days = daysBetween(dayText(), expectDate)
   if (days < 0) return tinted(`${dates}（逾期 ${-days} 天） ⚠`, 'red')
   return tinted(`${dates}（${days ? `还有 ${days} 天` : '今天到货'}）`, 'blue')

@@ -136,7 +136,7 @@ type Step = Parameters<typeof timeline>[0][number]
 function history({ order, receipts, notes, payments }: OrderDetail, { isFull, payable }: Figures) {
   const { over } = HUB_ORDER_STATES[order.st]
   const { createdAt, by, expectDate, shipments } = order
-  const overdue = isFull ? 0 : daysBetween(expectDate, dayText())
+  const overdue = isFull || over ? 0 : daysBetween(expectDate, dayText())
   return timeline([
     { title: '下单时间', text: barred(createdAt, by), colour: 'blue' },
     overdue > 0

@@ -37,24 +37,31 @@ export async function openOrder(id: string) {
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
-  const steps = tl.map(([title, time, reached]) => {
+  const isOpen = !!ORDER_STATES[st].open
+  const reached = tl.filter(([, , reached]) => reached === 'done')
+  const isCutShort = !isOpen && reached.length < tl.length
+  const steps: Parameters<typeof timeline>[0] = (isCutShort ? reached : tl).map(([title, time, reached]) => {
     return { title, text: shortTime(time), colour: STEP_COLOURS[reached] }
   })
   return c(
     page(
       { back, title: '订单详情', tools: orderTag(order) },
+      isCutShort ? card(`订单${st}`, html`<p class="note">不再生产和发货</p>`) : nothing,
       html`<div class="two">
-        ${card('', facts(['订单号', id], ['交期', dueDay(del, !!ORDER_STATES[st].open)], ['客户', cus], ['订单金额', money(amount)]))}
+        ${card('', facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
         ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
       </div>`,
-      card(`生产进度 ${pg}%`, [barRow('总进度', pg, 100, 'blue', `${pg}%`), timeline(steps)]),
+      card(`生产进度 ${pg}%`, [
+        barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
+        timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
+      ]),
       card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
       card('备注', html`<p class="lines">${note || '—'}</p>`),
       state.role === 'staff'
         ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
         : [
             card('订单操作', orderActions()),
-            ORDER_STATES[st].open
+            isOpen
               ? ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main')))
               : nothing,
           ],

@@ -7,13 +7,13 @@ import { actionBar, adding, busy, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
-import { card, page, type View } from '../../kit/page'
+import { card, empty, note, page, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { myCompany } from '../../shell/company'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -45,7 +45,7 @@ export async function vLogiOrders() {
         'wms.edit',
         adding('＋ 新建发货单', () => show('vLogiOrderNew')),
       ),
-      rows(newest, shipmentRow, may('wms.edit') ? '暂无发货单，点上方新建' : '暂无发货单'),
+      rows(newest, shipmentRow, empty('暂无发货单', begunBy('wms.edit', note('点上方新建')))),
       ordersReach.more('查看更早的发货单', more),
     ),
   )

@@ -144,7 +144,9 @@ export async function vMatCat() {
               'n',
             ],
           ],
-          { none: empty('暂无数据', button('＋ 新增原料', to('vMatNew'), 'small main')) },
+          {
+            none: empty('暂无数据', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
+          },
         ),
       ),
       notes('库存金额按参考单价估算'),

@@ -10,7 +10,7 @@ import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show, to } from '../../shell/routing'
@@ -87,7 +87,10 @@ export async function vReplenish() {
           ]
         : MATERIALS.length
           ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
-          : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'small main'))),
+          : card(
+              '',
+              empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
+            ),
       near.length
         ? card(
             '接近安全线（建议关注）',

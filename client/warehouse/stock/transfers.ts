@@ -12,11 +12,11 @@ import { button } from '../../kit/buttons'
 import { ask, askText, myConfirm } from '../../kit/dialogs'
 import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, notes, page } from '../../kit/page'
+import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { countOf, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -104,7 +104,7 @@ export async function vWMove() {
             ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
             ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           ],
-          { key: ({ no }) => no, none: '暂无调拨' },
+          { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
         ),
         transfersReach.more('查看更早的调拨', more),
       ]),

@@ -76,6 +76,6 @@ function nodePanel(tally: Tally, at: number, limit: number) {
     <div class="panel-head"><b>${at + 1}. ${name}</b>${tag(averageText(tally), colour)}</div>
     ${progress(average(tally), limit, colour)}
     ${note(`处理 ${count} 次 ｜ 通过 ${pass} ｜ 驳回 ${count - pass}${count ? ` ｜ 通过率 ${percent(pass, count)}%` : ''}`)}
-    ${note(`最长 ${round(max, 1) || '—'}h ｜ 时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
+    ${note(`${count ? `最长 ${round(max, 1)}h ｜ ` : ''}时限 ${limit}h${isSlow ? '（平均超时）' : ''}`)}
   </div>`
 }

@@ -1,11 +1,11 @@
 /** Each flow's record of its conditional approval. It is a summary for readers: documents go by the nodes. */
 import { html } from 'lit-html'
 import type { Flow } from '../../../../api/approval/model'
-import { actionBar, button, link } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'
-import { callout, card, note, page } from '../../../kit/page'
+import { card, note, page } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { toast } from '../../../kit/toast'
 import { workingEmployees } from '../../../org/people/employees'
@@ -65,7 +65,7 @@ export async function vCondMgr() {
 
   function panel({ type, cond: stored }: (typeof FLOWS)[number]) {
     const cond = entered.get(type) ?? stored
-    const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
+    const toNodes = button('流程设计', () => show('vFlowDesign', type), 'small')
     if (!cond) {
       const add = button('+ 添加条件审批', () => addCondition(type), 'small')
       return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
@@ -94,12 +94,9 @@ export async function vCondMgr() {
     c(
       page(
         { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
-        callout(
-          '这里保存的是条件审批的说明。单据实际按流程节点的进入条件流转，要改变流转请到「流程设计」修改节点',
-          'amber',
-        ),
+        note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
         html`<div class="two">${FLOWS.map(panel)}</div>`,
-        actionBar(button('保存条件设置', saveConditions, 'main')),
+        actionBar(button('保存条件设置', saveConditions, entered.size ? 'main' : '')),
         note(
           '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
         ),

@@ -19,10 +19,10 @@ import { actionBar, adding, button } from '../../../kit/buttons'
 import { fmt, tag, toned } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -47,7 +47,11 @@ export async function vAsmSetup() {
       ),
       goods.length
         ? [
-            rows(ASSEMBLY_ROUTINGS, (routing) => routingRow(routing, goods), '暂无组装工艺'),
+            rows(
+              ASSEMBLY_ROUTINGS,
+              (routing) => routingRow(routing, goods),
+              empty('暂无组装工艺', begunBy('mes.edit')),
+            ),
             ifMay(
               'mes.edit',
               adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),

@@ -11,13 +11,13 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
-import { card, facts, page } from '../../../kit/page'
+import { card, empty, facts, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { typedNumber } from '../../../../api/numbers'
 import { dotted } from '../../../kit/texts'
 import { inTrade, worded } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
+import { begunBy, ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw, show, to } from '../../../shell/routing'
@@ -65,7 +65,7 @@ export async function vLines() {
           open: to('vLineDispatch'),
         }),
       ]),
-      rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), '还没有生产线'),
+      rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), empty('还没有生产线', begunBy(PLANNING))),
       ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
       actions(button('📅 排程甘特图', to('vGantt'))),
       button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),

@@ -33,10 +33,10 @@ export async function vRouting() {
       },
       ways(
         button('👷 工序派工', to('vStepDispatch')),
-        ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
         button('🏭 工序在岗看板', to('vStepBoard')),
         button('📄 批量导出工序二维码', to('vQrBatch')),
         button('📚 行业标准工序', to('vIndRouting')),
+        ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, empty('还没有工艺路线', begunBy(PLANNING))),

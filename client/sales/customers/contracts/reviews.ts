@@ -90,8 +90,9 @@ function steps({ submitter, created_at, status, flow, steps }: Review) {
   if (REVIEW_STATES[status].draft) return nothing
   return timeline([
     { title: `📤 客户确认提交 · ${submitter} · ${minuteOf(created_at)}`, colour: 'blue' },
-    ...flow.map(({ title, name }, at) => {
+    ...flow.flatMap(({ title, name }, at) => {
       const taken = steps.find(({ step }) => step === at)
+      if (!taken && !REVIEW_STATES[status].waits) return []
       if (!taken) return { title: html`⏳ ${title} ${tinted(`待 ${name} 审核`, 'amber')}` }
       const [mark, colour] = taken.act === 'pass' ? (['✅', 'green'] as const) : (['❌', 'red'] as const)
       const text = taken.opinion && `意见：${taken.opinion}`

@@ -7,7 +7,7 @@ import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { callout, empty, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
-import { ifMay } from '../../../shell/may'
+import { begunBy, ifMay } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { backTo, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -48,7 +48,7 @@ export function vCrmCustomers() {
         'crm.edit',
         adding('+ 新增客户', () => editMainFields(undefined, reload)),
       ),
-      rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
+      rows(found.list, (customer) => fileRow(customer, reload), empty('还没有客户档案', begunBy('crm.edit'))),
       customers.more(found, reload),
     ],
   })

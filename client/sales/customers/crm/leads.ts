@@ -7,10 +7,10 @@ import { adding, button } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
 import { tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { isNamedOnPurpose } from '../records'
@@ -24,7 +24,7 @@ export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) 
     ),
     card(
       `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
-      rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
+      rows(list, (lead) => leadRow(lead, reload), empty('还没有线索', begunBy('crm.edit'))),
     ),
   ]
 }

@@ -10,12 +10,12 @@ import { dueDay } from '../../../kit/due-day'
 import { fmt, tinted } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card, note } from '../../../kit/page'
+import { card, empty, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
@@ -60,7 +60,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
       'chain.edit',
       adding('+ 新建销售订单', () => newOrder(reload)),
     ),
-    rows(orders, draw, '还没有销售订单'),
+    rows(orders, draw, empty('还没有销售订单', begunBy('chain.edit'))),
   ]
 }
 

@@ -65,11 +65,7 @@ export async function vInvoices() {
                 text: order,
                 end: whole(amount),
                 buttons:
-                  party &&
-                  ifMay(
-                    'erp.edit',
-                    button('开票', () => show('vInvNew', party, order), 'small main'),
-                  ),
+                  party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
               }),
             ),
           )
