@@ -65,8 +65,8 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await first.getByText('累计 3,000 / 5,000（60%）').waitFor()
   await second.getByLabel('本次完成数量').fill('2000')
   await tap(second, '提交报工')
-  await agree(second, '「已完成」刚从 0 变为 3,000')
-  await tap(second, '提交报工')
+  const question = second.getByRole('dialog').filter({ hasText: '李小满 已报过 整单报工 3,000套' })
+  await question.getByRole('button', { name: '是另外的' }).click()
   await agree(second, '工单已完工')
   await agree(first, '报工成功')
 
