@@ -148,7 +148,7 @@ test('two editors of one flow are told of each other, and neither loses a draft'
     await opened('admin', 'vCondMgr', 'desktop'),
     await opened('admin', 'vFlowConfig'),
   ]
-  await classic.click('.card:has(h2:has-text("加班")) .link')
+  await classic.click('.card:has(h2:has-text("加班")) button:has-text("流程设计")')
   await classic.getByLabel('节点审批时限（小时）').fill('6')
   await tap(classic, '保存时限')
   await agree(classic, '审批时限已保存')
