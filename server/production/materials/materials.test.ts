@@ -210,6 +210,17 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect(await shown()).toEqual([4, 3])
   expect(await post('/asm/report/undo', report.data)).toMatchObject({ ok: true })
   expect(await shown()).toEqual([3, 2])
+
+  // Next month, somebody notices that it was 40 pieces, and not 400.
+  const entered = { art: 'AR-004', qty: 400, hours: 1, mode: '计件', rate: 1 }
+  const { data: mistyped } = await post('/asm/report', entered)
+  const day = (await get('/asm/reports')).newest[0].date
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 86_400_000 })
+  expect(await post('/asm/report/undo', mistyped, app.admin)).toMatchObject({ ok: true })
+  await app.call('POST /asm/report', { token: app.staff, body: { ...entered, qty: 40 }, corrects: true })
+  const { newest } = await get('/asm/reports')
+  expect(newest.find(({ qty }: { qty: number }) => qty === 40)).toMatchObject({ date: day })
 })
 
 test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {

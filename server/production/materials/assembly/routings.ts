@@ -13,7 +13,7 @@ import {
   assemblyWage,
 } from '../../../../api/production/materials/assembly/rules'
 import { sum } from '../../../../api/money'
-import { dayText, thisMonth, timeText } from '../../../../api/times'
+import { thisMonth } from '../../../../api/times'
 import { isEdit } from '../../../../api/edits'
 import { ByCode } from '../../../../api/production/structure/routings'
 import { PLANNING } from '../../../../api/production/duties'
@@ -25,6 +25,8 @@ import { demand, type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
+import { dayOf, momentOf } from '../../../base/twins'
+import { askIfCorrected, noteMistake } from '../../../warehouse/corrected'
 import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
 import { seesWagesOf } from '../../structure/process-logs'
@@ -104,6 +106,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
+      await askIfCorrected(change, [assembled(art, qty)])
       const { wage, crew } = assemblyWage(routing, change.body)
       const unit = (await unitsOfGoods(change)).get(routing.prod) ?? '件'
       const month = `ARJ-${thisMonth().replace('-', '')}`
@@ -121,11 +124,11 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         hours,
         labor: crew,
         energy: hourlyFigures(routing).costH,
-        date: dayText(),
+        date: dayOf(change),
         by: change.session.name,
         filedBy: change.session.user,
         st: '已审核',
-        at: timeText(),
+        at: momentOf(change),
       })
       await audit(change, '组装报工', `${routing.name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
       return { no, wage }
@@ -138,13 +141,17 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     async run(change) {
       const report = (await ASSEMBLY_REPORTS.get(change, change.body.no)) ?? refuse('报工不存在，可能已撤回')
       if (!isOwnOfToday(report, change.session.user)) demand(change.session, PLANNING)
-      const { no, name, qty, unit, wage } = report
+      const { no, art, name, qty, unit, wage, date } = report
       await ASSEMBLY_REPORTS.remove(change, no)
+      const told = `组装报工 ${no}（${name} ${qty} ${unit}）已撤回`
+      await noteMistake(change, assembled(art, qty), { day: date, told })
       await audit(change, '撤回组装报工', `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
       return null
     },
   },
 }
+
+const assembled = (art: string, qty: number) => ({ as: 'assembly', goods: art, qty })
 
 export const logReport = (change: InCompany, report: AssemblyReport) => ASSEMBLY_REPORTS.put(change, report)
 
