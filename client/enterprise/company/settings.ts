@@ -32,7 +32,6 @@ export function vCompanySet() {
     saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
       alert: true,
       done: '✅ 钉钉配置已保存',
-      failed: '保存失败',
       next: app.reset,
     })
 
@@ -91,7 +90,6 @@ async function changeLogo(logos: Editor, redraw: () => void) {
   if (!logo) return
   await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {
     done: '企业 Logo 已更新',
-    failed: '保存失败',
     next(now) {
       takeProfile(now)
       redraw()

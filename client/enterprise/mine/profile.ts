@@ -44,7 +44,6 @@ export function vEditProfile() {
       const stillHere = here(sent)
       await saved(sent, {
         done: '✅ 资料已保存',
-        failed: '保存失败',
         next(now) {
           device.write('ly_user', now.user)
           takeProfile(now)

@@ -57,7 +57,6 @@ export async function agApplyPage() {
       const region = [values.province, values.city].filter(Boolean).join('·')
       return saved(sellerPost('/agent/apply', { ...asTexts(values), region }), {
         alert: true,
-        failed: '提交失败',
         done: '申请已提交！厂家审核通过后，用本账号进入服务商中心即可使用',
         next: toMine,
       })

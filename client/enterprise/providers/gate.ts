@@ -35,7 +35,6 @@ type Login = { account: string; password: string } | { phone: string; code: stri
 const signIn = (login: Login, close?: () => void) =>
   saved(sellerPost('/agent/login', { ...login, device_id: deviceId() }), {
     alert: true,
-    failed: '登录失败',
     next({ token }) {
       close?.()
       changeSeller(token)

@@ -46,8 +46,7 @@ export async function vFriendList() {
   )
 }
 
-const accept = (id: number) =>
-  saved(apiPost('/friend/accept', { id }), { alert: true, failed: '失败', next: redraw })
+const accept = (id: number) => saved(apiPost('/friend/accept', { id }), { alert: true, next: redraw })
 const reject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
 
 function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
@@ -84,7 +83,6 @@ export async function vFriendAdd(scanned: string) {
   const add = () =>
     saved(apiPost('/friend/add', { uid: person.id, code }), {
       alert: true,
-      failed: '失败',
       done: ({ mutual }) => (mutual ? '你们已成为好友！' : '申请已发送，等待对方同意'),
       next: toList,
     })

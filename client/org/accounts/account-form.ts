@@ -183,7 +183,6 @@ function create(account: NewAccount, message: string) {
   return saved(apiPost('/account/save', account), {
     alert: true,
     done: ({ password }) => `${message}\n初始密码：${password}\n\n${ONCE}`,
-    failed: '保存失败',
     next: toAccounts,
   })
 }

@@ -137,12 +137,12 @@ export async function toggleAccount(account: AccountRow) {
 export async function approveAccount({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
-  await saved(apiPost('/account/approve', { id }), { alert: true, done, failed: '审核失败', next: reload })
+  await saved(apiPost('/account/approve', { id }), { alert: true, done, next: reload })
 }
 
 /** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
 export async function deleteAccount({ id, u, n, st }: AccountRow) {
-  const saying = { alert: true, done: `账号「${u}」已删除`, failed: '删除失败', next: reload }
+  const saying = { alert: true, done: `账号「${u}」已删除`, next: reload }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
   if (ACCOUNT_STATES[st].waiting)
     return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
@@ -181,7 +181,7 @@ export async function changeAccountRole(account: AccountRow) {
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
   if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')
-  const saying = { alert: true, failed: '修改失败', next: () => void reload() }
+  const saying = { alert: true, next: () => void reload() }
   if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
 }
 
@@ -191,7 +191,6 @@ export async function resetPassword({ id, n }: AccountRow) {
     alert: true,
     done: ({ password }) =>
       `已重置 ${n} 的密码为 ${password}\n请告诉本人，首次登录须修改；此密码不会再次显示`,
-    failed: '重置失败',
     next: reload,
   })
 }

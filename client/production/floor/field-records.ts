@@ -55,7 +55,6 @@ export async function vFieldOps(asked = '') {
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {
       done: kind === 'log' ? '已记录' : '已提交，等主管处理',
-      failed: '提交失败',
       next: () => (clear(), lists.load()),
     })
   const ways = [

@@ -183,7 +183,6 @@ function entryForm(
       const report = { wo_no: job.order.no, op_id, op_seq, op_name, machine, good_qty, bad_qty, remark }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
-        failed: '提交失败',
         next: () => (counts.set({ good: undefined, bad: undefined }), sent()),
       })
     })

@@ -117,9 +117,7 @@ export async function vLogiVendorNew(vid?: number) {
       }),
     )
   const save = () =>
-    entry.submit(() =>
-      saved(apiPost('/logi/vendor/save', body()), { done: '已保存', failed: '保存失败', next: toHome }),
-    )
+    entry.submit(() => saved(apiPost('/logi/vendor/save', body()), { done: '已保存', next: toHome }))
   return c(
     page(
       {
@@ -180,5 +178,5 @@ function carrierForm(held: Partial<Carrier> = {}) {
 
 async function removeCarrier(id: number) {
   if (!(await ask('确定删除该物流商？删除后不影响历史单据。'))) return
-  await saved(apiPost('/logi/vendor/del', { id }), { done: '已删除', failed: '删除失败', next: toHome })
+  await saved(apiPost('/logi/vendor/del', { id }), { done: '已删除', next: toHome })
 }

@@ -180,5 +180,5 @@ async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
 
 async function removeOrder(id: number) {
   if (!(await ask('确定删除该物流单？'))) return
-  await saved(apiPost('/logi/order/del', { id }), { done: '已删除', failed: '删除失败', next: toList })
+  await saved(apiPost('/logi/order/del', { id }), { done: '已删除', next: toList })
 }

@@ -107,7 +107,7 @@ function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop
 
 async function deleteNode(level: Level, id: number) {
   if (!(await ask('确定删除？下级内容会一并删除'))) return
-  await saved(apiPost('/fac/del', { level, id }), { done: '已删除', failed: '删除失败', next: toTree })
+  await saved(apiPost('/fac/del', { level, id }), { done: '已删除', next: toTree })
 }
 
 function setKwhPrice(now: number) {
@@ -117,11 +117,7 @@ function setKwhPrice(now: number) {
   })
   sheet('设电价', (box) =>
     entry.view('保存', (price) =>
-      saved(apiPost('/fac/energy', price), {
-        done: '已保存',
-        failed: '保存失败',
-        next: () => (box.close(), redraw()),
-      }),
+      saved(apiPost('/fac/energy', price), { done: '已保存', next: () => (box.close(), redraw()) }),
     ),
   )
 }

@@ -113,7 +113,6 @@ async function operationDialog(before?: StandardOperation) {
         () =>
           saved(apiPost('/routing/save', operation.body(before && { id: before.id })), {
             done: '已保存',
-            failed: '保存失败',
             next: () => (box.close(), redraw()),
           }),
         { beside: button('取消', box.close) },
@@ -148,10 +147,7 @@ async function editWages() {
       })
       const isSaved =
         !items.length ||
-        (await saved(apiPost('/routing/wage/batch', { items }), {
-          done: `已保存 ${items.length} 道`,
-          failed: '保存失败',
-        }))
+        (await saved(apiPost('/routing/wage/batch', { items }), { done: `已保存 ${items.length} 道` }))
       // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
       if (!isSaved) return void (list = (await currentLibrary()) ?? list)
       box.close()

@@ -190,7 +190,6 @@ async function submitReview(review: Review, round: Round) {
   if (!id) return
   await saved(apiPost('/ctrreview/confirm', { id, note: '客户确认无风险' }), {
     done: ({ steps }) => (steps ? `已提交，共 ${steps} 级审核` : '已提交，流程完成'),
-    failed: '提交失败',
     next: () => show('vCtrReviewList'),
   })
 }

@@ -53,11 +53,9 @@ export async function vCtrFlowSet() {
       },
       card(
         '',
-        settings.view(
-          '保存配置',
-          () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存', failed: '保存失败' }),
-          { live: explanation },
-        ),
+        settings.view('保存配置', () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存' }), {
+          live: explanation,
+        }),
       ),
     ),
   )
