@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
@@ -38,12 +38,10 @@ export function agNew() {
       { alert: true, done: ({ protectDays }) => `已报备，保护 ${protectDays} 天`, next: toCentre },
     ),
   )
-  c(
-    page(
-      { back: ['返回', toCentre], title: '新增客户' },
-      card('', view),
-      html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
-    ),
+  drawPage(
+    { back: ['返回', toCentre], title: '新增客户' },
+    card('', view),
+    html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
   )
 }
 

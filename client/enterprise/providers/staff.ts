@@ -9,7 +9,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { sellerGet, sellerPost } from './session'
@@ -86,5 +86,5 @@ export function agStaffAddPage() {
       next: toList,
     }),
   )
-  c(page({ back: ['返回', toList], title: '添加员工' }, card('', view)))
+  drawPage({ back: ['返回', toList], title: '添加员工' }, card('', view))
 }

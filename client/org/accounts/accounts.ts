@@ -10,14 +10,14 @@ import type { Colour } from '../../kit/colours'
 import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, failed, loading, locked, notes, page } from '../../kit/page'
+import { card, failed, loading, locked, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, chosenHere, here, show, to } from '../../shell/routing'
+import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
@@ -40,14 +40,14 @@ let view = FIRST_VIEW
 export async function vAccount() {
   state.v = 'account'
   view = chosenHere({ ...FIRST_VIEW })
-  if (!may(RUNS_COMPANY)) return c(page(head(), locked('仅管理层可以管理账号')))
-  c(page(head(), loading()))
+  if (!may(RUNS_COMPANY)) return drawPage(head(), locked('仅管理层可以管理账号'))
+  drawPage(head(), loading())
   await reload()
 }
 
 async function reload() {
   const reply = await here(apiGet('/account/list'))
-  if (!reply.ok) return c(page(head(), failed(reply.msg || '加载失败', vAccount)))
+  if (!reply.ok) return drawPage(head(), failed(reply.msg || '加载失败', vAccount))
   refill(ACCOUNTS, reply.data)
   draw()
 }
@@ -59,41 +59,39 @@ function draw() {
   const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
   const waiting = ACCOUNTS.filter(isWaiting).length
-  c(
-    page(
-      head(),
-      kpis(
-        kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
-        kpi('已启用', count('启用'), '个', '可登录'),
-        kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
-        kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
-      ),
-      adding('＋ 新增账号 / 管理员', to('vAcctNew')),
-      ways(button('🛡 安全中心', () => show('vSecurity'))),
-      card(
-        '账号列表',
-        html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
-        ${table(
-          found.slice(0, view.most),
-          [
-            ['账号', (each) => each.u],
-            ['姓名', (each) => each.n, 'name'],
-            ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
-            ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
-            ['操作', rowActions, 'acts'],
-          ],
-          { key: ({ id }) => id },
-        )}
-        ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
-      ),
-      button('+ 新增账号', to('vAccAdd')),
-      card(
-        '说明',
-        notes(
-          '账号与员工档案一一对应，角色决定可见功能范围',
-          '禁用后无法登录，历史数据保留',
-          '重置密码后为初始密码，首次登录须修改',
-        ),
+  drawPage(
+    head(),
+    kpis(
+      kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
+      kpi('已启用', count('启用'), '个', '可登录'),
+      kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
+      kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
+    ),
+    adding('＋ 新增账号 / 管理员', to('vAcctNew')),
+    ways(button('🛡 安全中心', () => show('vSecurity'))),
+    card(
+      '账号列表',
+      html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
+      ${table(
+        found.slice(0, view.most),
+        [
+          ['账号', (each) => each.u],
+          ['姓名', (each) => each.n, 'name'],
+          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
+          ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
+          ['操作', rowActions, 'acts'],
+        ],
+        { key: ({ id }) => id },
+      )}
+      ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
+    ),
+    button('+ 新增账号', to('vAccAdd')),
+    card(
+      '说明',
+      notes(
+        '账号与员工档案一一对应，角色决定可见功能范围',
+        '禁用后无法登录，历史数据保留',
+        '重置密码后为初始密码，首次登录须修改',
       ),
     ),
   )
