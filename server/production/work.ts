@@ -20,7 +20,6 @@ import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
 import { countOn } from './on-order'
 import { type AtStep, NOBODY } from './orders/at-step'
-import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
@@ -83,7 +82,7 @@ type Order = Stored<'workOrders'>
 export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
   const { by, dispatch, record, corrects, filedBy = change.session.user } = given
   const target = await targetOf(change, given)
-  const { order, chained, op, at, name, key, wo = '' } = target
+  const { order, op, at, name, key, wo = '' } = target
   const entered = countedAt(at, given, order)
   const { unit, bad } = entered
   const isForAny = by && !dispatch && !given.op && !corrects
@@ -113,8 +112,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
   const hours = by ? hoursOf(pay, work.hours) : 0
-  if (order) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage: pay.wage, hours })
-  if (chained) await payOn(change, chained, name, pay.wage, hours)
+  await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
   const onOrder = await countOn(change, target, { day, unit, qty, bad, known, corrects }, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)

@@ -79,6 +79,7 @@ export interface WorkOrderSummary {
 
 export interface ChainWorkOrder extends WorkOrderSummary {
   order_id: number
+  order_no: string
   /** Its line's place among the order's `items`. */
   item: number
   issued: boolean

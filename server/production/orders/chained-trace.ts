@@ -1,41 +1,24 @@
 /** What the sales chain has made, in the form of production's work orders, so that the traces can follow both. */
 import { groupBy } from '../../../api/groups'
-import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
-import type { WorkOrderState } from '../../../api/production/states'
-import type { ChainWorkStatus } from '../../../api/sales/orders/states'
-import type { InCompany } from '../../base/lists'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { Acting } from '../../base/lists'
 import { goodsOf, orderOf } from '../../sales/orders/chain-store'
 import { issuedFor } from '../../sales/orders/records'
 import { documentsOf } from '../../warehouse/document-log'
-import { chainedOf } from './chained'
-import { PICKS } from './records'
+import { asOwn, chainedOf } from './chained'
+import { forCaller, PICKS } from './records'
 
-const STATES: Record<ChainWorkStatus, WorkOrderState> = { 0: '待开工', 1: '生产中', 2: '已完工', 3: '已完工' }
-
-export async function chainedTrace(reading: InCompany, no = '') {
+export async function chainedTrace(reading: Acting, no = '') {
   const work = await chainedOf(reading, no)
   if (!work) return undefined
   const order = await orderOf(reading, work.order_id)
-  const { sku, unit } = goodsOf(order, work.item)
+  const { sku } = goodsOf(order, work.item)
   const last = work.reports.findLastIndex(({ good_qty }) => good_qty)
   const finish = { undo: `finish ${work.id}/${last}`, text: `完工入库 ${no}` }
   const [received] = await documentsOf(reading, [sku], finish)
-  const workOrder: Omit<WorkOrder, 'team' | 'matDone' | 'inDone' | 'at'> = {
-    no,
-    order: order.order_no,
-    item: work.item,
-    cus: work.customer_name,
-    prod: work.product_name,
-    qty: work.qty,
-    done: work.done_qty,
-    unit,
-    machine: '—',
-    plan: work.ps,
-    due: work.pe,
-    st: STATES[work.status],
-    receipt: received && { ...received, qty: work.done_qty, unit },
-    ops: [],
-  }
+  const own = forCaller(reading, asOwn(work))
+  const { done: qty, unit } = own
+  const workOrder = { ...own, receipt: received && { ...received, qty, unit } }
   // Its materials leave the store by one paper, and what its steps took besides has picks like any other.
   const issued = await issuedFor(reading, work, [...new Set(work.mats.map((need) => need.sku))])
   const papers = [...groupBy(issued, (paper) => paper.no).values()].map((items) => {

@@ -16,7 +16,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { ORDER_STATES, WO_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -31,6 +31,7 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
 import { unpricedWork } from '../structure/process-logs'
+import { asOwn } from './chained'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -39,24 +40,20 @@ const priced = { ...read, prices: true } as const
 const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
-const worked = WORKORDERS.derived((workOrder) => {
+function workedOn(workOrder: WorkOrder) {
   const { no, prod, order, item, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
   const timed = workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? name : []))
   return { no, prod, order, item, at, qty, unit, operations, timed }
-})
+}
+const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => {
-  const { wo_no: no, product_name: prod, order_id, item, ps: at, unit, wages = {} } = work
-  const qty = WO_STATES[work.status].open ? work.qty : work.done_qty
-  const [issue, operations] = [issueOf(work), sum(Object.values(wages))]
+  const [own, issue] = [workedOn(asOwn(work)), issueOf(work)]
   // Production may have taken over what nobody had begun.
-  if (!qty && !issue.items.length && !operations) return undefined
-  return { no, prod, order_id, item, at, qty, unit, operations, timed: [], issue }
+  return own.qty || issue.items.length || own.operations ? { ...own, issue } : undefined
 })
-const chainOrders = CHAIN_ORDERS.derived((order) => {
-  return { id: order.id, no: order.order_no, back: backOf(order) }
-})
+const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -136,14 +133,11 @@ const margins = reckonedFrom(
     ...(['materials', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const known = await chainOrders(reading)
-    const numbers = new Map(known.map(({ id, no }) => [id, no]))
-    const returned = new Map(known.map(({ no, back }) => [no, back]))
+    const back = new Map(await returned(reading))
     const ofChain = await chained(reading)
-    const all = [
-      ...(await worked(reading)),
-      ...ofChain.map((work) => ({ ...work, order: numbers.get(work.order_id) ?? '' })),
-    ].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
+    const all = [...(await worked(reading)), ...ofChain].toSorted((a, b) =>
+      a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)),
+    )
     const sharing = groupBy(all, lineServed)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const { costs, unpriced } = await pickedCosts(reading, ofChain)
@@ -154,7 +148,7 @@ const margins = reckonedFrom(
       const line = item === undefined ? undefined : paid?.lines?.[item]
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       // What came back lies in the store at its cost.
-      const borne = (cost: number) => round(cost * (1 - (returned.get(order)?.[item ?? -1] ?? 0)), 6)
+      const borne = (cost: number) => round(cost * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
       return {
         no,
         prod,

@@ -2,7 +2,7 @@
 import { exact, percent, strictPercent } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
-import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
@@ -13,7 +13,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { inspectedOf } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
-import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { wayOfLot, workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/batches'
 import { originsFor } from '../../warehouse/origins'
@@ -22,18 +22,18 @@ import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
+import { asOwn } from './chained'
 import { chainedTrace } from './chained-trace'
 import { countRunning, countWorkOrders } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.derived(({ no, prod, at, order, cus }) => ({ no, prod, at, order, cus }))
-const chainedNames = CHAIN_WORK.derived(
-  ({ wo_no: no, product_name: prod, ps: at, status, customer_name: cus, order_id }) =>
-    status === WO.closed ? undefined : { no, prod, at, cus, order_id },
+const nameOf = ({ no, prod, at, order, cus }: WorkOrder) => ({ no, prod, at, order, cus })
+const names = WORKORDERS.derived(nameOf)
+const chainedNames = CHAIN_WORK.derived((work) =>
+  work.status === WO.closed ? undefined : nameOf(asOwn(work)),
 )
-const chainOrders = CHAIN_ORDERS.derived(({ id, order_no }) => ({ id, order_no }))
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -71,11 +71,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const { kw = '', no } = reading.query
-      const orders = new Map((await chainOrders(reading)).map(({ id, order_no }) => [id, order_no]))
-      const ofChain = await chainedNames(reading)
-      const chained = ofChain.map((each) => ({ ...each, order: orders.get(each.order_id) ?? '' }))
-      const own = await names(reading)
-      const all = inTurn(own, chained).toReversed()
+      const all = inTurn(await names(reading), await chainedNames(reading)).toReversed()
       const wanted = kw.trim().toLowerCase()
       const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
       const lot = wanted ? await wayOfLot(reading, kw.trim().toUpperCase()) : undefined

@@ -58,6 +58,7 @@ export async function makeWorkOrders(
       id,
       wo_no: monthly('MO')(id),
       order_id: order.id,
+      order_no: order.order_no,
       item,
       product_name: productOf(line) || '—',
       customer_name: order.customer_name,

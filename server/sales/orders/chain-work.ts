@@ -79,7 +79,6 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
-      const order = await orderOf(change, work.order_id)
       if (!work.mats.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const needs = await toIssue(change, work)
@@ -95,7 +94,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         { first: RAW_STORE, only },
         {
           as: 'issue',
-          order: order.order_no,
+          order: work.order_no,
           rel: `工单领料 ${work.wo_no}`,
           serves: { kind: 'work', no: work.wo_no, rest: true },
           undo: `issue ${work.id}`,
@@ -179,13 +178,12 @@ async function issueHeld(
 
 onUndo('issue', async (change, id, papers) => {
   const work = await workOf(change, Number(id))
-  const { wo_no: no, order_id, mats, status, done_qty } = work
+  const { wo_no: no, order_no: order, mats, status, done_qty } = work
   await refuseIfGivenBack(
     change,
     no,
     papers.map((paper) => ({ ...paper, name: paper.mat })),
   )
-  const { order_no: order } = await orderOf(change, order_id)
   await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
   const issuedOf = (sku: string) => sum(mats, (mat) => (mat.sku === sku ? mat.issued_qty : 0))
   /** What of these papers was for each material: one may stand in several lines. */

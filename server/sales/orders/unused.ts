@@ -49,7 +49,7 @@ dependOn('workOrder', {
     )
     await bookStock(change, back, {
       as: 'issue',
-      order: (await orderOf(change, work.order_id)).order_no,
+      order: work.order_no,
       rel: `${no} 余料退回`,
       serves: { kind: 'work', no, rest: true },
       told: true,

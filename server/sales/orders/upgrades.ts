@@ -53,6 +53,12 @@ export const unitsOfChainWork: Upgrade = async (change) => {
   }))
 }
 
+/** Nor did they name their order. */
+export const ordersOfChainWork: Upgrade = async (change) => {
+  const numbers = new Map((await CHAIN_ORDERS.all(change)).map(({ id, order_no }) => [id, order_no]))
+  await renewRows(change, CHAIN_WORK, (work) => ({ ...work, order_no: numbers.get(work.order_id) ?? '' }))
+}
+
 /** The voucher of a receipt didn't name it. */
 export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } }) => {
   const receipts = await sql<{ id: number; summary: string }>`select id, summary from fin_vouchers
