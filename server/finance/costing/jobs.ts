@@ -4,7 +4,7 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { issueOf, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import { itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
@@ -91,8 +91,8 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await materialPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
-  return works.map(({ order, worked, paid, issued }) => {
-    const items = [...issued, ...(picks.get(order.no) ?? [])].flatMap((pick) => itemsOf(pick, priceOf))
+  return works.map(({ order, worked, paid }) => {
+    const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
     // The shop floor may count in 万, while the order and the bill go by the piece.
@@ -133,7 +133,6 @@ const ofProduction = (order: WorkOrder) => ({
   order,
   worked: Object.entries(order.reported ?? {}),
   paid: paidFor(order),
-  issued: [],
 })
 
 function ofChain(work: ChainWorkOrder) {
@@ -143,7 +142,6 @@ function ofChain(work: ChainWorkOrder) {
     order: asOwn(status === WO.closed ? { ...work, qty: done_qty } : work),
     worked: reports.map((report) => monthOf(report.wd, report)),
     paid: Object.entries(wages).map(([name, amount]) => ({ name, amount, hours: hours[name] })),
-    issued: [issueOf(work)],
   }
 }
 

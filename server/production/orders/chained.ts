@@ -11,7 +11,7 @@ import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { ROUTINGS } from '../structure/records'
-import { WORKORDERS } from './records'
+import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 /** A report may come in after the order was finished, but not much later. */
 export const LATELY = 200
@@ -54,6 +54,12 @@ export async function eitherWorkOrder(reading: InCompany, no: string) {
   const chained = await chainedOf(reading, no)
   return chained ? asOwn(chained) : WORKORDERS.get(reading, no)
 }
+
+/** All that are unfinished, of either kind: first production's own, the newest first. */
+export const openOrders = async (reading: InCompany) => [
+  ...(await unfinishedWorkOrders(reading)),
+  ...(await CHAIN_WORK.open(reading)).map(asOwn),
+]
 
 const numbered = WORKORDERS.derived(({ no, prod, order }) => ({ no, prod, order }))
 

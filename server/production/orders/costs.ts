@@ -4,7 +4,6 @@ import { round, sum } from '../../../api/money'
 import type { Lists } from '../../../api/lists'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
-  issueOf,
   itemsOf,
   marginOf,
   materialCost,
@@ -48,11 +47,7 @@ function workedOn(workOrder: WorkOrder) {
   return { no, prod, order, item, at, qty, unit, operations, timed }
 }
 const worked = WORKORDERS.derived(workedOn)
-const chained = CHAIN_WORK.derived((work) => {
-  const [own, issue] = [workedOn(asOwn(work)), issueOf(work)]
-  // Production may have taken over what nobody had begun.
-  return own.qty || issue.items.length || own.operations ? { ...own, issue } : undefined
-})
+const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
 const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
@@ -134,13 +129,16 @@ const margins = reckonedFrom(
   ],
   async (reading) => {
     const back = new Map(await returned(reading))
-    const ofChain = await chained(reading)
+    const { costs, unpriced } = await pickedCosts(reading)
+    // Production may have taken over what nobody had begun.
+    const ofChain = (await chained(reading)).filter(
+      ({ no, qty, operations }) => qty || operations || costs.get(no),
+    )
     const all = [...(await worked(reading)), ...ofChain].toSorted((a, b) =>
       a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)),
     )
     const sharing = groupBy(all, lineServed)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
-    const { costs, unpriced } = await pickedCosts(reading, ofChain)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, item, operations } = workOrder
@@ -181,11 +179,11 @@ const margins = reckonedFrom(
 )
 
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
-async function pickedCosts(reading: InCompany, chained: readonly { issue: ReturnType<typeof issueOf> }[]) {
+async function pickedCosts(reading: InCompany) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
-  for (const pick of [...(await PICKS.all(reading)), ...chained.map(({ issue }) => issue)]) {
+  for (const pick of await PICKS.all(reading)) {
     const { wo } = pick
     for (const { price, amount } of itemsOf(pick, priceOf)) {
       costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))

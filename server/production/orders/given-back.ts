@@ -9,7 +9,6 @@ import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { CHAIN_WORK } from '../../sales/orders/records'
 import { onGivenBack } from '../../warehouse/line-store'
 import { nameReturned } from '../../warehouse/origins'
 import { returnToBatches } from '../../warehouse/batches'
@@ -19,7 +18,7 @@ import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { correctedFor, onCorrected, returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
-import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
+import { eitherWorkOrder, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
 import { PICKS } from './records'
 
@@ -34,12 +33,6 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
       held.back -= Math.min(0, qty)
       held.cost += costs[at] ?? 0
     }
-  const { mats = [], matCosts = [] } = (await chainedOf(reading, no)) ?? {}
-  for (const [at, mat] of mats.entries()) {
-    if (mat.sku !== sku) continue
-    held.qty += mat.issued_qty
-    held.cost += matCosts[at] ?? 0
-  }
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
 
@@ -55,9 +48,6 @@ onCorrected(async (change, { wo, sku, cents }) => {
   for (const pick of await PICKS.all(change, { of: wo }))
     if (pick.costs && pick.items.some((item) => item.sku === sku))
       await PICKS.put(change, { ...pick, costs: corrected(pick.items, pick.costs) })
-  const work = await chainedOf(change, wo)
-  if (work?.matCosts)
-    await CHAIN_WORK.put(change, { ...work, matCosts: corrected(work.mats, work.matCosts) as number[] })
 })
 
 /** What has partly come back from a work order can't be taken back from it whole. */
@@ -81,14 +71,7 @@ whoHasGoods({
     const picked = (await PICKS.all(reading)).filter(
       ({ report, at, items }) => !report && at >= since && items.some((item) => item.sku === sku),
     )
-    const issued = (await CHAIN_WORK.newestAndOpen(reading, LATELY)).filter(
-      ({ issued, ps, mats }) =>
-        issued && ps >= since && mats.some((mat) => mat.sku === sku && mat.issued_qty),
-    )
-    const last = new Map([
-      ...issued.map(({ wo_no, ps }) => [wo_no, ps] as const),
-      ...picked.map(({ wo, at }) => [wo, at.slice(0, 10)] as const),
-    ])
+    const last = new Map(picked.map(({ wo, at }) => [wo, at.slice(0, 10)]))
     const found: GoodsOut[] = []
     for (const no of new Set([...named.map((each) => each.no), ...[...last.keys()].toReversed()])) {
       const { qty } = await heldFor(reading, no, { sku, unit })
@@ -101,7 +84,7 @@ whoHasGoods({
     return found
   },
 
-  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
+  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by, told }) {
     const workOrder = await eitherWorkOrder(change, no)
     if (!workOrder) return undefined
     const freed = Math.min(qty, await takenOffLine(change, no, sku))
@@ -126,7 +109,8 @@ whoHasGoods({
       no: pick.no,
       by: pick.by,
       rel: `${no} 余料退回`,
-      serves: { kind: 'work', no },
+      serves: { kind: 'work', no, rest: told },
+      told,
       undo: `pick ${pick.no}`,
     })
     const { row, cost: booked } = lines.at(-1)!

@@ -4,6 +4,7 @@ import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
@@ -12,18 +13,19 @@ import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { inspectedOf } from '../../purchasing/orders/arrivals'
+import { goodsOf, orderOf } from '../../sales/orders/chain-store'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { wayOfLot, workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/batches'
+import { documentsOf } from '../../warehouse/document-log'
 import { originsFor } from '../../warehouse/origins'
 import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
-import { asOwn } from './chained'
-import { chainedTrace } from './chained-trace'
+import { asOwn, chainedOf } from './chained'
 import { countRunning, countWorkOrders } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
@@ -96,8 +98,11 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/origin': {
     right: read,
     async run(reading) {
-      const chained = await chainedTrace(reading, reading.query.no)
-      const { workOrder, picks } = chained ?? (await ownTrace(reading, reading.query.no))
+      const chained = await chainedOf(reading, reading.query.no)
+      const workOrder = chained
+        ? { ...forCaller(reading, asOwn(chained)), receipt: await receiptOf(reading, chained) }
+        : forCaller(reading, await workOrderOf(reading, reading.query.no))
+      const picks = (await PICKS.all(reading, { of: workOrder.no })).toReversed()
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)
       const reports = await reportsOf(reading, workOrder.no)
@@ -136,9 +141,14 @@ function inTurn<Each extends { at: string }>(one: readonly Each[], other: readon
   return [...all, ...other.slice(next)]
 }
 
-async function ownTrace(reading: Acting, no?: string) {
-  const workOrder = forCaller(reading, await workOrderOf(reading, no))
-  return { workOrder, picks: (await PICKS.all(reading, { of: workOrder.no })).toReversed() }
+/** The newest document by which the goods of a chain's work order were received. */
+async function receiptOf(reading: InCompany, work: ChainWorkOrder) {
+  const { id, wo_no, order_id, item, reports, done_qty: qty, unit } = work
+  const { sku } = goodsOf(await orderOf(reading, order_id), item)
+  const last = reports.findLastIndex(({ good_qty }) => good_qty)
+  const finish = { undo: `finish ${id}/${last}`, text: `完工入库 ${wo_no}` }
+  const [received] = await documentsOf(reading, sku, finish)
+  return received && { ...received, qty, unit }
 }
 
 /** Who traces a work order sees who has worked on it, but colleagues' wages only where they may. */

@@ -69,18 +69,17 @@ async function costsOf(reading: InCompany, order: ChainOrder) {
 
 /** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
 async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
-  const chained = await CHAIN_WORK.all(reading, { of: id })
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
   const needsFor = await needsOf(reading)
   const found = []
-  for (const work of [...chained.map(asOwn), ...(await WORKORDERS.all(reading))]) {
+  for (const work of [...chained, ...(await WORKORDERS.all(reading))]) {
     const { no, item = 0, st } = work
     const line = work.order === order_no && items[item]
     if (!line) continue
     const pieces = pricedPieces(work) * perPiece(line)
     const needs = (WORK_ORDER_STATES[st].open && needsFor(line, pieces)) || []
-    const mats = chained.find(({ wo_no }) => wo_no === no)?.mats ?? []
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
-    for (const sku of new Set([...mats, ...picked].map((goods) => goods.sku))) {
+    for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))

@@ -25,6 +25,7 @@ import {
   linkBills,
   nameBookedReceipts,
   ordersOfChainWork,
+  picksOfChainWork,
   productsOfWork,
   unearned,
   unitsOfChainWork,
@@ -53,6 +54,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     unitsOfChainWork,
     unearned,
     ordersOfChainWork,
+    picksOfChainWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {
