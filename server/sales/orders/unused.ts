@@ -1,6 +1,6 @@
 /** A work order of the chain that ends early gives back the material that it has drawn and not begun to use. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { leftOf } from '../../../api/sales/orders/rules'
@@ -56,10 +56,13 @@ async function unusedOf(
   const { qty: held, back } = await heldFor(reading, no, { sku, unit })
   const unused = round(Math.min(need_qty * (1 - begun) - back, held - need_qty * begun), 3)
   let left = Math.max(0, isDivisible(unit) ? unused : Math.floor(unused))
-  return issued.flatMap((item) => {
-    const qty = Math.min(item.qty, left)
+  return [...groupBy(issued, ({ wh }) => wh).values()].flatMap((same) => {
+    const qty = Math.min(
+      sum(same, (item) => item.qty),
+      left,
+    )
     left = round(left - qty, 6)
-    return qty ? { ...item, qty } : []
+    return qty ? { ...same[0]!, qty } : []
   })
 }
 
