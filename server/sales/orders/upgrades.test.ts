@@ -89,7 +89,7 @@ test('what the chain issued before is an older pick, and can still be taken back
     const work = (await CHAIN_WORK.get(change, wo_id))!
     const mats = work.mats.map((mat) => ({ ...mat, mat_name: '鲜奶', issued_qty: 300 }))
     await CHAIN_WORK.put(change, { ...work, mats, matCosts: [3000] } as never)
-    await sql`delete from list_rows where company = 962 and list = 'picks'`
+    await PICKS.remove(change, pick!.no)
     await sql`update stock_docs set no = 'W-77', undo = ${`issue ${wo_id}`} where company = 962 and kind = '出库'`
     await PICKS.put(change, { ...pick!, no: 'PL-9', wo: 'WO-1' })
   })

@@ -73,15 +73,16 @@ export const picksOfChainWork: Upgrade = async (change) => {
   const papersOf = groupBy(documents, ({ rel }) => rel)
   const picks: MaterialPick[] = []
   for (const { id, wo_no: wo, ps, mats, matCosts = [] } of (await CHAIN_WORK.all(change)) as Older[]) {
-    const issued = mats.flatMap((mat, at) => (mat.issued_qty ? { ...mat, cost: matCosts[at] || null } : []))
     const papers = papersOf.get(`工单领料 ${wo}`) ?? []
     const { no = `PL-${wo}`, by = '', at = ps } = papers[0] ?? {}
-    const items = issued.map(({ sku, mat_name, issued_qty: qty }) => {
+    const [items, costs]: [MaterialPick['items'], (number | null)[]] = [[], []]
+    for (const [place, { sku, mat_name, issued_qty: qty }] of mats.entries()) {
+      if (!qty) continue
       const { unit = '', wh } = papers.find((paper) => paper.sku === sku) ?? {}
-      return { sku, name: mat_name || sku, qty, unit, wh }
-    })
-    if (items.length)
-      picks.push({ no, wo, items, costs: issued.map(({ cost }) => cost), by, at, st: '已领料' })
+      items.push({ sku, name: mat_name || sku, qty, unit, wh })
+      costs.push(matCosts[place] || null)
+    }
+    if (items.length) picks.push({ no, wo, items, costs, by, at, st: '已领料' })
     for (const paper of papers)
       await sql`update stock_docs set undo = ${`pick ${no}`}
         where company = ${company} and id = ${paper.id} and no = ${no} and undo = ${`issue ${id}`}`
