@@ -34,7 +34,6 @@ const ICONS: Record<string, string> = {
 let chosenRoom = ''
 
 export function vStoreDev() {
-  state.v = 'storedev'
   return service({
     frame: (content) =>
       page(
