@@ -147,7 +147,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     pay: { mode, rate, wage, unset, unpaid },
     corrects: log,
   })
-  await chargeOrder(change, booked.wo, booked.log, booked.consumed)
+  await chargeOrder(change, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
 }
 
@@ -156,8 +156,7 @@ async function takeWhatLacked(change: Acting, { id, line }: Moves) {
   const back = new Map(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [[sku, qty]] : [])))
   for (const { report, ...moves } of back.size ? await lackingSince(change, id) : []) {
     const log = (await PROCESS_LOGS.get(change, report))!
-    const wo = log.order ?? log.wo
-    const order = await eitherWorkOrder(change, wo)
+    const order = await eitherWorkOrder(change, log.order ?? log.wo)
     const movement = { as: 'line', order: order?.order, rel: `耗材消耗 ${log.step}`, date: log.date } as const
     for (const part of moves.line) {
       const { sku, lacked = 0 } = part
@@ -177,7 +176,7 @@ async function takeWhatLacked(change: Acting, { id, line }: Moves) {
         cost: round((part.cost ?? 0) + cost),
       })
       back.set(sku, round(back.get(sku)! - taken, 6))
-      await chargeOrder(change, wo, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
+      await chargeOrder(change, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
     }
     await keepWorkMoves(change, report, moves)
   }
@@ -218,12 +217,8 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
   for (const { later } of free.toReversed()) await uncountOnDispatches(change, stepId, later.dispatches)
   await uncountOnDispatches(change, stepId, moves.dispatches)
   for (const { report, later } of free) {
-    const wo = report.order ?? report.wo
-    const dispatches = await countOnDispatches(change, {
-      ...report,
-      wo: wo === '—' ? '' : wo,
-      until: report.at,
-    })
+    const counted = { ...report, wo: orderNumberOf(report, later), until: report.at }
+    const dispatches = await countOnDispatches(change, counted)
     await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
     await keepWorkMoves(change, report.no, { ...later, dispatches })
   }

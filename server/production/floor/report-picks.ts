@@ -24,14 +24,13 @@ import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 /** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
 export async function chargeOrder(
   change: Acting,
-  wo: string,
-  { no, by }: ProcessLog,
+  { no, by, wo, order = wo }: ProcessLog,
   consumed: readonly Consumed[],
 ) {
   const items = consumed
     .filter(({ taken, isPicked }) => taken && !isPicked)
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  const workOrder = items.length && (await eitherWorkOrder(change, wo))
+  const workOrder = items.length && (await eitherWorkOrder(change, order))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 

@@ -44,18 +44,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const {
-        log,
-        wo: served,
-        consumed,
-      } = await bookWork(change, {
-        at: { routing, step },
-        wo,
-        by,
-        qty,
-        inputs,
-      })
-      await chargeOrder(change, served, log, consumed)
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
+      await chargeOrder(change, log, consumed)
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
