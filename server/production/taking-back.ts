@@ -147,7 +147,6 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     pay: { mode, rate, wage, unset, unpaid },
     corrects: log,
   })
-  await chargeOrder(change, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
 }
 

@@ -17,6 +17,7 @@ import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
+import { chargeOrder } from './floor/report-picks'
 import { countOn } from './on-order'
 import { type AtStep, NOBODY } from './orders/at-step'
 import { payOn } from './orders/chained'
@@ -86,7 +87,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
-  const hours = by ? hoursOf(pay, work.hours) : 0
+  const hours = hoursOf(pay, work.hours)
   if (order) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage: pay.wage, hours })
   if (chained) await payOn(change, chained, name, pay.wage, hours)
   const onOrder = await countOn(change, target, { day, unit, qty, bad, known, corrects }, record)
@@ -149,6 +150,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       inputs: work.inputs,
       worked: work.hours || undefined,
     })
+  await chargeOrder(change, log, consumed)
   return { log, uses, consumed, named }
 }
 

@@ -16,7 +16,6 @@ import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { chargeOrder } from '../floor/report-picks'
 import { workerMeant } from '../floor/steps'
 import { NOBODY } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
@@ -45,7 +44,6 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
       const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
-      await chargeOrder(change, log, consumed)
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
