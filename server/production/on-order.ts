@@ -1,7 +1,7 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
 import type { Stored } from '../../api/lists'
 import { round, sum } from '../../api/money'
-import type { Counted, Known } from '../../api/production/structure/process-logs'
+import type { Known, ProcessLog } from '../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
@@ -9,36 +9,25 @@ import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { type AtStep, isLoggedAt, piecesOf, sharesAt } from './orders/at-step'
 import { countReport } from './orders/progress'
-import { countInPlace } from './orders/recount'
+import { countInPlace, type Taken } from './orders/recount'
 import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
 import { PROCESS_LOGS } from './structure/process-logs'
-import { isAtEnd, isLast, type Named, productOf, type Target } from './work-target'
+import { type Entered, isAtEnd, isLast, type Named, productOf, type Target } from './work-target'
 
 type Order = Stored<'workOrders'>
 type Place = Pick<Target, 'at' | 'op' | 'isGone' | 'name'>
 
-interface Reported {
+/** Pieces that were reported, and how many of them a report without a worker had counted before. */
+interface Reported extends Pick<Entered, 'qty' | 'bad' | 'unit' | 'corrects'> {
   day: string
-  unit: string
-  qty: number
-  bad: number
-  /** How many of these pieces a report without a worker had counted before. */
   known?: Known
-  /** The mistyped report in whose place it counts. */
-  corrects?: Stored<'procLogs'>
 }
 
-interface Taken {
-  /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
-  newAtStep: number
-  finished: number
+/** What the report has counted on its work order, in its own unit. */
+interface Booked extends Taken, Pick<ProcessLog, 'apart' | 'counted' | 'known'> {
   /** How much of the product one of that unit stands for, where the unit itself says something else. */
   product?: Amount
-  /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
-  apart?: true
-  counted?: Counted
-  known?: Known
 }
 
 /** Counts on what the work belongs to. */
@@ -47,7 +36,7 @@ export async function countOn(
   target: Target,
   report: Reported,
   record: Named['record'],
-): Promise<Taken> {
+): Promise<Booked> {
   const { order, chained, at } = target
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
@@ -81,7 +70,7 @@ export async function countOnOrder(
   order: Order,
   place: Place,
   { day, unit, qty, bad, known, corrects }: Reported,
-): Promise<Taken> {
+): Promise<Booked> {
   const { inOrder, inReport } = waysBetween(order, place, unit)
   const fresh = round(qty - (known?.onOrder ?? 0), 6)
   const [good, spoilt, whole] = [inOrder(fresh), inOrder(bad), inReport(order.qty)]

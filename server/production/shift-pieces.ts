@@ -5,14 +5,16 @@
 import { exact, round, sum } from '../../api/money'
 import { userOf } from '../../api/production/floor/crews'
 import type { Shift } from '../../api/production/floor/shifts'
-import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
 import { dayText, HOUR, instantOf } from '../../api/times'
 import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import type { Entry } from '../base/twins'
 import { punchedDay } from '../hr/days'
 import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
+import type { AtStep } from './orders/at-step'
+import type { Taken } from './orders/recount'
 import {
   addToDay,
   type DayEntry,
@@ -22,7 +24,7 @@ import {
   type Pieces,
   WHOLE_ORDER,
 } from './output'
-import { isLast, productOf, stepKey } from './work-target'
+import { type Entered, isLast, productOf, stepKey } from './work-target'
 
 interface ShiftOutput {
   at: AtStep
@@ -78,28 +80,18 @@ async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
   return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
-interface Reported {
-  /** The step's key. */
-  step: string
-  /** The worker, where the report names one. Otherwise nobody knows whose pieces they were. */
-  worker?: string
-  filedBy: number
-  /** The day of the report, where that isn't now. */
-  filed?: string
-  /** Good and bad ones. */
-  pieces: number
-  unit: string
-}
-
-/** The day to which reported pieces belong. */
-export async function dayOfReport(reading: InCompany, report: Reported): Promise<string> {
-  const { step, worker, filedBy, unit } = report
-  const day = report.filed ?? (await dayOfShift(reading, worker ?? workerId(filedBy)))
-  if (!worker) return day
+/** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
+export async function dayOfReport(
+  reading: InCompany & { entry?: Entry },
+  step: string,
+  { by, filedBy, day: filed = reading.entry?.day, unit, ...report }: Entered,
+) {
+  const day = filed ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
+  if (!by?.id) return day
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
-  const pieces = report.pieces * piecesIn(unit)
-  const [, ...before] = await lastDaysAt(reading, { day, step, unit: measureOf(unit), worker })
+  const pieces = (report.qty + report.bad) * piecesIn(unit)
+  const [, ...before] = await lastDaysAt(reading, { day, step, unit: measureOf(unit), worker: by.id })
   const [best] = before
     .map(({ day, good, bad }) => {
       return { day, named: sum([good, bad], (of) => Math.min(ownUnreported(of), unreportedOf(of))) }
@@ -107,15 +99,12 @@ export async function dayOfReport(reading: InCompany, report: Reported): Promise
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
   // Only what workers report themselves since they checked in is surely new.
-  const isNew = best && worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))
+  const isNew = best && by.id === workerId(filedBy) && (await hasWorkedOn(reading, day, by.id))
   return best && !isNew ? best.day : day
 }
 
 /** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */
-interface Counting {
-  /** How many of its pieces its work order hadn't heard of, and how many have left production there. */
-  newAtStep: number
-  finished: number
+interface Counting extends Taken {
   bad: number
   unit: string
   /** How much of the product one of that unit is. */

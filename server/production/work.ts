@@ -53,7 +53,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const target = await targetOf(change, given)
   const { order, chained, op, at, name, key, wo = '' } = target
   const entered = { ...inStepOf(target, given), filedBy: given.filedBy ?? change.session.user }
-  const { by, dispatch, record, corrects, filedBy, unit, bad } = entered
+  const { by, dispatch, record, corrects, unit, bad } = entered
   const isForAny = by && !dispatch && !given.op && !corrects
   const other = isForAny && (await countedElsewhere(change, target, entered))
   if (other) return bookWork(change, { ...given, wo: other })
@@ -61,15 +61,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   // Work that names its day stays there.
   const worker = by?.id
   if (!given.day) await askIfCorrected(change, [enteredWork({ step: key, wo, worker, qty: entered.qty })])
-  const filed = given.day ?? change.entry?.day
-  const day = await dayOfReport(change, {
-    step: key,
-    worker,
-    filedBy,
-    filed,
-    unit,
-    pieces: entered.qty + bad,
-  })
+  const day = await dayOfReport(change, key, entered)
 
   const earlier = await reportedBefore(change, target, entered)
   // What only this worker has used is drawn, though the pieces count no more.
@@ -90,7 +82,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
   const hours = hoursOf(pay, work.hours)
   if (order) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage: pay.wage, hours })
   if (chained) await payOn(change, chained, name, pay.wage, hours)
-  const onOrder = await countOn(change, target, { day, unit, qty, bad, known, corrects }, record)
+  const onOrder = await countOn(change, target, { ...work, qty, day, known }, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)
 
@@ -124,7 +116,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       ...onDay,
       ...moved,
       date: day,
-      filedBy,
+      filedBy: work.filedBy,
       report: work.report,
       used: Object.keys(used).length ? used : undefined,
       dispatch: dispatch?.no ?? Object.keys(dispatches)[0],

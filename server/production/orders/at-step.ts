@@ -131,6 +131,13 @@ export async function orderDispatchedTo(change: InCompany & { body: { wo?: strin
   return order?.no ?? chained?.wo_no ?? change.body.wo
 }
 
+/** The step of a routing; nothing where either is gone. */
+export async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {
+  const routing = await ROUTINGS.get(reading, rt)
+  const step = routing?.steps.find((each) => each.id === id)
+  return routing && step && { routing, step }
+}
+
 /** The routing's step at which a work order's operation is done. */
 export async function stepOfOrder(
   reading: InCompany,

@@ -17,7 +17,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { workerMeant } from '../floor/steps'
-import { NOBODY } from '../orders/at-step'
+import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
@@ -32,9 +32,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
     body: StepReport,
     async stands(change) {
       const { rt, step: id, by } = change.body
-      const routing = await ROUTINGS.get(change, rt)
-      const step = routing?.steps.find((each) => each.id === id)
-      return routing && step && reportedSince(change, { routing, step }, by)
+      const at = await stepAt(change, rt, id)
+      return at && reportedSince(change, at, by)
     },
     async run(change) {
       const { rt, qty, wo } = change.body
