@@ -91,10 +91,9 @@ export async function countOnOrder(
   }
   const report = { wo_no: order.no, op_id: op, wd: day, good_qty: good, bad_qty: spoilt }
   const finished = inReport((counted && (await countReport(change, report))) ?? 0)!
-  if (!place.name) return { newAtStep: finished, finished, product, counted }
   const plan = inReport(sum(sharesAt(order, place), (each) => each.qty) || order.qty)!
-  const room = round(plan - (await heardOfAt(change, order, place, unit)), 6)
-  const newAtStep = Math.max(0, Math.min(qty - (known?.atStep ?? 0), room))
+  const room = Math.max(0, round(plan - (await heardOfAt(change, order, place, unit)), 6))
+  const newAtStep = place.name ? Math.min(qty - (known?.atStep ?? 0), room) : finished
   return { newAtStep, finished, product, counted, known }
 }
 

@@ -199,7 +199,8 @@ function inStepOf({ at, order }: Target, work: Work) {
   const own = at && stepUnit(at.routing, at.step)
   const unit = work.unit ?? own ?? order?.unit ?? '件'
   const given = { ...work, bad, unit }
-  if (!own || !work.unit) return given
+  // A mistyped report was logged in that unit already.
+  if (!own || !work.unit || work.corrects) return given
   const [good, spoilt, most] = [qty, bad, room ?? 0].map((pieces) => inStepUnit(at, pieces, unit))
   if (good === undefined) return given
   return { ...given, unit: own, qty: good, bad: spoilt!, room: room === undefined ? room : most }
