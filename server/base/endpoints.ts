@@ -52,8 +52,10 @@ type Params<Key extends string> = Key extends `${string}:${infer Name}/${infer R
     ? Name
     : never
 
+/** Where the contract allows `null`, an action may end without an answer. */
 type Answer<Key extends string> =
-  DataOf<Key> extends Blob ? File | LongFile : DataOf<Key> | Json<DataOf<Key>> | LongEnvelope
+  | (DataOf<Key> extends Blob ? File | LongFile : DataOf<Key> | Json<DataOf<Key>> | LongEnvelope)
+  | (null extends DataOf<Key> ? void : never)
 
 interface Rules<Key extends string> {
   right: Open<Key> extends true ? 'everyone' : Exclude<Right, 'everyone'>

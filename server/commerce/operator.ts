@@ -68,7 +68,6 @@ export const operator: Endpoints<OperatorApi> = {
       await change.sql`insert into commissions (company, rate) values (${change.session.company}, ${change.body.rate})
         on conflict (company) do update set rate = excluded.rate`
       await audit(change, '设置分润比例', `${change.body.rate}%`)
-      return null
     },
   },
 }
