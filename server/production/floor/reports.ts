@@ -320,13 +320,14 @@ export const waitingReports: Waiting<'report'> = {
   title: '工人提交的报工，确认后才计入工单进度',
   sub: '有报工待确认',
   right: PLANNING,
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
     const rows = await sql<TodoItems['report'] & { count: number }>`
       select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
         and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
     const items = rows.map(async ({ id, no, op, qty, by }) => {
-      return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
+      return { id, no, op, qty, unit: await unitOf(reading, no), by }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },
