@@ -26,7 +26,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
@@ -44,7 +43,6 @@ export async function vPoDetail(no: string) {
   if (!may('prices')) return hubLock(receive())
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
-  state.v = 'podetail'
   const { order, receipts, payments } = file
   const figures = orderFigures(file)
   const { amount, payable, paid, settled, isFull, transitAmt } = figures
