@@ -14,7 +14,7 @@ import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { INDUSTRY } from '../shell/industry'
-import { may } from '../shell/may'
+import { begunBy, may } from '../shell/may'
 import { mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
@@ -73,7 +73,7 @@ export async function vRosterHome() {
         },
         card('', html`<div class="form">${choice.fields()}</div>`),
         plans ? adding('＋ 排班', vRosterNew) : nothing,
-        card(`排班明细（${shown.length}）`, rows(shown, shiftRow, '无排班记录')),
+        card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
       ),
     )
   }
