@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
-import { adding } from '../kit/buttons'
+import { adding, button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../kit/figures'
@@ -18,7 +18,7 @@ import { begunBy, may } from '../shell/may'
 import { mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
-import { backTo, c, redraw } from '../shell/routing'
+import { backTo, c, redraw, to } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
@@ -148,7 +148,12 @@ export async function vMyRoster() {
         rows(
           mine,
           (shift) => row({ title: dayName(shift.date), text: shift.bz, end: classTag(shift) }),
-          empty('暂无你的排班记录', note('请联系主管安排排班')),
+          empty(
+            '暂无你的排班记录',
+            may('hr.edit')
+              ? button('车间排班表', to('vRosterHome'), 'small main')
+              : note('请联系主管安排排班'),
+          ),
         ),
       ),
     ),

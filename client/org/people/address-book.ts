@@ -82,8 +82,8 @@ function draw() {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
         tools: mayInvite()
-          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-              <button class="btn small badged" @click=${() => show('vPendingPage')}>
+          ? html`${button('邀请', () => show('vInvitePage'), waiting ? 'small' : 'small main')}
+              <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
                 待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
               </button>`
           : nothing,
