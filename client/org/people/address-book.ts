@@ -15,7 +15,7 @@ import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { onThisScreen } from '../../shell/openings'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, here, leaving, show } from '../../shell/routing'
+import { c, chosenHere, here, leaving, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
@@ -82,7 +82,7 @@ function draw() {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
         tools: mayInvite()
-          ? html`${button('邀请', () => show('vInvitePage'), waiting ? 'small' : 'small main')}
+          ? html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
               <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
                 待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
               </button>`
