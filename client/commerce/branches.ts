@@ -106,7 +106,6 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
       if (
         await saved(apiPost('/store/orders/save', order), {
           alert: true,
-          failed: '保存失败',
           next: () => (toggleForm(), reload()),
         })
       )
@@ -199,7 +198,7 @@ async function saveStore(before: Branch | undefined, next: Reload) {
     if (!store.name) return
   }
   const body = before ? { id: before.id, ...editOf(opened, store) } : store
-  await saveAndShow(apiPost('/store/save', body), next, { alert: true, failed: '保存失败' })
+  await saveAndShow(apiPost('/store/save', body), next, { alert: true })
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {

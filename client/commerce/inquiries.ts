@@ -70,8 +70,7 @@ function inquiryRow(
     apiPost('/portal/orders/update', { id, ...editOf({ status, quote }, to) })
   const poQuote = async () => {
     const quote = await askNumber('报价金额（元）')
-    if (quote !== null)
-      await saveAndShow(update({ status: '已报价', quote }), next, { alert: true, failed: '失败' })
+    if (quote !== null) await saveAndShow(update({ status: '已报价', quote }), next, { alert: true })
   }
   return row({
     key: id,

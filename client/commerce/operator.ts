@@ -32,12 +32,7 @@ export function vISV() {
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
     content([overview, merchants, orders], { redraw, reload }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
-        saved(apiPost('/isv/config', { rate }), {
-          alert: true,
-          done: '已保存',
-          failed: '保存失败',
-          next: reload,
-        }),
+        saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存', next: reload }),
       )
       const contents = {
         merch: rows(merchants.list, merchantRow, '还没有商户'),

@@ -43,7 +43,7 @@ export async function saveAndShow(
 }
 
 export async function deleteAfter(question: string, request: () => Promise<Reply>, next: () => unknown) {
-  if (await ask(question)) await saveAndShow(request(), next, { failed: '删除失败' })
+  if (await ask(question)) await saveAndShow(request(), next)
 }
 
 /** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */

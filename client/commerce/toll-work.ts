@@ -145,7 +145,6 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
   await saved(apiPost('/oem/orders', order), {
     alert: true,
     done: ({ order_no }) => `已创建：${order_no}`,
-    failed: '失败',
     next,
   })
 }

@@ -8,7 +8,7 @@ import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../kit/figures'
 import { field, form } from '../kit/form'
-import { card, empty, note, page } from '../kit/page'
+import { card, empty, note } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
@@ -18,7 +18,7 @@ import { begunBy, may } from '../shell/may'
 import { mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
-import { backTo, c, redraw, to } from '../shell/routing'
+import { backTo, drawPage, redraw, to } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
@@ -64,17 +64,15 @@ export async function vRosterHome() {
 
   function draw() {
     const shown = shifts.filter(({ date, bz }) => (filter.date ?? date) === date && (filter.bz ?? bz) === bz)
-    c(
-      page(
-        {
-          back: backTo('返回', 'vMine'),
-          title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
-          sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
-        },
-        card('', html`<div class="form">${choice.fields()}</div>`),
-        plans ? adding('＋ 排班', vRosterNew) : nothing,
-        card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
-      ),
+    drawPage(
+      {
+        back: backTo('返回', 'vMine'),
+        title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
+        sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
+      },
+      card('', html`<div class="form">${choice.fields()}</div>`),
+      plans ? adding('＋ 排班', vRosterNew) : nothing,
+      card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
     )
   }
   draw()
@@ -123,37 +121,33 @@ export async function vMyRoster() {
   const { shifts } = await loadRoster()
   const mine = shifts.filter(({ emp }) => emp === myRecord().no).sort((a, b) => a.date.localeCompare(b.date))
   const now = mine.find(({ date }) => date === dayText())
-  c(
-    page(
-      {
-        back: backTo('返回', 'vMine', { vMytask: '返回工作台' }),
-        title: '📅 我的排班',
-        sub: `${state.user} · 共 ${mine.length} 条`,
-      },
-      card(
-        '',
-        figure(
-          `今日排班 · ${today()}`,
-          toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), shiftColour(now?.cls)),
-          now ? note(`班组：${now.bz}`) : nothing,
-        ),
+  drawPage(
+    {
+      back: backTo('返回', 'vMine', { vMytask: '返回工作台' }),
+      title: '📅 我的排班',
+      sub: `${state.user} · 共 ${mine.length} 条`,
+    },
+    card(
+      '',
+      figure(
+        `今日排班 · ${today()}`,
+        toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), shiftColour(now?.cls)),
+        now ? note(`班组：${now.bz}`) : nothing,
       ),
-      kpis(
-        ...ROSTER_CLASS.map((cls) =>
-          kpi(cls, toned(mine.filter((shift) => shift.cls === cls).length, shiftColour(cls))),
-        ),
+    ),
+    kpis(
+      ...ROSTER_CLASS.map((cls) =>
+        kpi(cls, toned(mine.filter((shift) => shift.cls === cls).length, shiftColour(cls))),
       ),
-      card(
-        '排班明细',
-        rows(
-          mine,
-          (shift) => row({ title: dayName(shift.date), text: shift.bz, end: classTag(shift) }),
-          empty(
-            '暂无你的排班记录',
-            may('hr.edit')
-              ? button('车间排班表', to('vRosterHome'), 'small main')
-              : note('请联系主管安排排班'),
-          ),
+    ),
+    card(
+      '排班明细',
+      rows(
+        mine,
+        (shift) => row({ title: dayName(shift.date), text: shift.bz, end: classTag(shift) }),
+        empty(
+          '暂无你的排班记录',
+          may('hr.edit') ? button('车间排班表', to('vRosterHome'), 'small main') : note('请联系主管安排排班'),
         ),
       ),
     ),

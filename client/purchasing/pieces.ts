@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
-import { c } from '../shell/routing'
+import { drawPage } from '../shell/routing'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
@@ -27,5 +27,5 @@ export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' �
 
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string, ...below: View[]) {
-  c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。'), ...below))
+  drawPage(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。'), ...below)
 }

@@ -1,9 +1,9 @@
 /** A long list takes a while to reach a new page. Its screen draws the top first, and the rest arrives behind that. */
 import { html, nothing } from 'lit-html'
-import { failed, loading, page } from '../kit/page'
+import { failed, loading } from '../kit/page'
 import { toast } from '../kit/toast'
 import { loadLists } from './mirrors'
-import { c, goBack, here, redraw } from './routing'
+import { drawPage, goBack, here, redraw } from './routing'
 
 type Lists = readonly (readonly object[])[]
 
@@ -14,7 +14,7 @@ export const restComing = (more: boolean) => (more ? html`<div data-rest>${loadi
 export function loadBehind(lists: Lists, drawWhole: () => void) {
   async function load() {
     const { ok, msg, data } = await here(loadLists(...lists))
-    if (!ok) return c(page({ back: ['返回', goBack] }, failed(msg || '加载失败', redraw)))
+    if (!ok) return drawPage({ back: ['返回', goBack] }, failed(msg || '加载失败', redraw))
     if (data.stale) toast('网络错误，显示的是此前的数据', false)
     drawWhole()
   }

@@ -1,8 +1,8 @@
 /** Opens the screen that a link names. */
-import { empty, page } from '../kit/page'
+import { empty } from '../kit/page'
 import { toast } from '../kit/toast'
 import { GO, LINKED_SCREENS } from './linked'
-import { c, doNav, embed, isBlank, nav, show } from './routing'
+import { doNav, drawPage, embed, isBlank, nav, show } from './routing'
 import { VIEWS } from './views'
 
 type Open = (name: 'vAccount') => Promise<void>
@@ -11,7 +11,7 @@ type Open = (name: 'vAccount') => Promise<void>
 export async function openLink(go: string, fn: string, embedded: boolean) {
   await openTarget(go, fn, embedded ? embed : show)
   if (!isBlank()) return
-  if (embedded) c(page({ title: '没有可显示的页面' }, empty('请从工作台进入该应用')))
+  if (embedded) drawPage({ title: '没有可显示的页面' }, empty('请从工作台进入该应用'))
   else await doNav('wk')
 }
 

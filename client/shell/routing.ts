@@ -182,7 +182,7 @@ async function open(step: Step): Promise<void> {
 /** Stands in place of a screen that its user may not see at all. */
 function showLock(name: ScreenName) {
   state.v = keyOf(name) ?? name
-  c(page({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name)))))
+  drawPage({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name))))
 }
 
 /** Tells screen readers that the screen in sight is about to be replaced. */
@@ -271,6 +271,9 @@ export function c(view: unknown) {
   takePlace()
   draw(view)
 }
+
+/** Draws a screen that is one page: its head, and its parts one below the other. */
+export const drawPage = (...parts: Parameters<typeof page>) => c(page(...parts))
 
 function draw(view: unknown) {
   const mine = opened()

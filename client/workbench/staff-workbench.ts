@@ -3,13 +3,13 @@ import { html } from 'lit-html'
 import { stateOf } from '../../api/approval/documents/record'
 import { loadTodaysShift, shiftColour, shiftToday } from '../hr/todays-shift'
 import { today } from '../kit/dates'
-import { card, page } from '../kit/page'
+import { card } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { myIndustry } from '../shell/company'
 import { may } from '../shell/may'
 import { isDemoCompany } from '../shell/storage/lists'
 import { apiGet, settled } from '../shell/rest'
-import { c, type PlainScreen, show } from '../shell/routing'
+import { drawPage, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { ownFunctions } from './functions'
@@ -53,16 +53,14 @@ export function vMytask(): Promise<void> {
 function draw(claims: number) {
   const isDemo = isDemoCompany()
   const counts = { vApprovalCenter: DASHBOARD.waiting.appr, vCost: claims, vAnnList: waitingAnnouncements() }
-  c(
-    page(
-      { title: '工作台', sub: `${today()} · ${state.user}` },
-      reminders(DASHBOARD.reminders),
-      shiftCard(),
-      card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid([...functions(), ...further()], counts)),
-      isDemo ? demoTodos() : toReport(),
-      isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
-    ),
+  drawPage(
+    { title: '工作台', sub: `${today()} · ${state.user}` },
+    reminders(DASHBOARD.reminders),
+    shiftCard(),
+    card('常用自助', grid(SELF_SERVICE)),
+    card('功能中心', grid([...functions(), ...further()], counts)),
+    isDemo ? demoTodos() : toReport(),
+    isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
   )
 }
 

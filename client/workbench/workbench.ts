@@ -5,12 +5,12 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
-import { card, page, type View } from '../kit/page'
+import { card, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { companyName, myName, myIndustry } from '../shell/company'
 import { isDemoCompany } from '../shell/storage/lists'
 import { may } from '../shell/may'
-import { c, show } from '../shell/routing'
+import { drawPage, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
@@ -39,33 +39,27 @@ export function vDashboard(): Promise<void> {
 
 function draw() {
   const { layout, banners, figures } = DASHBOARD
-  c(
-    page(
-      {
-        title: `${greeting()}，${myName()}`,
-        sub: `${today()} · ${companyName()}`,
-        tools: may(RUNS_COMPANY) ? button('编辑工作台', edit, 'small') : nothing,
-      },
-      bannersView(banners),
-      firstStep(),
-      may({ role: 'admin', module: 'dashboard' }) ? cockpit() : nothing,
-      reminders(DASHBOARD.reminders),
-      // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
-      keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
-      isDemoCompany()
-        ? demoFigures()
-        : figures.length
-          ? card('经营概览', kpis(figures.map(figure)))
-          : nothing,
-      isDemoCompany() ? demoCharts() : nothing,
-      shortcuts('快捷入口', [
-        ['📋 订单中心', '查订单 / 报价', 'vErp', 'erp'],
-        ['🏭 今日排产', '工单进度', 'vMes', 'mes'],
-        ['📦 库存盘点', '库位状态', 'vWms', 'wms'],
-        ['⚡ 能耗报表', '分项计量', 'vPark', 'park'],
-        ['🏛 会议中心', '预约 · 设备控制', 'vMeet'],
-      ]),
-    ),
+  drawPage(
+    {
+      title: `${greeting()}，${myName()}`,
+      sub: `${today()} · ${companyName()}`,
+      tools: may(RUNS_COMPANY) ? button('编辑工作台', edit, 'small') : nothing,
+    },
+    bannersView(banners),
+    firstStep(),
+    may({ role: 'admin', module: 'dashboard' }) ? cockpit() : nothing,
+    reminders(DASHBOARD.reminders),
+    // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
+    keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
+    isDemoCompany() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
+    isDemoCompany() ? demoCharts() : nothing,
+    shortcuts('快捷入口', [
+      ['📋 订单中心', '查订单 / 报价', 'vErp', 'erp'],
+      ['🏭 今日排产', '工单进度', 'vMes', 'mes'],
+      ['📦 库存盘点', '库位状态', 'vWms', 'wms'],
+      ['⚡ 能耗报表', '分项计量', 'vPark', 'park'],
+      ['🏛 会议中心', '预约 · 设备控制', 'vMeet'],
+    ]),
   )
   applyOwnOrder()
   // Nobody moves a tile before seeing it.

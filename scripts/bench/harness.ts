@@ -30,7 +30,7 @@ export interface Bench {
   ): Promise<{ time: number; text: string }>
   /** The median milliseconds of five such requests. */
   time(...request: Parameters<Bench['ask']>): Promise<number>
-  /** How often a second the request succeeds. `#` in the body becomes a number of its own, `*` one of 5,000. */
+  /** How often a second the request succeeds. `#` in the body becomes a number of its own, `*` one of 5,000, `%` one of 300. */
   rate(key: string, body?: unknown): Promise<number>
 }
 

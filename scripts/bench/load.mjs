@@ -1,6 +1,7 @@
 /**
  * The other end of the measurements: sends one request over and over, from a process of its own, on connections
- * that stay open. Prints how many replies a second said `ok`. `#` in the body becomes a number of its own, `*` one of 5,000.
+ * that stay open. Prints how many replies a second said `ok`. `#` in the body becomes a number of its own, `*` one of 5,000,
+ * `%` one of 300.
  */
 import { randomUUID } from 'node:crypto'
 import { connect } from 'node:net'
@@ -12,7 +13,10 @@ let running = true
 
 function request() {
   if (method === 'GET') return `${head}\r\n`
-  const own = body.replace('#', String(count)).replace('*', String(count % 5000))
+  const own = body
+    .replace('#', String(count))
+    .replace('*', String(count % 5000))
+    .replaceAll('%', String(count % 300))
   // A key like the client's: the time, then something random.
   const key = Date.now().toString(36).padStart(9, '0') + randomUUID()
   return `${head}idempotency-key: ${key}\r\ncontent-type: application/json\r\ncontent-length: ${Buffer.byteLength(own)}\r\n\r\n${own}`

@@ -1,8 +1,18 @@
 /** Routings and lines with 300 routings, 40 lines, 5,000 dispatches and 100,000 process reports. */
+import type { Acting } from '../../server/base/lists'
+import { workerId } from '../../server/production/floor/steps'
 import { fillRoutings } from './fillers/routings'
 import { bench, milliseconds, row, SEEN_ALL } from './harness'
 
-await bench(fillRoutings, async ({ visit, tap, rate }) => {
+async function fill(change: Acting) {
+  await fillRoutings(change)
+  // Those who report, each at a routing of their own.
+  for (let i = 0; i < 300; i++)
+    await change.sql`insert into members (company, user_id, name, role)
+      values (${change.session.company}, ${`1${i}`}, ${`报工人${i}`}, 'staff')`
+}
+
+await bench(fill, async ({ visit, tap, rate }) => {
   await visit('go=mes')
   const screens = [
     ['工艺路线', 'Routing list', '.plant-cells'],
@@ -13,7 +23,7 @@ await bench(fillRoutings, async ({ visit, tap, rate }) => {
     row(`${name}, at its first opening`, milliseconds(await tap(text, selector)), 'at most 300 ms')
     await tap('返回', '.kpi')
   }
-  const report = { rt: 'RT-1', step: 1, qty: 1, wo: '', by: { id: '', name: '工人1' }, ...SEEN_ALL }
+  const report = { rt: 'RT-%', step: 1, qty: 1, wo: '', by: { id: `${workerId(1)}%`, name: '' }, ...SEEN_ALL }
   row(
     'Process reports a second',
     (await rate('POST /proc/report', report)).toLocaleString('en'),

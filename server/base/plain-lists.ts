@@ -60,7 +60,6 @@ export function deleting<Row>(list: List<Row>, { right, what, describe }: Plain<
       const row = (await list.seen(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
       await list.remove(change, change.body.id)
       await audit(change, `删除${what}`, describe(row))
-      return null
     },
   }
 }

@@ -4,8 +4,7 @@ import type { Findings } from '../../api/finance/ledger/health'
 import { joined } from '../../api/joined'
 import type { TodoGroup, TodoItems } from '../../api/workbench/todos'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
-import type { Caller } from './caller'
-import type { Change, Database, Sql } from './database'
+import type { Change, Database } from './database'
 import type { Endpoints, Right } from './endpoints'
 import type { Job } from './jobs'
 import type { Acting } from './lists'
@@ -69,7 +68,7 @@ export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends
    * How many wait for the caller, and those that have waited longest, at most `most`. Every open page asks often, so
    * one query by an index has to do.
    */
-  find(sql: Sql, caller: Caller, most: number): Promise<{ count: number; items: TodoItems[Type][] }>
+  find(reading: Acting, most: number): Promise<{ count: number; items: TodoItems[Type][] }>
 }
 
 /** For `find`, where all that wait are at hand, the oldest first. */
@@ -77,8 +76,13 @@ export const firstOf = <Row, Item>(waiting: readonly Row[], most: number, tell: 
   return { count: waiting.length, items: waiting.slice(0, most).map(tell) }
 }
 
+/** For `find`, where a query answers only the first of them, and with each the `count` of all. */
+export const counted = <Row extends { count: number }, Item>(first: Row[], tell: (row: Row) => Item) => {
+  return { count: first[0]?.count ?? 0, items: first.map(tell) }
+}
+
 /** Tells the workbench something about a subsystem's records. Where it answers nothing, nothing is drawn. */
 export interface Teller<Answer> {
   right: Right
-  tell(sql: Sql, caller: Caller): Promise<Answer | undefined>
+  tell(reading: Acting): Promise<Answer | undefined>
 }

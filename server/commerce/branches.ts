@@ -103,7 +103,6 @@ export const branches: Endpoints<BranchesApi> = {
         values (${change.session.company}, ${newId()}, ${no}, ${store_id}, ${store?.name ?? ''}, ${checkedName(customer, '客户')}, ${phone},
           ${product}, ${spec}, ${qty}, ${price}, ${round(qty * price)}, ${checkedDay(need_date, '交期') || null}, ${remark}, ${'待确认' satisfies BranchStatus}, ${dayText()})`
       await audit(change, '门店接单', `${no} ${customer}`)
-      return null
     },
   },
 
@@ -120,7 +119,6 @@ export const branches: Endpoints<BranchesApi> = {
       await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
       await countTakings(change, { ...order, status })
       await audit(change, '门店订单', `${order_no} ${status}`)
-      return null
     },
   },
 

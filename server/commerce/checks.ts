@@ -25,6 +25,5 @@ export const deletion = <Who extends Right>(
   body: ById,
   async run(change: Deletion) {
     await audit(change, what, found(await remove(change)).name)
-    return null
   },
 })

@@ -1,4 +1,5 @@
 /** The company's side of its customers' inquiries. `public/inquiry.ts` takes them in. */
+import type { TodoItems } from '../../api/workbench/todos'
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
 import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { round } from '../../api/money'
@@ -6,7 +7,7 @@ import { Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
-import type { Waiting } from '../base/subsystem'
+import { counted, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { settleNoticesOf } from '../messaging/notices'
@@ -32,21 +33,11 @@ export const waitingInquiries: Waiting<'inquiry'> = {
   title: '客户在询价页面留下了需求，报价后自动移除',
   sub: '有客户询价等待报价',
   right: edit,
-  async find(sql, { company }, most) {
-    const rows = await sql<{
-      id: number
-      customer: string
-      product: string
-      qty: string
-      time: string
-      count: number
-    }>`
+  async find({ sql, session: { company } }, most) {
+    const rows = await sql<TodoItems['inquiry'] & { count: number }>`
       select id, customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
       from inquiries where company = ${company} and status in ${WAITING} order by id limit ${most}`
-    return {
-      count: rows[0]?.count ?? 0,
-      items: rows.map(({ id, customer, product, qty, time }) => ({ id, customer, product, qty, time })),
-    }
+    return counted(rows, ({ id, customer, product, qty, time }) => ({ id, customer, product, qty, time }))
   },
 }
 
@@ -85,7 +76,6 @@ export const inquiries: Endpoints<InquiriesApi> = {
         where company = ${session.company} and id = ${body.id}`
       await settleNoticesOf(change, '询价', body.id)
       await audit(change, '客户询价', `${customer} ${status}`)
-      return null
     },
   },
 

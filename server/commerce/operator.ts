@@ -1,4 +1,5 @@
 /** The platform operator's view of all merchants. The system takes no money online, so nothing counts as paid. */
+import { NO_RIGHT } from '../../api/refusals'
 import { RUNS_COMPANY } from '../../api/rights'
 import { Commission, type Merchant, type OperatorApi } from '../../api/commerce/operator'
 import { DEMO_COMPANY } from '../../api/demo'
@@ -67,12 +68,11 @@ export const operator: Endpoints<OperatorApi> = {
       await change.sql`insert into commissions (company, rate) values (${change.session.company}, ${change.body.rate})
         on conflict (company) do update set rate = excluded.rate`
       await audit(change, '设置分润比例', `${change.body.rate}%`)
-      return null
     },
   },
 }
 
 export async function onlyOperator({ sql, session }: InCompany) {
   const [operates] = await sql`select 1 as one from companies where id = ${session.company} and platform = 1`
-  if (!operates) refuse('没有权限，仅平台运营方的管理员可用', 403)
+  if (!operates) refuse(`${NO_RIGHT}，仅平台运营方的管理员可用`, 403)
 }

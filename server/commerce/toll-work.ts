@@ -150,7 +150,6 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
         const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}${before}`
         await notifyThoseWho(change, BOOKKEEPING, title, text, '加工费', order_no)
       }
-      return null
     },
   },
 
@@ -165,7 +164,6 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       )
       if (deleted.billed) await lowerFee(change, deleted, deleted.billed)
       await audit(change, '删除加工单', deleted.order_no)
-      return null
     },
   },
 }

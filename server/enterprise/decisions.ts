@@ -8,7 +8,7 @@ import { timeText } from '../../api/times'
 import type { Change, Sql } from '../base/database'
 import { type Endpoints, refuse, refuseOwn } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import type { Waiting } from '../base/subsystem'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { hashPassword, madeUpPassword } from '../base/passwords'
 import { decipher } from '../base/secrets'
 import { onlyOperator } from '../commerce/operator'
@@ -93,17 +93,12 @@ export const waitingCases: Waiting<'case'> = {
   title: '个人、企业与服务商提交的申请，审核后自动移除',
   sub: '有申请等待平台审核',
   right,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const [operates] = await sql`select 1 as one from companies where id = ${company} and platform = 1`
     if (!operates) return { count: 0, items: [] }
-    const cases = await casesOf(sql)
-    const items = cases.slice(0, most).map((each) => ({
-      key: caseKey(each),
-      kind: KINDS[each.kind],
-      name: each.name,
-      time: each.at.slice(0, 16),
-    }))
-    return { count: cases.length, items }
+    return firstOf(await casesOf(sql), most, (each) => {
+      return { key: caseKey(each), kind: KINDS[each.kind], name: each.name, time: each.at.slice(0, 16) }
+    })
   },
 }
 
@@ -139,7 +134,6 @@ async function decidePerson(change: Acting, verdict: Decided) {
     decided_at = ${Date.now()} where user_id = ${id}`
   await notify({ sql, session: { company: claim.asked_in } }, id, '🪪 实名认证', outcome(verdict), '实名认证')
   await close(change, verdict, claim.name)
-  return null
 }
 
 async function decideCompany(change: Acting, verdict: Decided) {
@@ -153,7 +147,6 @@ async function decideCompany(change: Acting, verdict: Decided) {
   await sql`update company_papers set remark = ${remark}, decided_at = ${Date.now()} where company = ${id}`
   await notifyThoseWho({ sql, session: { company: id } }, right, '🛡 企业认证', outcome(verdict), '企业认证')
   await close(change, verdict, asked.name)
-  return null
 }
 
 /** Passing moves an application one stage on, and after the last one opens the centre. A refused one is deleted. */

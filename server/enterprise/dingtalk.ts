@@ -56,7 +56,6 @@ export const dingTalk: Endpoints<DingTalkApi> = {
         values (${session.company}, ${body.corpId || old.corp_id}, ${appkey}, ${encipher(body.appsecret ?? '') || old.secret})
         on conflict (company) do update set corp_id = excluded.corp_id, appkey = excluded.appkey, secret = excluded.secret`
       await audit(change, '保存钉钉配置', body.appsecret ? '已更换 AppSecret' : '')
-      return null
     },
   },
 

@@ -92,7 +92,6 @@ export const profiles: Endpoints<ProfilesApi> = {
       await countAttempt(change, `sms by ${session.user}`, { most: 20, minutes: 60 })
       await countAttempt(change, `sms to ${body.phone}`, { most: 5, minutes: 60 })
       await sendSms(body.phone, `【岚峪】测试短信，验证码 ${body.params.code}，无需操作。`, body.params)
-      return null
     },
   },
 }

@@ -55,7 +55,6 @@ export const verification: Endpoints<VerificationApi> = {
         where real_names.status = 0 returning user_id`
       if (!taken) refuse('实名认证已提交，无需重复提交')
       await tellOperator(change, { kind: 'person', id: session.user, name })
-      return null
     },
   },
 
@@ -101,7 +100,6 @@ export const verification: Endpoints<VerificationApi> = {
         update companies set verify_status = 1 where id = ${session.company} returning name`
       await tellOperator(change, { kind: 'company', id: session.company, name: company!.name })
       await audit(change, '提交企业认证', letter ? '营业执照、授权书' : '营业执照')
-      return null
     },
   },
 }

@@ -92,7 +92,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
       if ((await isOwnOf(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
-      return null
     },
   },
 
@@ -121,7 +120,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
         order: name === old?.name ? old.order : last,
         rules: old?.rules ?? (isEdit(body) ? [] : body.rules.map(checkedRule)),
       })
-      return null
     },
   },
 
@@ -130,7 +128,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: TypeGone,
     async run(change) {
       await TEMPLATES.remove(change, change.body.id)
-      return null
     },
   },
 
@@ -149,7 +146,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
         ...type,
         rules: stays ? type.rules.with(replaced!.at, rule) : [...type.rules, rule],
       })
-      return null
     },
   },
 
@@ -158,7 +154,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: RuleOf,
     async run(change) {
       await TEMPLATES.put(change, (await findRule(change, change.body)).without)
-      return null
     },
   },
 }

@@ -134,7 +134,6 @@ export const attendance: Endpoints<AttendanceApi> = {
       const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
       await keepGroup(change, { ...group, on: change.body.on })
       if (change.body.on) await leaveOthers(change, group)
-      return null
     },
   },
 }

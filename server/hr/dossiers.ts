@@ -45,7 +45,6 @@ export const dossiers: Endpoints<DossiersApi> = {
         await linkRecords(sql, session.company)
       })
       await logOrg(sql, session, '员工', '新增', employee.name, `${body.no} · ${body.dept} ${body.pos}`)
-      return null
     },
   },
 
@@ -64,7 +63,6 @@ export const dossiers: Endpoints<DossiersApi> = {
         ...(await myself(change)),
         emg: change.body.emg,
       })
-      return null
     },
   },
 

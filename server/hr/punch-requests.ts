@@ -145,7 +145,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
       } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
-      return null
     },
   },
 
@@ -204,7 +203,6 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         '补卡',
         no,
       )
-      return null
     },
   },
 }
@@ -222,9 +220,8 @@ export const waitingFieldPunches: Waiting<'field'> = {
   title: '同事的外勤打卡，确认后才计入考勤',
   sub: '有外勤打卡待确认',
   right: 'member',
-  async find(sql, session, most) {
+  async find(reading, most) {
     // Others who may confirm find them in the approval centre.
-    const reading = { sql, session }
     const open = await FIELD_PUNCHES.open(reading)
     const own = await turnsOf(reading, open, ({ approverId = 0 }) => approverId, RUNS_COMPANY)
     return firstOf(await confirmable(reading, own), most, ({ no, name, reason, date, hm }) => {
@@ -240,8 +237,8 @@ export const waitingFixCards: Waiting<'fix'> = {
   title: '同事申请补卡，通过后计入考勤',
   sub: '有补卡申请待审批',
   right: EDIT,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
+    const { session } = reading
     const waiting = await FIX_CARDS.open(reading)
     const own = waiting.length && !session.owner ? (await ownRecord(reading))?.no : undefined
     const others = waiting.filter(({ emp }) => emp !== own)
@@ -285,14 +282,11 @@ const punchesFor = async (reading: InCompany, user = 0) =>
   (await FIELD_PUNCHES.open(reading)).filter(({ approverId }) => approverId && approverId === user)
 
 dependOnPeople('外勤确认', {
-  find: async (reading, { userId }) => (await punchesFor(reading, userId)).map(({ no }) => no),
-  pass: {
-    right: 'member',
-    async to(change, { id, name }, { userId }) {
-      for (const punch of await punchesFor(change, userId))
-        await FIELD_PUNCHES.put(change, { ...punch, approver: name, approverId: id })
-    },
-  },
+  find: (reading, { userId }) => punchesFor(reading, userId),
+  name: ({ no }) => no,
+  right: 'member',
+  pass: (change, punch, { id, name }) =>
+    FIELD_PUNCHES.put(change, { ...punch, approver: name, approverId: id }),
   async passOwned(change, next, former) {
     for (const punch of await punchesFor(change, former.id)) {
       const { deptId = 0 } = (await employeeByNo(change, punch.emp)) ?? {}

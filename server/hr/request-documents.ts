@@ -266,5 +266,4 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   const others = [employee?.userId ?? [], approvers].flat().filter((id) => id !== change.session.user)
   await notify(change, others, '📝 请假天数已更正', message, 'pass', no)
   await audit(change, '更正请假天数', `${no} ${message}`)
-  return null
 }

@@ -109,7 +109,6 @@ export const requests: Endpoints<RequestsApi> = {
     body: Editing({}, Totals),
     async run(change) {
       await LEAVE_QUOTAS.put(change, await LEAVE_QUOTAS.edited(change, 'quota', Totals, change.body))
-      return null
     },
   },
 
@@ -210,7 +209,6 @@ export const requests: Endpoints<RequestsApi> = {
       const lent = (await ARCHIVES.get(change, change.body.no)) ?? refuse('调出记录不存在')
       if (lent.st === '已归还') refuse(`该档案已于 ${lent.back} 归还`)
       await ARCHIVES.put(change, { ...lent, st: '已归还', back: dayText() })
-      return null
     },
   },
 }

@@ -79,7 +79,6 @@ export const roster: Endpoints<RosterApi> = {
     body: ShiftGone,
     async run(change) {
       await ROSTER.remove(change, change.body.id)
-      return null
     },
   },
 }

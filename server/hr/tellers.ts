@@ -6,9 +6,9 @@ import { LEAVES } from './request-records'
 
 export const ownLeaves: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
-    const open = await LEAVES.open({ sql, session })
-    const own = open.length ? await ownRecord({ sql, session }) : undefined
+  async tell(reading) {
+    const open = await LEAVES.open(reading)
+    const own = open.length ? await ownRecord(reading) : undefined
     const waiting = open.filter(({ emp }) => emp === own?.no)
     if (!waiting.length) return undefined
     return {

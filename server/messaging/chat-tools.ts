@@ -67,7 +67,6 @@ export const chatTools: Endpoints<ChatToolsApi> = {
       // A release was given for one chat only.
       checkWords(forwarded)
       await postMessage(sql, session, forwarded)
-      return null
     },
   },
 

@@ -195,7 +195,6 @@ export const chats: Endpoints<ChatsApi> = {
       )
       await sql`update chat_messages set content = '', more = null, change = ${change}
         where company = ${company} and ckey = ${ckey} and id = ${id}`
-      return null
     },
   },
 
@@ -214,7 +213,6 @@ export const chats: Endpoints<ChatsApi> = {
       }
       await sql`update chat_people set cleared = ${upTo}, seen = ${upTo}
         where company = ${company} and user_id = ${user} and ckey = ${ckey}`
-      return null
     },
   },
 }

@@ -96,7 +96,6 @@ export const notices: Endpoints<NoticesApi> = {
       await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
         and is_read = 0
         and (id = ${body.id ?? 0} or ${body.all ?? 0} = 1 and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))`
-      return null
     },
   },
 
@@ -110,7 +109,6 @@ export const notices: Endpoints<NoticesApi> = {
       const kind = DEVICE_KINDS.includes(body.category) ? body.category : 'info'
       const to = await receivers(change, body.to)
       await deliver(change, to, { title, content: body.body, kind, sender: session.user })
-      return null
     },
   },
 }
@@ -227,7 +225,7 @@ const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
 /** What the workbench tells of them. */
 export const unreadNotices: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, { company, user }) {
+  async tell({ sql, session: { company, user } }) {
     const newest = await sql<{ title: string; unread: number }>`
       select title, count(*) over () as unread from notices
       where company = ${company} and user_id = ${user} and is_read = 0 order by id desc limit 2`

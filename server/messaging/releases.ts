@@ -7,7 +7,7 @@ import { timeText } from '../../api/times'
 import { notDecidedBy } from '../base/caller'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import type { Waiting } from '../base/subsystem'
+import { counted, type Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
 import { audit } from '../base/audit'
@@ -29,14 +29,13 @@ export const waitingReleases: Waiting<'release'> = {
   title: '含敏感词的消息，放行后才会发出',
   sub: '有消息待放行',
   right: RUNS_COMPANY,
-  async find(sql, session, most) {
+  async find({ sql, session }, most) {
     const rows = await sql<{ id: number; by: string | null; at: number; count: number }>`
       select r.id, m.name as "by", r.at, count(*) over () as count
       from release_requests r left join members m on m.company = r.company and m.user_id = r.user_id
       where r.company = ${session.company} and r.st in ${WAITING} and r.user_id <> ${notDecidedBy(session)}
       order by r.id limit ${most}`
-    const items = rows.map(({ id, by, at }) => ({ id, by: by ?? GONE, time: timeText(at).slice(0, 16) }))
-    return { count: rows[0]?.count ?? 0, items }
+    return counted(rows, ({ id, by, at }) => ({ id, by: by ?? GONE, time: timeText(at).slice(0, 16) }))
   },
 }
 
@@ -119,7 +118,6 @@ export const releases: Endpoints<ReleasesApi> = {
         '消息',
         ckey,
       )
-      return null
     },
   },
 }

@@ -101,7 +101,6 @@ export const accounts: Endpoints<AccountsApi> = {
     body: AccountStatus,
     async run({ sql, session, body }) {
       await switchAccount({ sql, session }, body.id, body.st)
-      return null
     },
   },
 
@@ -115,7 +114,6 @@ export const accounts: Endpoints<AccountsApi> = {
       await sql`update members set role = ${role} where company = ${session.company} and user_id = ${body.id}`
       await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_NAMES[member.role]} → ${body.r}`)
       await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_NAMES[member.role]} → ${body.r}`)
-      return null
     },
   },
 
@@ -160,7 +158,6 @@ export const accounts: Endpoints<AccountsApi> = {
         await sql`update users set account = null, phone = null, password = '', status = 0 where id = ${body.id}`
       }
       await logOrg(sql, session, '员工', '删除账号', member.name)
-      return null
     },
   },
 
@@ -202,7 +199,6 @@ export const accounts: Endpoints<AccountsApi> = {
           id,
         )
       })
-      return null
     },
   },
 
@@ -218,7 +214,6 @@ export const accounts: Endpoints<AccountsApi> = {
       const text = `您的账号 ${asked.account ?? asked.phone} 已开通，可登录使用`
       await notify({ sql, session: { company } }, user, '✅ 账号审核通过', text, '账号')
       await audit({ sql, session }, '审核通过账号', asked.account ?? asked.phone)
-      return null
     },
   },
 
@@ -227,7 +222,6 @@ export const accounts: Endpoints<AccountsApi> = {
     body: ById,
     async run({ sql, session, body }) {
       await turnDown(sql, session, body.id)
-      return null
     },
   },
 
@@ -250,7 +244,6 @@ export const accounts: Endpoints<AccountsApi> = {
         await signOut(sql, session.user, session.token)
         await audit({ sql, session }, '修改密码', `账号 ${user.login}`)
       })
-      return null
     },
   },
 }

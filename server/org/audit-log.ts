@@ -36,7 +36,6 @@ export const auditLog: Endpoints<AuditLogApi> = {
     body: AuditEntries,
     async run(change) {
       for (const { at, action, detail } of change.body.entries) await auditFrom(change, action, detail, at)
-      return null
     },
   },
 }

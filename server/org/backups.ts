@@ -92,7 +92,6 @@ export const backups: Endpoints<BackupsApi> = {
       if (!gone) return refuse('备份不存在或已删除')
       await dropPieces(sql, fileOf(session, body.id))
       await countSpace(sql, session.company, -gone.size)
-      return null
     },
   },
 }

@@ -267,25 +267,21 @@ const headed = (depts: ServerDept[], person: Leaver) =>
   depts.filter(({ heads }) => heads.some((head) => isEmployee(head, person)))
 
 dependOnPeople('部门主管', {
-  find: async ({ sql, session }, person) =>
-    headed(await departmentsOf(sql, session.company), person).map(({ name }) => name),
-  pass: {
-    right: RUNS_COMPANY,
-    async to(change, { id }, person) {
-      const { sql, session } = change
-      // Who has only just joined may have no record yet.
-      await enrolMembers(change)
-      const people = await employeesOf(sql, session.company)
-      const next = people.find(({ userId }) => userId === id)!
-      for (const dept of headed(await departmentsOf(sql, session.company), person)) {
-        const numbers = dept.heads.flatMap((head) =>
-          isEmployee(head, person) ? next.no : (people.find((each) => isEmployee(head, each))?.no ?? []),
-        )
-        const heads = await markedHeads(change, dept.id, numbers)
-        await sql`update departments set heads = ${JSON.stringify(heads)}
-          where company = ${session.company} and id = ${dept.id}`
-      }
-    },
+  find: async ({ sql, session }, person) => headed(await departmentsOf(sql, session.company), person),
+  name: ({ name }) => name,
+  right: RUNS_COMPANY,
+  async pass(change, dept, { id }, person) {
+    const { sql, session } = change
+    // Who has only just joined may have no record yet.
+    await enrolMembers(change)
+    const people = await employeesOf(sql, session.company)
+    const next = people.find(({ userId }) => userId === id)!
+    const numbers = dept.heads.flatMap((head) =>
+      isEmployee(head, person) ? next.no : (people.find((each) => isEmployee(head, each))?.no ?? []),
+    )
+    const heads = await markedHeads(change, dept.id, numbers)
+    await sql`update departments set heads = ${JSON.stringify(heads)}
+      where company = ${session.company} and id = ${dept.id}`
   },
 })
 

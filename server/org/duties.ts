@@ -9,22 +9,23 @@ import { memberById, type Person } from './people'
 /** Somebody who leaves. */
 export type Leaver = Pick<Employee, 'no' | 'userId' | 'name'>
 
-interface Duty {
-  /** Names what of this kind depends on the person. */
-  find(reading: Acting, person: Leaver): Promise<string[]>
-  /** Missing where the company's owner stands in by themselves. */
-  pass?: {
-    right: Right
-    to(change: Acting, next: Person, person: Leaver): Promise<unknown>
-  }
+interface Duty<Each> {
+  /** What of this kind depends on the person. */
+  find(reading: Acting, person: Leaver): Promise<readonly Each[]>
+  /** How it is called for whoever lets the person go. */
+  name(each: Each, reading: Acting): string
+  /** Gives it to a colleague. Missing where the company's owner stands in by themselves. */
+  pass?(change: Acting, each: Each, next: Person, person: Leaver): Promise<unknown>
+  /** Who may pass it. */
+  right?: Right
   /** When the company gets a new owner, this hands over what the former one did only as its owner. */
   passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
 
-const duties = new Map<string, Duty>()
+const duties = new Map<string, Duty<any>>()
 
 /** A subsystem names what depends on people, so that whoever lets somebody go hands it over. */
-export function dependOnPeople(what: string, duty: Duty) {
+export function dependOnPeople<Each>(what: string, duty: Duty<Each>) {
   duties.set(what, duty)
 }
 
@@ -33,14 +34,14 @@ export async function handOverCompany(change: Acting, next: Person, former: Pers
   for (const { passOwned } of duties.values()) await passOwned?.(change, next, former)
 }
 
-const mayPass = ({ session }: Acting, { pass }: Duty) => pass !== undefined && mayUse(session, pass.right)
+const mayPass = ({ session }: Acting, { right }: Duty<any>) => right !== undefined && mayUse(session, right)
 
 export async function dutiesOf(reading: Acting, person: Leaver) {
   const found = []
   for (const [what, duty] of duties) {
-    const names = await duty.find(reading, person)
-    if (names.length)
-      found.push({ what, names: names.slice(0, 5), count: names.length, passes: mayPass(reading, duty) })
+    const own = await duty.find(reading, person)
+    const names = own.slice(0, 5).map((each) => duty.name(each, reading))
+    if (names.length) found.push({ what, names, count: own.length, passes: mayPass(reading, duty) })
   }
   return found
 }
@@ -50,9 +51,8 @@ export async function handOver(change: Acting, person: Leaver, to: number) {
   const next = await memberById(change, to)
   if (!next || to === person.userId) return refuse('接手的同事不存在或已离职，请重新选择')
   for (const [what, duty] of duties) {
-    const { length } = mayPass(change, duty) ? await duty.find(change, person) : []
-    if (!length) continue
-    await duty.pass!.to(change, next, person)
-    await audit(change, '工作交接', `${what} ${length} 项：${person.name} → ${next.name}`)
+    const own = mayPass(change, duty) ? await duty.find(change, person) : []
+    for (const each of own) await duty.pass!(change, each, next, person)
+    if (own.length) await audit(change, '工作交接', `${what} ${own.length} 项：${person.name} → ${next.name}`)
   }
 }

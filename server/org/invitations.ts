@@ -85,7 +85,6 @@ export const invitations: Endpoints<InvitationsApi> = {
         values (${newToken()}, ${company}, ${session.user}, ${body.phone}, ${name}, ${body.deptName}, ${body.pos},
           ${body.role}, ${Date.now()})`
       await logOrg(sql, session, '员工', '邀请', name, `${body.deptName} ${body.pos}`.trim())
-      return null
     },
   },
 
@@ -108,7 +107,6 @@ export const invitations: Endpoints<InvitationsApi> = {
         delete from invites where company = ${session.company} and phone = ${body.phone} returning name`
       if (!invite) return refuse('该邀请已被接受或撤回')
       await logOrg(sql, session, '员工', '撤回邀请', invite.name)
-      return null
     },
   },
 
@@ -128,7 +126,6 @@ export const invitations: Endpoints<InvitationsApi> = {
     async run({ sql, session, body }) {
       if (body.action === 'reject') await turnDown(sql, session, body.id)
       else await admit(sql, session, body)
-      return null
     },
   },
 

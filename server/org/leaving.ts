@@ -41,7 +41,6 @@ export const leaving: Endpoints<LeavingApi> = {
           await switchAccount(change, record.userId, st === '在职' ? '启用' : '禁用')
         await changeState(change, record, st, day)
       })
-      return null
     },
   },
 }

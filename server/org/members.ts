@@ -91,7 +91,6 @@ export const members: Endpoints<MembersApi> = {
       })
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
-      return null
     },
   },
 

@@ -64,7 +64,6 @@ export const employees: Endpoints<EmployeesApi> = {
     right: 'member',
     async run(change) {
       await enrolMembers(change)
-      return null
     },
   },
 
@@ -119,7 +118,6 @@ async function addRecords({ sql, session, body }: Acting & { body: Static<typeof
   }
   await linkRecords(sql, session.company)
   if (kept.size > before) await logOrg(sql, session, '员工', '批量新增', `${kept.size - before} 人`)
-  return null
 }
 
 async function changeRecord(

@@ -111,7 +111,6 @@ export const roles: Endpoints<RolesApi> = {
         values (${company}, ${id || newId()}, ${name}, ${body.note.trim()}, ${JSON.stringify(perms)})
         on conflict (company, id) do update set name = excluded.name, note = excluded.note, perms = excluded.perms`
       await logOrg(sql, session, '角色', old ? '修改角色' : '新建角色', name, `${perms.length} 项权限`)
-      return null
     },
   },
 
@@ -129,7 +128,6 @@ export const roles: Endpoints<RolesApi> = {
         delete from roles where company = ${session.company} and id = ${body.id} returning name`
       if (!role) return refuse('没有这个角色，它可能已被删除')
       await logOrg(sql, session, '角色', '删除角色', role.name)
-      return null
     },
   },
 
@@ -146,7 +144,6 @@ export const roles: Endpoints<RolesApi> = {
       await sql`update members set role_id = ${body.roleId || null} where company = ${company} and user_id = ${body.uid}`
       await logChange(sql, session, member.name, member.role, role?.name ?? '')
       await logOrg(sql, session, '角色', '分配角色', member.name, role?.name ?? '未分配')
-      return null
     },
   },
 
@@ -172,7 +169,6 @@ export const roles: Endpoints<RolesApi> = {
       await logOrg(sql, session, '角色', '移交主管理员', next.name)
       const text = `${session.name} 已移交给你，原来等待主管理员处理的事项，现在由你处理`
       await notify(change, to.id, '🔑 你已成为主管理员', text, '角色')
-      return null
     },
   },
 

@@ -13,12 +13,13 @@ export const applicants: Waiting<'join'> = {
   title: '新同事申请加入企业，通过后即可登录',
   sub: '有人申请加入企业',
   right: INVITING,
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
     const rows = await sql<{ id: number; name: string; dept: string; deptId: number; created_at: number }>`
       select a.id, a.name, a.dept, coalesce(d.id, 0) as "deptId", a.created_at
       from applications a left join departments d on d.company = a.company and d.name = a.dept
       where a.company = ${session.company} order by a.id`
-    const mayAdmit = rows.length ? await admitting({ sql, session }) : () => true
+    const mayAdmit = rows.length ? await admitting(reading) : () => true
     return firstOf(
       rows.filter(({ deptId }) => mayAdmit(deptId)),
       most,
@@ -30,7 +31,7 @@ export const applicants: Waiting<'join'> = {
 /** A company begins with the person who registered it. */
 export const nobodyElse: Teller<Reminder> = {
   right: INVITING,
-  async tell(sql, { company }) {
+  async tell({ sql, session: { company } }) {
     const people = await sql`select user_id from members where company = ${company} and status = 1 limit 2`
     if (people.length > 1) return undefined
     return { icon: '👋', title: '邀请同事加入', lines: ['企业里现在只有你一个人'], view: 'invite' }
@@ -39,7 +40,7 @@ export const nobodyElse: Teller<Reminder> = {
 
 export const headCount: Teller<Figure> = {
   right: 'member',
-  async tell(sql, { company }) {
+  async tell({ sql, session: { company } }) {
     const [count] = await sql<{ people: number; depts: number }>`
       select count(*) as people,
         (select count(*) from departments where company = ${company} and on_chart = 1) as depts

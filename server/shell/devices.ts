@@ -32,7 +32,6 @@ export const devices: Endpoints<DevicesApi> = {
       // The device may have confirmed a desktop that hasn't come in yet.
       await endTickets(sql, session.user)
       await forgetDevices(sql, session.user)
-      return null
     },
   },
 

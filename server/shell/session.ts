@@ -156,7 +156,6 @@ export const session: Endpoints<SessionApi> = {
     right: 'member',
     async run({ sql, session }) {
       await sql`delete from sessions where token = ${session.token}`
-      return null
     },
   },
 

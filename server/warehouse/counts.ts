@@ -49,10 +49,11 @@ export const waitingCounts: Waiting<'count'> = {
   title: '盘点单通过后才调整库存',
   sub: '有盘点单待审批',
   right: decide,
-  async find(sql, session, most) {
-    const open = await STOCK_COUNTS.open({ sql, session })
+  async find(reading, most) {
+    const { session } = reading
+    const open = await STOCK_COUNTS.open(reading)
     const waiting = open.filter(({ byId, filedBy }) => mayDecideOn(session, byId, filedBy))
-    const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
+    const stores = waiting.length ? await WAREHOUSES.all(reading) : []
     return firstOf(waiting, most, ({ no, wh, items, by }) => {
       return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
     })
@@ -139,7 +140,6 @@ export const counts: Endpoints<CountsApi> = {
       await audit(change, '审批盘点单', count.no)
       await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点', count.no)
-      return null
     },
   },
 
@@ -154,7 +154,6 @@ export const counts: Endpoints<CountsApi> = {
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
       await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
-      return null
     },
   },
 }

@@ -12,8 +12,8 @@ export const lowStock: Waiting<'stock'> = {
   title: '库存低于安全线，需要补货',
   sub: '有物料低于安全库存',
   right: KEEPING,
-  async find(sql, session, most) {
-    return firstOf(await lowLevels({ sql, session }), most, ({ sku, name, qty, unit, min, loc }) => {
+  async find(reading, most) {
+    return firstOf(await lowLevels(reading), most, ({ sku, name, qty, unit, min, loc }) => {
       return { sku, name, qty, unit, safe: min, loc }
     })
   },
@@ -21,8 +21,8 @@ export const lowStock: Waiting<'stock'> = {
 
 export const stockWarnings: Teller<Figure> = {
   right: KEEPING,
-  async tell(sql, caller) {
-    const { count, items } = await lowStock.find(sql, caller, 2)
+  async tell(reading) {
+    const { count, items } = await lowStock.find(reading, 2)
     if (!count) return undefined
     return {
       label: '库存预警',

@@ -25,7 +25,6 @@ export const priceRights: Endpoints<PriceRightsApi> = {
       if (!member) refuse('成员不存在')
       if (member.role === 'admin') refuse('管理员/总经理默认可见，不可取消')
       await audit(change, `${see_price ? '开放' : '关闭'}金额查看`, member.name)
-      return null
     },
   },
 }

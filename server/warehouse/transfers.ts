@@ -109,7 +109,6 @@ export const transfers: Endpoints<TransfersApi> = {
       } else await STOCK_TRANSFERS.put(change, arrived)
       await goodsFollow(change, sku, toWh)
       if (!left) await settleNoticesOf(change, '调拨', no)
-      return null
     },
   },
 }
@@ -121,9 +120,9 @@ export const movingGoods: Waiting<'transit'> = {
   title: '正在转运、还没有确认入库的货',
   sub: '有调拨等待收货',
   right: KEEPING,
-  async find(sql, session, most) {
-    const moving = await STOCK_TRANSFERS.open({ sql, session })
-    const stores = moving.length ? await WAREHOUSES.all({ sql, session }) : []
+  async find(reading, most) {
+    const moving = await STOCK_TRANSFERS.open(reading)
+    const stores = moving.length ? await WAREHOUSES.all(reading) : []
     return firstOf(moving, most, ({ no, name, qty, unit, toWh }) => {
       return { no, name, qty, unit, to: stores.find(({ id }) => id === toWh)?.name ?? toWh }
     })

@@ -20,7 +20,7 @@ import { noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
-import { bookStock, type Movement, type StockLine } from './stock'
+import { bookStock, drawnBy, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
 import { awaitInvoiced, noteBought, returnInvoiced } from './uninvoiced'
 import { noteUnbooked, type Value, valueOf } from './values'
@@ -107,10 +107,11 @@ export async function moveBack(
     const value = await valueOf(change, sku)
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') {
-      const order = movement.as === 'issue' ? (movement.order ?? '') : undefined
-      const used = { sku, cents: toCents(cost), since: paper.id, order, wo: movement.serves?.no }
-      const corrected = movement.as === 'sentBack' ? 0 : toYuan(await returnInvoiced(change, used))
-      lines.push({ ...line, qty, paid: cost + corrected || (value?.unpriced ? undefined : 0) })
+      const drawn = { sku, cents: toCents(cost), since: paper.id, ...drawnBy(movement, no) }
+      const wasUsed = movement.as !== 'sentBack' && movement.as !== 'purchase'
+      const corrected = wasUsed ? toYuan(await returnInvoiced(change, drawn)) : 0
+      const paid = cost + corrected || (value?.unpriced ? undefined : 0)
+      lines.push({ ...line, qty, paid, returned: wasUsed || undefined })
     } else {
       const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
       const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0

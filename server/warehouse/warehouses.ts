@@ -7,8 +7,8 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
-import { dependOnPeople, type Leaver } from '../org/duties'
-import { checkedName, type Holding, holdersIn, memberByName, seeingTo } from '../org/people'
+import { dependOnPeople } from '../org/duties'
+import { checkedName, type Holding, holdersIn, memberByName, type Person, seeingTo } from '../org/people'
 import { demoWarehouses } from './demo'
 
 export const WAREHOUSES = list('warehouses', {
@@ -68,20 +68,18 @@ export function keepersAmong(members: readonly Holding[], { mgrId }: Warehouse, 
     : seeingTo(members, done ?? KEEPING)
 }
 
-const keptBy = async (reading: InCompany, { userId }: Leaver) =>
-  (await WAREHOUSES.all(reading)).filter(({ mgrId }) => mgrId && mgrId === userId)
+const keptBy = async (reading: InCompany, user = 0) =>
+  (await WAREHOUSES.all(reading)).filter(({ mgrId }) => mgrId && mgrId === user)
+
+const keep = (change: InCompany, warehouse: Warehouse, { id, name }: Person) =>
+  WAREHOUSES.put(change, { ...warehouse, mgr: name, mgrId: id })
 
 dependOnPeople('仓库', {
-  find: async (reading, person) => (await keptBy(reading, person)).map(({ name }) => name),
-  pass: {
-    right: KEEPING,
-    async to(change, next, person) {
-      for (const warehouse of await keptBy(change, person))
-        await WAREHOUSES.put(change, { ...warehouse, mgr: next.name, mgrId: next.id })
-    },
-  },
+  find: (reading, { userId }) => keptBy(reading, userId),
+  name: ({ name }) => name,
+  right: KEEPING,
+  pass: keep,
   async passOwned(change, next, former) {
-    for (const warehouse of (await WAREHOUSES.all(change)).filter(({ mgrId }) => mgrId === former.id))
-      await WAREHOUSES.put(change, { ...warehouse, mgr: next.name, mgrId: next.id })
+    for (const warehouse of await keptBy(change, former.id)) await keep(change, warehouse, next)
   },
 })

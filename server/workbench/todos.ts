@@ -2,15 +2,15 @@
 import { sum } from '../../api/money'
 import { TODO_ORDER, type TodoBoard, type TodoGroup, type TodosApi } from '../../api/workbench/todos'
 import type { Reminder } from '../../api/workbench/workbench'
-import { type Caller, mayAll } from '../base/caller'
-import type { Sql } from '../base/database'
+import { mayAll } from '../base/caller'
 import type { Endpoints } from '../base/endpoints'
+import type { Acting } from '../base/lists'
 import type { Waiting } from '../base/subsystem'
 
 export const todos = (waiting: Waiting[]): Endpoints<TodosApi> => ({
   'GET /todo/board': {
     right: 'member',
-    run: ({ sql, session, query }) => boardOf(waiting, sql, session, query.brief ? 1 : 50),
+    run: (reading) => boardOf(waiting, reading, reading.query.brief ? 1 : 50),
   },
 })
 
@@ -24,16 +24,11 @@ export function todoReminder(waiting: Waiting[], board: TodoBoard): Reminder[] {
   return [{ icon: '📋', title: `${totalOf(others)} 项待办`, lines, view: 'todo', tone }]
 }
 
-export async function boardOf(
-  waiting: Waiting[],
-  sql: Sql,
-  caller: Caller,
-  most: number,
-): Promise<TodoBoard> {
-  const allowed = waiting.filter(({ right }) => mayAll(caller, right))
+export async function boardOf(waiting: Waiting[], reading: Acting, most: number): Promise<TodoBoard> {
+  const allowed = waiting.filter(({ right }) => mayAll(reading.session, right))
   const all = await Promise.all(
     allowed.map(async ({ type, icon, name, title, sub, find }) => {
-      return { type, icon, name, title, sub, ...(await find(sql, caller, most)) }
+      return { type, icon, name, title, sub, ...(await find(reading, most)) }
     }),
   )
   const groups = all

@@ -43,15 +43,16 @@ export const home = (
 ): Endpoints<HomeApi> => ({
   'GET /dashboard/cfg': {
     right: 'member',
-    async run({ sql, session }) {
+    async run(reading) {
+      const { sql, session } = reading
       const answersOf = async <Answer>(tellers: Teller<Answer>[]) => {
         const allowed = tellers.filter((teller) => mayUse(session, teller.right))
-        const answers = await Promise.all(allowed.map((teller) => teller.tell(sql, session)))
+        const answers = await Promise.all(allowed.map((teller) => teller.tell(reading)))
         return answers.filter((answer) => answer !== undefined)
       }
       const [{ layout, industry, banners }, board, reminded, counted] = await Promise.all([
         setUpOf(sql, session.company),
-        boardOf(waiting, sql, session, 1),
+        boardOf(waiting, reading, 1),
         answersOf(reminders),
         session.role === 'staff' ? [] : answersOf(figures),
       ])
@@ -74,7 +75,6 @@ export const home = (
       const layout = JSON.stringify(edited(LayoutFields, before, body).layout)
       await sql`insert into workbenches (company, layout) values (${session.company}, ${layout})
         on conflict (company) do update set layout = excluded.layout`
-      return null
     },
   },
 
@@ -87,7 +87,6 @@ export const home = (
       const address = data ? await keepFile(sql, session, { data, name: title }) : url
       await sql`insert into banners (company, id, type, url, title)
         values (${session.company}, ${newId()}, ${type}, ${address}, ${title.trim()})`
-      return null
     },
   },
 
@@ -99,7 +98,6 @@ export const home = (
         delete from banners where company = ${session.company} and id = ${body.id} returning url`
       if (!banner) refuse('这条内容已被删除')
       await dropFile(sql, session.company, banner.url)
-      return null
     },
   },
 
@@ -135,7 +133,6 @@ export const home = (
     right,
     async run({ sql, session }) {
       await keepCards(sql, session.company, [])
-      return null
     },
   },
 })

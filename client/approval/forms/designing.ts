@@ -42,7 +42,7 @@ export async function saveDesign<Data>(
 ) {
   const stillShown = screenNow()
   const loaded = settled(request).then(async (reply) => (await loadLists(...DESIGN_LISTS), reply))
-  const ok = await saved(loaded, { done, alert: true, failed: '保存失败' })
+  const ok = await saved(loaded, { done, alert: true })
   if (stillShown()) await next(ok)
 }
 

@@ -6,13 +6,13 @@ import { namesOf } from '../../../api/approval/flows'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { card, note, notes, page } from '../../kit/page'
+import { card, note, notes } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { myName } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { type Role, roleName, state } from '../../shell/state'
 import { manyChips, optionsOf, stack } from './controls'
 import { saveDesign, TO_GALLERY } from './designing'
@@ -47,46 +47,44 @@ export async function vApprPerm() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
-        card(
-          '按角色授权',
-          stack(
-            roleChips('按角色授权', 'roles'),
-            note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
+    drawPage(
+      { back: TO_GALLERY, title: '编辑权限设置', sub: '谁能编辑审批流程与单据模板' },
+      card(
+        '按角色授权',
+        stack(
+          roleChips('按角色授权', 'roles'),
+          note('勾选的角色可编辑审批流程、单据模板、传阅抄送、时限等配置'),
+        ),
+      ),
+      card(
+        '按人员授权（叠加，优先生效）',
+        stack(
+          peopleChips(
+            '按人员授权',
+            rights.users,
+            (users) => set({ users }),
+            activePeople().filter(({ id }) => id),
           ),
+          note(`已选：${namesToday(stored.users) || '未单独授权'}`),
         ),
-        card(
-          '按人员授权（叠加，优先生效）',
-          stack(
-            peopleChips(
-              '按人员授权',
-              rights.users,
-              (users) => set({ users }),
-              activePeople().filter(({ id }) => id),
-            ),
-            note(`已选：${namesToday(stored.users) || '未单独授权'}`),
-          ),
-          addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
+        addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
+      ),
+      card(
+        '审批单查看范围',
+        stack(
+          note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
+          roleChips('审批单查看范围', 'viewRoles'),
         ),
-        card(
-          '审批单查看范围',
-          stack(
-            note('勾选的角色可查看全部审批单；未勾选的角色只能查看本人提交的审批单'),
-            roleChips('审批单查看范围', 'viewRoles'),
-          ),
-        ),
-        button('保存权限', saveRights, 'main'),
-        actions(
-          button('📜 查看操作日志', () => show('vAuditLog')),
-          button('💾 数据导出与备份', () => show('vBackup')),
-        ),
-        notes(
-          `当前身份：${roleName(state.role)} ${myName()}`,
-          html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
-          '未授权人员只能提交单据、查看审批进度与流水',
-        ),
+      ),
+      button('保存权限', saveRights, 'main'),
+      actions(
+        button('📜 查看操作日志', () => show('vAuditLog')),
+        button('💾 数据导出与备份', () => show('vBackup')),
+      ),
+      notes(
+        `当前身份：${roleName(state.role)} ${myName()}`,
+        html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
+        '未授权人员只能提交单据、查看审批进度与流水',
       ),
     )
   draw()

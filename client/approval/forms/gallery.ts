@@ -6,9 +6,9 @@ import type { Stored } from '../../../api/lists'
 import { adding, button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'
-import { callout, card, page } from '../../kit/page'
+import { callout, card } from '../../kit/page'
 import { ready } from '../../shell/ready'
-import { c, doNav, show } from '../../shell/routing'
+import { doNav, drawPage, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { templateIcon } from '../documents/filing/kinds'
 import { DESIGN_LISTS, guardFlow } from './designing'
@@ -40,28 +40,26 @@ function draw() {
     templatesInOrder().filter(({ name }) => name.includes(searched.trim())),
     ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
   )
-  c(
-    page(
-      {
-        back: ['返回', () => doNav('mine')],
-        title: '审批设置',
-        sub: '模板管理 + 表单设计 + 审批流程',
-      },
-      adding('+ 新建模板', vTplNew),
-      search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
-      isUnpublished()
-        ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
-        : nothing,
-      CATEGORIES.filter((category) => found.has(category)).map((category) =>
-        card(
-          `${category.title} · ${found.get(category)!.length}`,
-          html`<div class="template-grid" .style=${`--own: ${category.colour}`}>
-            ${found.get(category)!.map(templateCard)}
-          </div>`,
-        ),
+  drawPage(
+    {
+      back: ['返回', () => doNav('mine')],
+      title: '审批设置',
+      sub: '模板管理 + 表单设计 + 审批流程',
+    },
+    adding('+ 新建模板', vTplNew),
+    search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
+    isUnpublished()
+      ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
+      : nothing,
+    CATEGORIES.filter((category) => found.has(category)).map((category) =>
+      card(
+        `${category.title} · ${found.get(category)!.length}`,
+        html`<div class="template-grid" .style=${`--own: ${category.colour}`}>
+          ${found.get(category)!.map(templateCard)}
+        </div>`,
       ),
-      button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
     ),
+    button('📄 发起审批（按模板提交）', () => show('vNewDoc')),
   )
 }
 

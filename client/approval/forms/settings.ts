@@ -1,11 +1,11 @@
 /** The administrator's menu of everything around approvals. */
 import { RUNS_COMPANY } from '../../../api/rights'
 import { say } from '../../kit/dialogs'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { approvalTabBar } from './tab-bar'
@@ -20,28 +20,26 @@ export function vApprSettings() {
   const entry = (icon: string, title: string, open: () => unknown) => row({ icon, title, open })
   const information = (icon: string, title: string, sample: string) =>
     entry(icon, title, () => say(`${title}\n${isDemoCompany() ? `${sample}（演示）` : '这项功能暂未开放'}`))
-  return c(
-    page(
-      { back: ['返回审批', () => show('vApprovalCenter')], title: '设置', sub: '审批管理与更多' },
-      card(
-        '审批管理',
-        rows([
-          entry('➕', '创建审批表单', () => show('vFreeDoc')),
-          entry('⚙️', '管理审批表单', () => show('vFlowConfig', true)),
-          entry('🗂', '客户档案', () => show('vEntityAdmin', 'customer', 'appr')),
-          information('📤', '导出报表', '已生成近30天审批统计报表'),
-          information('👥', '设置代理人', '出差/休假期间可将审批委托他人'),
-        ]),
-      ),
-      card(
-        '更多',
-        rows([
-          information('🔔', '启用通知', '审批通知随消息推送'),
-          information('🤖', 'OA审批助手设置', '提醒频率、自动催办等'),
-          information('💬', '意见反馈', '感谢反馈，我们会尽快处理'),
-        ]),
-      ),
-      approvalTabBar('设置'),
+  return drawPage(
+    { back: ['返回审批', () => show('vApprovalCenter')], title: '设置', sub: '审批管理与更多' },
+    card(
+      '审批管理',
+      rows([
+        entry('➕', '创建审批表单', () => show('vFreeDoc')),
+        entry('⚙️', '管理审批表单', () => show('vFlowConfig', true)),
+        entry('🗂', '客户档案', () => show('vEntityAdmin', 'customer', 'appr')),
+        information('📤', '导出报表', '已生成近30天审批统计报表'),
+        information('👥', '设置代理人', '出差/休假期间可将审批委托他人'),
+      ]),
     ),
+    card(
+      '更多',
+      rows([
+        information('🔔', '启用通知', '审批通知随消息推送'),
+        information('🤖', 'OA审批助手设置', '提醒频率、自动催办等'),
+        information('💬', '意见反馈', '感谢反馈，我们会尽快处理'),
+      ]),
+    ),
+    approvalTabBar('设置'),
   )
 }

@@ -117,7 +117,6 @@ async function addCoupon(next: () => unknown) {
   if (end === null) return
   await saved(apiPost('/shop/admin/coupon/save', { name, ...terms, total, end_date: end || null }), {
     alert: true,
-    failed: '失败',
     next,
   })
 }
@@ -158,8 +157,7 @@ const stars = (rating: number) =>
 function reviewRow({ id, name, rating, content, reply, d }: Review, next: () => unknown) {
   const answerReview = async () => {
     const reply = await askText('回复内容')
-    if (reply !== null)
-      await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, failed: '失败', next })
+    if (reply !== null) await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, next })
   }
   return row({
     title: name || '匿名',

@@ -70,9 +70,5 @@ async function pickPicture(take: (address: string) => void) {
   // often larger than the back end stores.
   const data = await (file.size > SMALL_PICTURE ? scalePicture(file, { within: 1200 }) : dataAddress(file))
   if (!data) return say('上传失败')
-  await saved(apiPost('/shop/upload', { data }), {
-    alert: true,
-    failed: '上传失败',
-    next: ({ url }) => take(url),
-  })
+  await saved(apiPost('/shop/upload', { data }), { alert: true, next: ({ url }) => take(url) })
 }

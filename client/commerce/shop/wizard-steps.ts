@@ -86,7 +86,6 @@ export function nameShop(opening: Opening, wizard: Wizard) {
         ? apiPost('/shop/save', { id: opening.shop.id, ...editOf(held, { ...typed, theme }) })
         : apiPost('/shop/site/create', { ...typed, theme })
     return saved(request, {
-      failed: '创建失败',
       next(shop) {
         opening.shop = shop
         held = { ...typed, theme, slug: shop.slug }

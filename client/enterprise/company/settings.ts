@@ -5,13 +5,13 @@ import { actions, button, link } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
-import { card, facts, locked, page } from '../../kit/page'
+import { card, facts, locked } from '../../kit/page'
 import { choosePicture } from '../../kit/pictures'
 import { may } from '../../shell/may'
 import { saved } from '../../shell/saving'
 import { myCompany } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { c, here, screenNow, show, to } from '../../shell/routing'
+import { drawPage, here, screenNow, show, to } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { state } from '../../shell/state'
 import { syncApprovals, syncAttendance, syncPeople } from '../dingtalk/sync'
@@ -24,7 +24,7 @@ export function vCompanySet() {
     title: '🏢 企业设置',
     sub: '云端多租户 · 钉钉同步',
   } as const
-  if (!may(RUNS_COMPANY)) return c(page(head, locked('企业设置仅管理员可用')))
+  if (!may(RUNS_COMPANY)) return drawPage(head, locked('企业设置仅管理员可用'))
   const stillShown = screenNow()
   const app = dingTalkForm()
   const logos = new Editor()
@@ -32,7 +32,6 @@ export function vCompanySet() {
     saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
       alert: true,
       done: '✅ 钉钉配置已保存',
-      failed: '保存失败',
       next: app.reset,
     })
 
@@ -40,36 +39,34 @@ export function vCompanySet() {
     if (!stillShown()) return
     const { name, id, logo } = myCompany()
     const pickLogo = () => changeLogo(logos, draw)
-    c(
-      page(
-        head,
-        card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
-        card(
-          '企业 Logo',
-          html`<div class="logo-choice">
-            <button id="coLogoBox" aria-label="更换企业 Logo" @click=${pickLogo}>
-              ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
-            </button>
-            ${link('点击更换企业 Logo', pickLogo)}
-            <p class="note">建议正方形图片，自动压缩为 256×256</p>
-          </div>`,
-        ),
-        card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
-        card(
-          '一键同步',
-          html`<div class="form">
-            ${actions(
-              button('🔄 同步通讯录', () => syncPeople(draw)),
-              button('📋 同步审批', () => syncApprovals(draw)),
-            )}
-            ${actions(
-              button('⏰ 同步考勤', () => syncAttendance(draw)),
-              button('📊 查看考勤', to('vDingAttendance')),
-            )}
-            <p id="syncTip" class="note" role="status">${syncTip}</p>
-          </div>`,
-          link('查看审批 ›', to('vDingApproval')),
-        ),
+    drawPage(
+      head,
+      card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
+      card(
+        '企业 Logo',
+        html`<div class="logo-choice">
+          <button id="coLogoBox" aria-label="更换企业 Logo" @click=${pickLogo}>
+            ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
+          </button>
+          ${link('点击更换企业 Logo', pickLogo)}
+          <p class="note">建议正方形图片，自动压缩为 256×256</p>
+        </div>`,
+      ),
+      card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
+      card(
+        '一键同步',
+        html`<div class="form">
+          ${actions(
+            button('🔄 同步通讯录', () => syncPeople(draw)),
+            button('📋 同步审批', () => syncApprovals(draw)),
+          )}
+          ${actions(
+            button('⏰ 同步考勤', () => syncAttendance(draw)),
+            button('📊 查看考勤', to('vDingAttendance')),
+          )}
+          <p id="syncTip" class="note" role="status">${syncTip}</p>
+        </div>`,
+        link('查看审批 ›', to('vDingApproval')),
       ),
     )
   }
@@ -91,7 +88,6 @@ async function changeLogo(logos: Editor, redraw: () => void) {
   if (!logo) return
   await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {
     done: '企业 Logo 已更新',
-    failed: '保存失败',
     next(now) {
       takeProfile(now)
       redraw()

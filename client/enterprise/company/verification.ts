@@ -86,17 +86,12 @@ function editor(profile: CompanyProfile) {
         }),
       )
       if (verifyEnabled && !license && !has_license) return say('请上传营业执照')
-      const saving = { alert: true, failed: '保存失败', next: takeProfile }
+      const saving = { alert: true, next: takeProfile }
       if (!(await saved(apiPost('/company/profile', details), saving))) return undefined
       if (!verifyEnabled) return say('企业资料已保存').then(redraw)
       const papers = { bizLicenseImg: license || undefined, authLetterImg: letter || undefined }
       const done = '已提交认证，请等待厂家审核'
-      return saved(apiPost('/company/verify', papers), {
-        alert: true,
-        done,
-        failed: '提交失败',
-        next: redraw,
-      })
+      return saved(apiPost('/company/verify', papers), { alert: true, done, next: redraw })
     })
 
   const details = entries.fields(

@@ -13,7 +13,7 @@ import { row, rows, timeline } from '../../kit/rows'
 import { dotted, minuteOf } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { type FormField, formFields } from './records'
@@ -66,22 +66,20 @@ export function vApprDetail(approval: DingApproval) {
   const { title, processName, createTime, finishTime, operations } = approval
   const fields = formFields(approval.formValues)
   const finished = finishTime ? [['完成时间', minuteOf(finishTime)] as const] : []
-  c(
-    page(
-      {
-        back: ['返回审批列表', () => show('vDingApproval')],
-        title: title || processName || '审批详情',
-        sub: processName,
-      },
-      card('', facts(['审批状态', statusTag(approval)], ['提交时间', minuteOf(createTime)], ...finished)),
-      card(
-        '审批内容',
-        fields.length
-          ? facts(...fields.map((each) => [each.label, valueOf(each)] as const))
-          : empty('无表单内容'),
-      ),
-      card('审批流程', operations.length ? timeline(operations.map(step)) : empty('无审批记录')),
+  drawPage(
+    {
+      back: ['返回审批列表', () => show('vDingApproval')],
+      title: title || processName || '审批详情',
+      sub: processName,
+    },
+    card('', facts(['审批状态', statusTag(approval)], ['提交时间', minuteOf(createTime)], ...finished)),
+    card(
+      '审批内容',
+      fields.length
+        ? facts(...fields.map((each) => [each.label, valueOf(each)] as const))
+        : empty('无表单内容'),
     ),
+    card('审批流程', operations.length ? timeline(operations.map(step)) : empty('无审批记录')),
   )
 }
 

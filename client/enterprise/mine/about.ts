@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { backend } from '../../kit/backend'
 import { tag } from '../../kit/figures'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { copyright, OPERATOR, running } from '../operator/operator'
 import '../enterprise.css'
@@ -43,41 +43,39 @@ async function readVersion() {
 
 function draw() {
   const filed = (number: string, meanwhile: string) => number || html`<span class="note">${meanwhile}</span>`
-  c(
-    page(
-      { back: ['返回', () => show('vMine')], title: '关于我们' },
-      html`<section class="card empty">
-        <img class="product-logo" src="/factory/icons/icon-192.png" alt="" />
-        <b>${BRAND}</b>
-        <p>数字工业 · 一体化管理平台</p>
-        <p>${tag(`版本 ${running.version}`, 'blue')}</p>
-      </section>`,
-      card(
-        '公司信息',
-        facts(['公司名称', OPERATOR.name], ['业务范围', OPERATOR.business], ['所在地', OPERATOR.place]),
-      ),
-      card(
-        '备案信息',
-        facts(
-          ['ICP 备案号', OPERATOR.icp],
-          ['APP 备案号', filed(OPERATOR.appFiling, '备案中')],
-          ['公安联网备案', filed(OPERATOR.policeFiling, '待办理')],
-        ),
-      ),
-      card(
-        '法律条款',
-        rows(LEGAL, ([title, path]) =>
-          row({ title, open: () => open(backend(`/factory/${path}`), '_blank', 'noopener') }),
-        ),
-      ),
-      card('系统能力', notes(...ABILITIES)),
-      card(
-        '技术说明',
-        html`<p class="note">
-          实时对端音视频需部署信令服务器与推流服务；<br />语音识别需接入第三方 ASR 服务（讯飞/阿里云等）。
-        </p>`,
-      ),
-      html`<footer class="notes centred">${copyright()}</footer>`,
+  drawPage(
+    { back: ['返回', () => show('vMine')], title: '关于我们' },
+    html`<section class="card empty">
+      <img class="product-logo" src="/factory/icons/icon-192.png" alt="" />
+      <b>${BRAND}</b>
+      <p>数字工业 · 一体化管理平台</p>
+      <p>${tag(`版本 ${running.version}`, 'blue')}</p>
+    </section>`,
+    card(
+      '公司信息',
+      facts(['公司名称', OPERATOR.name], ['业务范围', OPERATOR.business], ['所在地', OPERATOR.place]),
     ),
+    card(
+      '备案信息',
+      facts(
+        ['ICP 备案号', OPERATOR.icp],
+        ['APP 备案号', filed(OPERATOR.appFiling, '备案中')],
+        ['公安联网备案', filed(OPERATOR.policeFiling, '待办理')],
+      ),
+    ),
+    card(
+      '法律条款',
+      rows(LEGAL, ([title, path]) =>
+        row({ title, open: () => open(backend(`/factory/${path}`), '_blank', 'noopener') }),
+      ),
+    ),
+    card('系统能力', notes(...ABILITIES)),
+    card(
+      '技术说明',
+      html`<p class="note">
+        实时对端音视频需部署信令服务器与推流服务；<br />语音识别需接入第三方 ASR 服务（讯飞/阿里云等）。
+      </p>`,
+    ),
+    html`<footer class="notes centred">${copyright()}</footer>`,
   )
 }

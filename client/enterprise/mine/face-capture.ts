@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { stopTracks, video } from '../../kit/media'
-import { card, page, type View } from '../../kit/page'
+import { card, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { apiPost } from '../../shell/rest'
-import { c, here, leaving, passOver, screenNow, show } from '../../shell/routing'
+import { drawPage, here, leaving, passOver, screenNow, show } from '../../shell/routing'
 import '../enterprise.css'
 
 const SIDE = 360
@@ -52,24 +52,22 @@ export async function vFace() {
     const tip = photo
       ? '确认这张照片清晰、是本人'
       : html`请正对镜头，保持光线充足<br />摘下口罩和帽子，露出五官`
-    c(
-      page(
-        { back: ['返回', () => show('vRealname')], title: '实人认证' },
-        card(
-          '',
-          html`<div class="face-view">
-              ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
-            </div>
-            <p class="centred" role="status">${fault ?? tip}</p>`,
-        ),
-        photo
-          ? actions(
-              button('确认上传', submit, 'main', '正在上传…'),
-              button('重新拍摄', () => showPhoto('')),
-            )
-          : button('📷 拍照', takePhoto, 'main'),
-        html`<p class="note centred">人脸照片仅用于身份核验，加密存储，不对外展示。</p>`,
+    drawPage(
+      { back: ['返回', () => show('vRealname')], title: '实人认证' },
+      card(
+        '',
+        html`<div class="face-view">
+            ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
+          </div>
+          <p class="centred" role="status">${fault ?? tip}</p>`,
       ),
+      photo
+        ? actions(
+            button('确认上传', submit, 'main', '正在上传…'),
+            button('重新拍摄', () => showPhoto('')),
+          )
+        : button('📷 拍照', takePhoto, 'main'),
+      html`<p class="note centred">人脸照片仅用于身份核验，加密存储，不对外展示。</p>`,
     )
   }
 

@@ -1,10 +1,10 @@
 /** How to put the system on the home screen of each kind of device. */
 import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { platformOf, installApp } from '../../shell/platform/install'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 
 const STEPS: Record<string, [string, string, string]> = {
@@ -24,17 +24,15 @@ const SUPPORT = [
 export function vInstall() {
   state.v = 'install'
   const { kind, name, icon } = platformOf()
-  c(
-    page(
-      { back: ['返回 我的', () => show('vMine')], title: '📱 安装到设备', sub: `当前设备：${icon} ${name}` },
-      card(
-        '安装步骤',
-        html`<ol class="steps">
-            ${(STEPS[kind] ?? STEPS.other!).map((step) => html`<li>${step}</li>`)}
-          </ol>
-          ${button('一键安装（若浏览器支持）', installApp, 'main')}`,
-      ),
-      card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
+  drawPage(
+    { back: ['返回 我的', () => show('vMine')], title: '📱 安装到设备', sub: `当前设备：${icon} ${name}` },
+    card(
+      '安装步骤',
+      html`<ol class="steps">
+          ${(STEPS[kind] ?? STEPS.other!).map((step) => html`<li>${step}</li>`)}
+        </ol>
+        ${button('一键安装（若浏览器支持）', installApp, 'main')}`,
     ),
+    card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
   )
 }

@@ -3,14 +3,14 @@ import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
 import { face } from '../../kit/face'
 import { field, form } from '../../kit/form'
-import { card, facts, page } from '../../kit/page'
+import { card, facts } from '../../kit/page'
 import { choosePicture } from '../../kit/pictures'
 import { saved } from '../../shell/saving'
 import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
 import { device } from '../../shell/storage/device'
 import { apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { BRAND, state } from '../../shell/state'
 import '../enterprise.css'
@@ -44,7 +44,6 @@ export function vEditProfile() {
       const stillHere = here(sent)
       await saved(sent, {
         done: '✅ 资料已保存',
-        failed: '保存失败',
         next(now) {
           device.write('ly_user', now.user)
           takeProfile(now)
@@ -54,23 +53,21 @@ export function vEditProfile() {
     })
 
   const draw = () =>
-    c(
-      page(
-        { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
-        card(
-          '',
-          html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
-              ${face(chosen ?? kept, name)}<i>📷</i>
-            </button>
-            <p class="note">点击头像更换</p>`,
-        ),
-        card('', html`<div class="form">${profile.fields()}</div>`),
-        card('', [
-          facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
-          html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
-        ]),
-        button('保存', save, 'main'),
+    drawPage(
+      { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
+      card(
+        '',
+        html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
+            ${face(chosen ?? kept, name)}<i>📷</i>
+          </button>
+          <p class="note">点击头像更换</p>`,
       ),
+      card('', html`<div class="form">${profile.fields()}</div>`),
+      card('', [
+        facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
+        html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
+      ]),
+      button('保存', save, 'main'),
     )
   draw()
 }

@@ -8,10 +8,10 @@ import { PROVINCES } from '../../../api/provinces'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, page } from '../../kit/page'
+import { callout } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
-import { c, here } from '../../shell/routing'
+import { drawPage, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { OPERATOR } from '../operator/operator'
 import { paperField } from '../paper-field'
@@ -25,7 +25,7 @@ const toGate = () => rows([row({ icon: '🔑', title: '已有服务商账号？�
 export async function agApplyPage() {
   const { data: program } = await here(sellerGet('/agent/program'))
   if (program && !program.runs)
-    return c(page(head, callout('平台目前没有运营方受理服务商申请，所以暂时不能申请', 'amber'), toGate()))
+    return drawPage(head, callout('平台目前没有运营方受理服务商申请，所以暂时不能申请', 'amber'), toGate())
 
   const wrongPhone = '请填写正确的手机号'
   const entries = form({
@@ -57,29 +57,26 @@ export async function agApplyPage() {
       const region = [values.province, values.city].filter(Boolean).join('·')
       return saved(sellerPost('/agent/apply', { ...asTexts(values), region }), {
         alert: true,
-        failed: '提交失败',
         done: '申请已提交！厂家审核通过后，用本账号进入服务商中心即可使用',
         next: toMine,
       })
     })
 
-  c(
-    page(
-      { ...head, sub: '申请成为服务商' },
-      callout(
-        '合作加盟 · 服务商计划\n具体合作政策审核通过后在服务商中心查看\n请完整填写企业资料，厂家审核后逐级审批开通',
-      ),
-      section('一、基本信息', entries.fields('name', 'contact', 'phone', 'province', 'city', 'level')),
-      section('二、营业执照', entries.fields('license_no', 'license_img')),
-      section('三、负责人信息', entries.fields('owner_name', 'owner_phone', 'addr')),
-      section(
-        '四、规模与从业经历',
-        entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website', 'remark'),
-      ),
-      button('提交申请', apply, 'main'),
-      html`<p class="note">提交后厂家审核，通过后打开本页面即可直接使用</p>`,
-      toGate(),
+  drawPage(
+    { ...head, sub: '申请成为服务商' },
+    callout(
+      '合作加盟 · 服务商计划\n具体合作政策审核通过后在服务商中心查看\n请完整填写企业资料，厂家审核后逐级审批开通',
     ),
+    section('一、基本信息', entries.fields('name', 'contact', 'phone', 'province', 'city', 'level')),
+    section('二、营业执照', entries.fields('license_no', 'license_img')),
+    section('三、负责人信息', entries.fields('owner_name', 'owner_phone', 'addr')),
+    section(
+      '四、规模与从业经历',
+      entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website', 'remark'),
+    ),
+    button('提交申请', apply, 'main'),
+    html`<p class="note">提交后厂家审核，通过后打开本页面即可直接使用</p>`,
+    toGate(),
   )
 }
 
@@ -93,14 +90,12 @@ export function agPendingPage({ pending, stage = '', depositAmount = DEPOSIT, co
       : html`<span>⏳</span><b>入驻申请审核中</b>
           <p>您的申请正在 <strong>${STAGES[stage] ?? '厂家审核'}</strong> 环节审批中。</p>
           <p>审批通过后需签署合作协议方可开通后台权限。<br />请耐心等待，审核结果以短信/电话通知。</p>`
-  c(
-    page(
-      head,
-      html`<section class="card empty">
-        ${standing} ${OPERATOR.phone ? html`<p>如有疑问请联系厂家：${OPERATOR.phone}</p>` : nothing}
-        ${OPERATOR.mail ? html`<p>邮箱：${OPERATOR.mail}</p>` : nothing}
-      </section>`,
-      toGate(),
-    ),
+  drawPage(
+    head,
+    html`<section class="card empty">
+      ${standing} ${OPERATOR.phone ? html`<p>如有疑问请联系厂家：${OPERATOR.phone}</p>` : nothing}
+      ${OPERATOR.mail ? html`<p>邮箱：${OPERATOR.mail}</p>` : nothing}
+    </section>`,
+    toGate(),
   )
 }

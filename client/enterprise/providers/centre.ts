@@ -15,11 +15,11 @@ import { yuan } from '../../../api/money'
 import { actionBar, button, link } from '../../kit/buttons'
 import { chips, tabs } from '../../kit/choices'
 import { fmt, progress, tag } from '../../kit/figures'
-import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, failed, loading, notes, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { apiGet, sessionToken } from '../../shell/rest'
-import { c, here, newest, show } from '../../shell/routing'
+import { drawPage, here, newest, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import {
@@ -44,14 +44,14 @@ export async function vAgent(): Promise<void> {
   state.tab = 'mine'
   if (!sellerToken()) {
     if (!sessionToken()) return show('agApplyPage')
-    c(page(head, loading('正在识别服务商身份…')))
+    drawPage(head, loading('正在识别服务商身份…'))
     const { data: identity } = await here(apiGet('/agent/whoami'))
     if (!identity?.token) return identity?.pending ? show('agPendingPage', identity) : show('agApplyPage')
     changeSeller(identity.token)
     state.isAgent = true
   }
   if (CENTRE.centre) draw(CENTRE.centre)
-  else c(page(head, loading()))
+  else drawPage(head, loading())
   return reload()
 }
 
@@ -60,11 +60,9 @@ async function reload(): Promise<void> {
   const loaded = await newest('centre', loadCentre())
   if (typeof loaded !== 'string') return draw((CENTRE.centre = loaded))
   if (/过期|权限/.test(loaded)) return leaveCentre()
-  return c(
-    page(
-      head,
-      failed(loaded, () => show('vAgent')),
-    ),
+  return drawPage(
+    head,
+    failed(loaded, () => show('vAgent')),
   )
 }
 
@@ -79,36 +77,34 @@ function draw(centre: Centre) {
     comm: ['佣金', () => rows(centre.commissions, commissionRow, '还没有佣金记录')],
     team: [team?.members ? `团队(${team.members.length})` : '团队', () => teamOf(team)],
   }
-  c(
-    page(
-      { ...head, tools: link('退出', leaveCentre) },
-      card(
-        html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
-        html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
-          ${fourFigures({
-            我的客户: own,
-            公海可抢: pooled,
-            待结佣金: `¥${Math.round(summary.pend)}`,
-            已结佣金: `¥${Math.round(summary.paid)}`,
-          })}`,
-      ),
-      centre.kpi ? assessment(centre.kpi) : nothing,
-      rows([
-        row({ icon: '📇', title: '我的档案（证照/负责人/规模）', open: () => show('agProfilePage') }),
-        agent.level === 'staff'
-          ? nothing
-          : row({ icon: '👥', title: '我的员工（工作台 / 销售码）', open: () => show('agStaffPage') }),
-      ]),
-      tabs(
-        Object.entries(parts).map(([key, [label]]) => [key, label] as const),
-        CENTRE.tab,
-        (tab) => choose({ tab }),
-      ),
-      parts[CENTRE.tab]![1](),
-      CENTRE.tab === 'leads'
-        ? actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main'))
-        : nothing,
+  drawPage(
+    { ...head, tools: link('退出', leaveCentre) },
+    card(
+      html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
+      html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
+        ${fourFigures({
+          我的客户: own,
+          公海可抢: pooled,
+          待结佣金: `¥${Math.round(summary.pend)}`,
+          已结佣金: `¥${Math.round(summary.paid)}`,
+        })}`,
     ),
+    centre.kpi ? assessment(centre.kpi) : nothing,
+    rows([
+      row({ icon: '📇', title: '我的档案（证照/负责人/规模）', open: () => show('agProfilePage') }),
+      agent.level === 'staff'
+        ? nothing
+        : row({ icon: '👥', title: '我的员工（工作台 / 销售码）', open: () => show('agStaffPage') }),
+    ]),
+    tabs(
+      Object.entries(parts).map(([key, [label]]) => [key, label] as const),
+      CENTRE.tab,
+      (tab) => choose({ tab }),
+    ),
+    parts[CENTRE.tab]![1](),
+    CENTRE.tab === 'leads'
+      ? actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main'))
+      : nothing,
   )
 }
 

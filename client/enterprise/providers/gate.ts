@@ -2,8 +2,8 @@
 import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
-import { c, show } from '../../shell/routing'
+import { card } from '../../kit/page'
+import { drawPage, show } from '../../shell/routing'
 import { deviceId } from '../../shell/platform/identity'
 import { saved } from '../../shell/saving'
 import { phoneAndCode } from '../../shell/ways-in/phone-sign-in'
@@ -17,16 +17,14 @@ export function agGate() {
     account: field.text('账号', { required, hint: '服务商账号' }),
     password: field.text('密码', { required, hint: '登录密码', as: 'password' }),
   })
-  c(
-    page(
-      { back: ['返回', toMine], title: '服务商中心' },
-      card(
-        `${BRAND} · 分销伙伴`,
-        entries.view('登 录', (login) => signIn(login)),
-      ),
-      html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
-      button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', signIn)),
+  drawPage(
+    { back: ['返回', toMine], title: '服务商中心' },
+    card(
+      `${BRAND} · 分销伙伴`,
+      entries.view('登 录', (login) => signIn(login)),
     ),
+    html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
+    button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', signIn)),
   )
 }
 
@@ -35,7 +33,6 @@ type Login = { account: string; password: string } | { phone: string; code: stri
 const signIn = (login: Login, close?: () => void) =>
   saved(sellerPost('/agent/login', { ...login, device_id: deviceId() }), {
     alert: true,
-    failed: '登录失败',
     next({ token }) {
       close?.()
       changeSeller(token)

@@ -5,7 +5,7 @@ import { saved } from '../../shell/saving'
 import { sellerGet, sellerPost } from './session'
 
 type Next = () => unknown
-const saying = { alert: true, failed: '失败' }
+const saying = { alert: true }
 
 export async function noteVisit(leadId: number, next: Next) {
   const way = await askText('拜访方式（电话/上门/微信）', '电话')
@@ -56,7 +56,6 @@ export async function assignLead(id: number, next: Next) {
   return saved(sellerPost('/agent/lead/assign', { id, staffId: chosen?.id ?? 0 }), {
     ...saying,
     next,
-    failed: '分配失败',
     done: chosen ? `已分配给 ${chosen.name}` : '已收回服务商私库',
   })
 }

@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
@@ -35,20 +35,13 @@ export function agNew() {
         ...lead,
         region: lead.province + lead.city + lead.district + lead.street,
       }),
-      {
-        alert: true,
-        failed: '失败',
-        done: ({ protectDays }) => `已报备，保护 ${protectDays} 天`,
-        next: toCentre,
-      },
+      { alert: true, done: ({ protectDays }) => `已报备，保护 ${protectDays} 天`, next: toCentre },
     ),
   )
-  c(
-    page(
-      { back: ['返回', toCentre], title: '新增客户' },
-      card('', view),
-      html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
-    ),
+  drawPage(
+    { back: ['返回', toCentre], title: '新增客户' },
+    card('', view),
+    html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
   )
 }
 
@@ -135,7 +128,7 @@ export function vLeadEdit(id: number) {
         region: field.text('区域（如 重庆渝北）', { value: lead.region }),
         remark: field.text('备注（需求、预算、决策人等）', { value: lead.remark, lines: 3, max: 1000 }),
       })
-      const saying = { alert: true, done: '资料已更新', failed: '保存失败', next: toFile }
+      const saying = { alert: true, done: '资料已更新', next: toFile }
       return [
         callout('客户资料由服务商与厂商共同维护，修改后双方可见'),
         card(

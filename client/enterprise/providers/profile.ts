@@ -44,7 +44,7 @@ export function agProfilePage() {
         owner_name: field.text('负责人姓名', { value: profile.owner_name }),
         ...sizeFields(profile),
       })
-      const saying = { alert: true, done: '档案已保存', failed: '保存失败', next: redraw }
+      const saying = { alert: true, done: '档案已保存', next: redraw }
       const save = () =>
         entries.submit(() => saved(sellerPost('/agent/profile/save', entries.edit(asTexts)), saying))
       return [

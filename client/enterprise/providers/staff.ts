@@ -9,7 +9,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { sellerGet, sellerPost } from './session'
@@ -34,7 +34,7 @@ function staffRow(
   { id, name, status, account, phone, code, lead_cnt, deal_cnt, deal_amt }: Staff,
   next: () => unknown,
 ) {
-  const saying = { alert: true, failed: '失败', next }
+  const saying = { alert: true, next }
   const isActive = status === 1
   const toggle = () => saved(sellerPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), saying)
   const remove = async () =>
@@ -60,12 +60,7 @@ async function changePassword(id: number) {
   const password = await askText('请输入新密码（至少6位）', '', { password: true })
   if (!password) return
   if (password.length < 6) await say('密码至少6位')
-  else
-    await saved(sellerPost('/agent/staff/update', { id, password }), {
-      alert: true,
-      done: '密码已修改',
-      failed: '失败',
-    })
+  else await saved(sellerPost('/agent/staff/update', { id, password }), { alert: true, done: '密码已修改' })
 }
 
 export function agStaffAddPage() {
@@ -86,11 +81,10 @@ export function agStaffAddPage() {
   const view = entries.view('确认添加', (staff) =>
     saved(sellerPost('/agent/staff/add', { ...staff, password: staff.password.trim() }), {
       alert: true,
-      failed: '添加失败',
       done: ({ account, password, code }) =>
         `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接，点最下面的「已有服务商账号？点此登录」：\n${staffLink()}`,
       next: toList,
     }),
   )
-  c(page({ back: ['返回', toList], title: '添加员工' }, card('', view)))
+  drawPage({ back: ['返回', toList], title: '添加员工' }, card('', view))
 }

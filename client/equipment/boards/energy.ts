@@ -105,7 +105,6 @@ function enterReading(reload: () => unknown) {
     reading.view('保存', ({ area, kwh = 0, cost = 0, note }) =>
       saved(apiPost('/energy/save', { area, kwh, cost, note }), {
         done: '已保存',
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     ),

@@ -151,7 +151,6 @@ function enterDay(plant: readonly Amount[], reload: () => unknown) {
     record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
       saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), {
         done: '已保存',
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     ),

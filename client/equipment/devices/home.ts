@@ -13,13 +13,13 @@ import { inLargeUnit, roughYuan, sum } from '../../../api/money'
 import { adding, button, link, links, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, notes } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { LINES } from '../../production/structure/records'
 import { begunBy, ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
@@ -71,50 +71,48 @@ function drawHome() {
       }),
     ),
   ]
-  c(
-    page(
-      {
-        back: backTo('返回园区', 'vPark'),
-        title: '🏭 生产设备管理',
-        sub: '台账 · 状态 · 点检 · 保养 · 报修 · 能耗 · OEE',
-      },
-      kpis(
-        kpi('设备总数', DEVICES.length, '台', '在册设备'),
-        kpi('运行/待机', DEVICES.filter(isUsable).length, '台', '可用设备'),
-        kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
-        kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
-      ),
-      card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
-      card('设备台账', [filters(), ledger()]),
-      ifMay('device.edit', adding('＋ 新增设备', to('vEquipNew'))),
-      ways(
-        button('🏷 设备二维码', () => show('vEquipQR')),
-        button('⬇ 导出台账', exportLedger),
-        button('🖨 打印台账', printLedger),
-      ),
-      kpis(
-        kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
-        kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
-        kpi('在修工单', open, '单', '未闭环', open ? 'wn' : ''),
-        kpi('设备总值', ...inLargeUnit(valueOf(DEVICES)), '全厂资产'),
-        kpi('装机功率', fmt(powerOf(DEVICES)), 'kW', '全厂合计'),
-      ),
-      DEVICES.length
-        ? card('按设备分类', html`<div class="kpis">${categories().map(categoryCard)}</div>`)
-        : nothing,
-      rows([
-        row({
-          title: '📺 设备状态看板',
-          text: '全厂设备状态 · 分类稼动 · 停机统计',
-          open: () => show('vEquipBoard'),
-        }),
-      ]),
-      card('功能中心', html`<div class="dev-tiles">${functions()}</div>`),
-      notes(
-        '设备状态：运行 / 待机 / 待检 / 故障 / 维修中 / 停用',
-        '点检异常或扫码报修后设备自动转「故障」，产线联动停机维护',
-        '修复后自动登记为「运行」，可在设备详情手动切换',
-      ),
+  drawPage(
+    {
+      back: backTo('返回园区', 'vPark'),
+      title: '🏭 生产设备管理',
+      sub: '台账 · 状态 · 点检 · 保养 · 报修 · 能耗 · OEE',
+    },
+    kpis(
+      kpi('设备总数', DEVICES.length, '台', '在册设备'),
+      kpi('运行/待机', DEVICES.filter(isUsable).length, '台', '可用设备'),
+      kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
+      kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
+    ),
+    card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
+    card('设备台账', [filters(), ledger()]),
+    ifMay('device.edit', adding('＋ 新增设备', to('vEquipNew'))),
+    ways(
+      button('🏷 设备二维码', () => show('vEquipQR')),
+      button('⬇ 导出台账', exportLedger),
+      button('🖨 打印台账', printLedger),
+    ),
+    kpis(
+      kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
+      kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
+      kpi('在修工单', open, '单', '未闭环', open ? 'wn' : ''),
+      kpi('设备总值', ...inLargeUnit(valueOf(DEVICES)), '全厂资产'),
+      kpi('装机功率', fmt(powerOf(DEVICES)), 'kW', '全厂合计'),
+    ),
+    DEVICES.length
+      ? card('按设备分类', html`<div class="kpis">${categories().map(categoryCard)}</div>`)
+      : nothing,
+    rows([
+      row({
+        title: '📺 设备状态看板',
+        text: '全厂设备状态 · 分类稼动 · 停机统计',
+        open: () => show('vEquipBoard'),
+      }),
+    ]),
+    card('功能中心', html`<div class="dev-tiles">${functions()}</div>`),
+    notes(
+      '设备状态：运行 / 待机 / 待检 / 故障 / 维修中 / 停用',
+      '点检异常或扫码报修后设备自动转「故障」，产线联动停机维护',
+      '修复后自动登记为「运行」，可在设备详情手动切换',
     ),
   )
 }

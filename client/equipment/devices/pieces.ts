@@ -3,16 +3,16 @@ import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
 import { button } from '../../kit/buttons'
-import { empty, page } from '../../kit/page'
+import { empty } from '../../kit/page'
 import { begunBy } from '../../shell/may'
-import { backTo, c, to } from '../../shell/routing'
+import { backTo, drawPage, to } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')
 
 /** Stands in place of a screen whose record doesn't exist. */
 export const missing = (text: string) =>
-  c(page({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误')))
+  drawPage({ back: toLedger(), title: text }, empty('它可能属于另一家企业，或编号有误'))
 
 export const noDevices = () =>
   empty('还没有登记设备', begunBy('device.edit', button('＋ 新增设备', to('vEquipNew'), 'small main')))

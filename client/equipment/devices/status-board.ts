@@ -3,10 +3,10 @@ import { sum } from '../../../api/money'
 import { isStopped, isUsable } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
 import { barRow, kpi, kpis, toned } from '../../kit/figures'
-import { card, empty, notes, page } from '../../kit/page'
+import { card, empty, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
-import { c } from '../../shell/routing'
+import { drawPage } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { bars } from '../pieces'
@@ -27,56 +27,54 @@ export async function vEquipBoard() {
     available: group.devices.filter(isUsable).length,
     util: meanUtilisation(group.devices),
   }))
-  c(
-    page(
-      { back: toHome(), title: '📺 设备状态看板', sub: '全厂设备实时状态' },
-      kpis(
-        kpi('设备总数', DEVICES.length, '台', '在册'),
-        kpi('可用', DEVICES.filter(isUsable).length, '台', '运行/待机'),
-        kpi('故障+维修', stopped, '台', '停机', stopped ? 'dn' : ''),
-        kpi('待处理工单', open, '单', '未闭环', open ? 'wn' : ''),
-      ),
-      card(
-        '状态分布',
-        DEVICES.length
-          ? bars(
-              counts
-                .filter(({ count }) => count)
-                .map(({ st, count }) => barRow(st, count, most, DEVICE_STATES[st].tone, `${count}台`)),
-            )
-          : noDevices(),
-      ),
-      card(
-        '按设备分类',
-        table(groups, [
-          ['分类', categoryName],
-          ['台数', ({ devices }) => devices.length, 'n'],
-          ['可用', ({ available }) => toned(available, available ? 'green' : 'red'), 'n'],
-          ['平均稼动', ({ util }) => simulated(`${util}%`), 'n'],
-          ['装机功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
-        ]),
-      ),
-      card(
-        '稼动率对比',
-        isDemoCompany()
-          ? bars(
-              groups.map(({ cat, util }) =>
-                barRow(
-                  categoryName({ cat }),
-                  util,
-                  100,
-                  util >= 80 ? 'green' : util >= 50 ? 'blue' : 'red',
-                  `${util}%`,
-                ),
+  drawPage(
+    { back: toHome(), title: '📺 设备状态看板', sub: '全厂设备实时状态' },
+    kpis(
+      kpi('设备总数', DEVICES.length, '台', '在册'),
+      kpi('可用', DEVICES.filter(isUsable).length, '台', '运行/待机'),
+      kpi('故障+维修', stopped, '台', '停机', stopped ? 'dn' : ''),
+      kpi('待处理工单', open, '单', '未闭环', open ? 'wn' : ''),
+    ),
+    card(
+      '状态分布',
+      DEVICES.length
+        ? bars(
+            counts
+              .filter(({ count }) => count)
+              .map(({ st, count }) => barRow(st, count, most, DEVICE_STATES[st].tone, `${count}台`)),
+          )
+        : noDevices(),
+    ),
+    card(
+      '按设备分类',
+      table(groups, [
+        ['分类', categoryName],
+        ['台数', ({ devices }) => devices.length, 'n'],
+        ['可用', ({ available }) => toned(available, available ? 'green' : 'red'), 'n'],
+        ['平均稼动', ({ util }) => simulated(`${util}%`), 'n'],
+        ['装机功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
+      ]),
+    ),
+    card(
+      '稼动率对比',
+      isDemoCompany()
+        ? bars(
+            groups.map(({ cat, util }) =>
+              barRow(
+                categoryName({ cat }),
+                util,
+                100,
+                util >= 80 ? 'green' : util >= 50 ? 'blue' : 'red',
+                `${util}%`,
               ),
-            )
-          : empty('系统不采集设备的运行时长和稼动率'),
-      ),
-      notes(
-        '稼动率 = 有效运行时长 / 计划生产时长',
-        '故障 / 维修中设备不计入稼动率',
-        '稼动率偏低设备请结合 OEE 与能耗分析瓶颈',
-      ),
+            ),
+          )
+        : empty('系统不采集设备的运行时长和稼动率'),
+    ),
+    notes(
+      '稼动率 = 有效运行时长 / 计划生产时长',
+      '故障 / 维修中设备不计入稼动率',
+      '稼动率偏低设备请结合 OEE 与能耗分析瓶颈',
     ),
   )
 }

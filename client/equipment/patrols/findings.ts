@@ -8,7 +8,7 @@ import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, kpisInLine, rateText, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
-import { card, empty, facts, page } from '../../kit/page'
+import { card, empty, facts } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -18,7 +18,7 @@ import { myUser } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, to } from '../../shell/routing'
+import { backTo, drawPage, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -37,22 +37,20 @@ export async function vRectify() {
   const open = orders.filter(({ st }) => RECTIFICATION_STATES[st].next)
   const waiting = open.filter(({ st }) => RECTIFICATION_STATES[st].unbegun).length
   const overdue = open.filter((order) => daysLate(order) > 0).length
-  c(
-    page(
-      {
-        back: backTo(...TO_TASKS),
-        title: '整改单跟踪',
-        tools: open.length ? tag(`${open.length} 单待整改`, 'amber') : tag('全部完成', 'green'),
-      },
-      kpis(
-        kpi('整改单', count, '单', month === count ? '本月' : `本月 ${month} 单`),
-        kpi('待整改', waiting, '单', '需跟进', waiting ? 'wn' : ''),
-        kpi('已完成', count - open.length, '单', '已闭环'),
-        kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
-      ),
-      rows(orders, orderRow, empty('暂无整改单，巡检发现异常后会自动生成', toTasks())),
-      ordersReach.more('查看更早的整改单', orders.length < count),
+  drawPage(
+    {
+      back: backTo(...TO_TASKS),
+      title: '整改单跟踪',
+      tools: open.length ? tag(`${open.length} 单待整改`, 'amber') : tag('全部完成', 'green'),
+    },
+    kpis(
+      kpi('整改单', count, '单', month === count ? '本月' : `本月 ${month} 单`),
+      kpi('待整改', waiting, '单', '需跟进', waiting ? 'wn' : ''),
+      kpi('已完成', count - open.length, '单', '已闭环'),
+      kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
     ),
+    rows(orders, orderRow, empty('暂无整改单，巡检发现异常后会自动生成', toTasks())),
+    ordersReach.more('查看更早的整改单', orders.length < count),
   )
 }
 
@@ -96,33 +94,31 @@ export async function vInspectLog() {
     apiGet(`/patrol/log?limit=${shown.newest}`),
     apiGet('/patrol/figures'),
   )
-  c(
-    page(
-      { back: backTo(...TO_TASKS), title: '巡检记录', sub: '可追溯到人 · 时间 · 结果' },
-      card(
-        '',
-        table(
-          lines,
-          [
-            ['时间', ({ time }) => minuteOf(time)],
-            ['巡检点', ({ point }) => point, 'name'],
-            ['负责人', ({ owner }) => owner],
-            ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
-          ],
-          { open: showEvidence, none: empty('暂无巡检记录', toTasks()) },
-        ),
+  drawPage(
+    { back: backTo(...TO_TASKS), title: '巡检记录', sub: '可追溯到人 · 时间 · 结果' },
+    card(
+      '',
+      table(
+        lines,
+        [
+          ['时间', ({ time }) => minuteOf(time)],
+          ['巡检点', ({ point }) => point, 'name'],
+          ['负责人', ({ owner }) => owner],
+          ['结果', (line) => tag(resultOf(line), tally(line.items).bad ? 'amber' : 'green')],
+        ],
+        { open: showEvidence, none: empty('暂无巡检记录', toTasks()) },
       ),
-      shown.more('更早的记录', more),
-      card(
-        '本月统计',
-        kpisInLine(
-          kpi('巡检次数', month.count, '次', '本月累计'),
-          kpi('合格率', rateText(month.rate, month.count), '', '正常项占比'),
-          kpi('异常项', month.abnormal, '项', month.open ? `${month.open} 项未闭环` : '已全部闭环'),
-        ),
-      ),
-      button('📤 导出巡检报表（CSV）', exportLog),
     ),
+    shown.more('更早的记录', more),
+    card(
+      '本月统计',
+      kpisInLine(
+        kpi('巡检次数', month.count, '次', '本月累计'),
+        kpi('合格率', rateText(month.rate, month.count), '', '正常项占比'),
+        kpi('异常项', month.abnormal, '项', month.open ? `${month.open} 项未闭环` : '已全部闭环'),
+      ),
+    ),
+    button('📤 导出巡检报表（CSV）', exportLog),
   )
 }
 

@@ -8,7 +8,7 @@ import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, note, page } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
@@ -19,7 +19,7 @@ import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
@@ -33,20 +33,18 @@ export async function vInspectPlan() {
   state.v = 'iplan'
   await ready([PATROL_POINTS])
   const areas = [...groupBy(PATROL_POINTS, ({ area }) => area)]
-  c(
-    page(
-      { back: backTo(...TO_TASKS), title: '巡检计划', sub: '按区域分组 · 巡检点 · 频次' },
-      areas.length
-        ? areas.map(([area, points]) =>
-            card(html`${area || '未分区'}（${points.length}）`, rows(points, pointRow)),
-          )
-        : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
-      ifMay(
-        MANAGING,
-        adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
-      ),
-      button('📋 巡检单类型模板管理', to('vTplMgr')),
+  drawPage(
+    { back: backTo(...TO_TASKS), title: '巡检计划', sub: '按区域分组 · 巡检点 · 频次' },
+    areas.length
+      ? areas.map(([area, points]) =>
+          card(html`${area || '未分区'}（${points.length}）`, rows(points, pointRow)),
+        )
+      : empty('还没有巡检点。新增后，每天的巡检任务会按频次自动生成'),
+    ifMay(
+      MANAGING,
+      adding('+ 新增巡检点', () => show('vPlanEdit', -1)),
     ),
+    button('📋 巡检单类型模板管理', to('vTplMgr')),
   )
 }
 
@@ -145,20 +143,18 @@ export async function vPlanEdit(id: number) {
 
   function draw(): void {
     const { name = '', items = [] } = chosenType() ?? {}
-    c(
-      page(
-        { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
-        card('', html`<div class="form">${entry.fields()}</div>`),
-        card(
-          html`检查项（来自「${name}」模板）`,
-          rows(
-            items,
-            (item, at) => row({ title: `${at + 1}. ${item}`, end: tag('标准项') }),
-            '请先新增巡检单类型',
-          ),
+    drawPage(
+      { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
+      card('', html`<div class="form">${entry.fields()}</div>`),
+      card(
+        html`检查项（来自「${name}」模板）`,
+        rows(
+          items,
+          (item, at) => row({ title: `${at + 1}. ${item}`, end: tag('标准项') }),
+          '请先新增巡检单类型',
         ),
-        actionBar(button('保存配置', savePlan, 'main')),
       ),
+      actionBar(button('保存配置', savePlan, 'main')),
     )
   }
   draw()
@@ -178,19 +174,17 @@ export async function vPlanUsers(id: number) {
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  c(page({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers))))
+  drawPage({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers)))
 }
 
 export async function vTplMgr() {
   state.v = 'tpl'
   await ready([PATROL_FORMS])
-  c(
-    page(
-      { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },
-      html`<div class="two">${PATROL_FORMS.map(typeCard)}</div>`,
-      note('新增的检查项在巡检点重新「保存配置」后生效'),
-      ifMay(MANAGING, adding('+ 新增巡检单类型', addForm)),
-    ),
+  drawPage(
+    { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },
+    html`<div class="two">${PATROL_FORMS.map(typeCard)}</div>`,
+    note('新增的检查项在巡检点重新「保存配置」后生效'),
+    ifMay(MANAGING, adding('+ 新增巡检单类型', addForm)),
   )
 }
 

@@ -10,7 +10,7 @@ import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
-import { empty, card, facts, note, notes, page } from '../../kit/page'
+import { empty, card, facts, note, notes } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
@@ -18,7 +18,7 @@ import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, screenNow, show, to } from '../../shell/routing'
+import { backTo, drawPage, here, screenNow, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
@@ -32,38 +32,36 @@ export async function vInspect() {
     ...(may({ role: 'manager', module: 'inspect' }) ? [apiGet('/patrol/figures')] : []),
   )
   const count = (st: PatrolTask['st']) => tasks.filter((task) => task.st === st).length
-  c(
-    page(
-      {
-        back: isWorker ? backTo('返回我的任务', 'vMytask') : backTo('返回园区', 'vPark'),
-        title: '日常巡检',
-        sub: `${today()} · 安全巡检`,
-      },
-      kpisInLine(
-        kpi('巡检任务', all, '项', '今日计划'),
-        kpi('已完成', count('已完成'), '项', '按时完成'),
-        kpi('异常上报', count('异常'), '项', '需处理', count('异常') ? 'wn' : ''),
+  drawPage(
+    {
+      back: isWorker ? backTo('返回我的任务', 'vMytask') : backTo('返回园区', 'vPark'),
+      title: '日常巡检',
+      sub: `${today()} · 安全巡检`,
+    },
+    kpisInLine(
+      kpi('巡检任务', all, '项', '今日计划'),
+      kpi('已完成', count('已完成'), '项', '按时完成'),
+      kpi('异常上报', count('异常'), '项', '需处理', count('异常') ? 'wn' : ''),
+    ),
+    card(
+      isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
+      rows(
+        tasks,
+        taskRow,
+        isWorker
+          ? '您当前没有被分配巡检任务'
+          : empty('今天没有巡检任务', button('新增或启用巡检点', to('vInspectPlan'), 'small main')),
       ),
-      card(
-        isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
-        rows(
-          tasks,
-          taskRow,
-          isWorker
-            ? '您当前没有被分配巡检任务'
-            : empty('今天没有巡检任务', button('新增或启用巡检点', to('vInspectPlan'), 'small main')),
-        ),
-      ),
-      figures
-        ? card('巡检管理', management(figures as PatrolFigures))
-        : button('🛠 我的整改单', () => show('vRectify')),
-      card(
-        '巡检说明',
-        notes(
-          '每项巡检点按检查清单逐项确认（正常 / 异常）',
-          '发现异常可上报，自动生成整改单并通知负责人',
-          '巡检记录留存，可追溯到人、时间、照片',
-        ),
+    ),
+    figures
+      ? card('巡检管理', management(figures as PatrolFigures))
+      : button('🛠 我的整改单', () => show('vRectify')),
+    card(
+      '巡检说明',
+      notes(
+        '每项巡检点按检查清单逐项确认（正常 / 异常）',
+        '发现异常可上报，自动生成整改单并通知负责人',
+        '巡检记录留存，可追溯到人、时间、照片',
       ),
     ),
   )
@@ -124,30 +122,28 @@ function drawPatrol(patrol: Patrol) {
   >
     📷
   </button>`
-  c(
-    page(
-      { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
-      card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
-      card(
-        '检查清单',
-        items.map(({ n, r: stored }, item) =>
-          checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => answerItem(patrol, item, r))),
-        ),
+  drawPage(
+    { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
+    card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
+    card(
+      '检查清单',
+      items.map(({ n, r: stored }, item) =>
+        checkRow(n, tapped.get(item)?.r ?? stored, patrols && ((r) => answerItem(patrol, item, r))),
       ),
-      card(`拍照留证（${photos.length} 张）`, [
-        html`<div class="photos">
-          ${thumbnails(photos, patrols ? (at) => deletePhoto(patrol, at) : undefined)}
-          ${patrols ? addButton : nothing}
-        </div>`,
-        patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
-        unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
-      ]),
-      card('巡检定位', [
-        patrols ? button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…') : nothing,
-        note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
-      ]),
-      patrols ? actionBar(button('提交巡检结果', () => submitPatrol(patrol), 'main')) : nothing,
     ),
+    card(`拍照留证（${photos.length} 张）`, [
+      html`<div class="photos">
+        ${thumbnails(photos, patrols ? (at) => deletePhoto(patrol, at) : undefined)}
+        ${patrols ? addButton : nothing}
+      </div>`,
+      patrols ? note('点 📷 拍照或从相册选择，可多张；点 × 删除') : nothing,
+      unsent.length ? note(`${unsent.length} 张还没有上传，提交时会重试`) : nothing,
+    ]),
+    card('巡检定位', [
+      patrols ? button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…') : nothing,
+      note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
+    ]),
+    patrols ? actionBar(button('提交巡检结果', () => submitPatrol(patrol), 'main')) : nothing,
   )
 }
 

@@ -132,7 +132,6 @@ function enterSampling(reload: () => unknown) {
     entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
       saved(apiPost('/aiqc/save', { ...texts, checked, defects }), {
         done: '已保存',
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     ),

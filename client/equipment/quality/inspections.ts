@@ -106,11 +106,7 @@ function judge(order: InspectionOrder, reload: () => unknown) {
           defect_type: defect ?? '',
           note,
         }),
-        {
-          done: (reply) => `检验完成：${reply.result}`,
-          failed: '提交失败',
-          next: () => (box.close(), reload()),
-        },
+        { done: (reply) => `检验完成：${reply.result}`, next: () => (box.close(), reload()) },
       ),
     )
   sheet(

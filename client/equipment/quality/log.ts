@@ -8,14 +8,14 @@ import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form, type Values } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedule/records'
 import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, to } from '../../shell/routing'
+import { backTo, drawPage, here, to } from '../../shell/routing'
 import { inTrade, worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
@@ -29,30 +29,28 @@ export async function vQCHome() {
   function draw() {
     const tried = checkedEver(counted?.ever)
     const judged = (verdict: string) => QUALITY_LOG.filter((record) => resultOf(record) === verdict).length
-    c(
-      page(
-        {
-          back: backTo('返回', 'vMes'),
-          title: '🔍 生产质检',
-          sub: '批次 · 合格率 · 返工跟踪',
-          tools: onlyHere(),
-        },
-        kpis(
-          kpi('质检批次', QUALITY_LOG.length),
-          tried.some(({ all }) => all) ? kpi('综合合格率', goodRate(tried), '%') : kpi('综合合格率', '—'),
-          kpi('返工批次', judged('返工')),
-          kpi('待复检', judged('待复检')),
-        ),
-        ifMay(
-          'qc.view',
-          ways(
-            button('📋 检验单（来料/完工）', to('vQCInsp')),
-            button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true), counted?.pending ? 'main' : ''),
-          ),
-        ),
-        adding('＋ 质检记录', () => enterRecord(draw)),
-        card(`质检记录（${QUALITY_LOG.length}）`, rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录')),
+    drawPage(
+      {
+        back: backTo('返回', 'vMes'),
+        title: '🔍 生产质检',
+        sub: '批次 · 合格率 · 返工跟踪',
+        tools: onlyHere(),
+      },
+      kpis(
+        kpi('质检批次', QUALITY_LOG.length),
+        tried.some(({ all }) => all) ? kpi('综合合格率', goodRate(tried), '%') : kpi('综合合格率', '—'),
+        kpi('返工批次', judged('返工')),
+        kpi('待复检', judged('待复检')),
       ),
+      ifMay(
+        'qc.view',
+        ways(
+          button('📋 检验单（来料/完工）', to('vQCInsp')),
+          button(`待检 ${counted?.pending ?? 0}`, to('vQCInsp', true), counted?.pending ? 'main' : ''),
+        ),
+      ),
+      adding('＋ 质检记录', () => enterRecord(draw)),
+      card(`质检记录（${QUALITY_LOG.length}）`, rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录')),
     )
   }
   draw()

@@ -105,7 +105,6 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
         const now = { industry: chosenIndustry(), ...picked, ...rates, energy_price }
         return saved(apiPost('/cost/config', { ...settings.edit<ConfigFields>(config, now), from }), {
           done: ({ diff }) => `配置已保存${diff.length ? `（${diff.length} 项自定义）` : ''}`,
-          failed: '保存失败',
           next: reload,
         })
       },

@@ -97,7 +97,6 @@ function openTrial(products: Products, period: string, reload: () => Promise<voi
   const saveTrial = ({ items, ops, ...figures }: Trial) =>
     saved(apiPost('/cost/save', { period, ...figures, detail: { items, ops } }), {
       done: '成本单已保存',
-      failed: '保存失败',
       next: () => (box.close(), reload()),
     })
 

@@ -22,11 +22,11 @@ import { actionBar, button } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card, note, page, stack, type View } from '../../kit/page'
+import { callout, card, note, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, nav, passOver, show, to } from '../../shell/routing'
+import { drawPage, nav, passOver, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
@@ -105,19 +105,17 @@ function draw(wizard: Wizard) {
   const { force, step } = wizard
   const [title, content] = STEPS[step]!
   const leave = force ? button('稍后再说', putOff, 'small') : button('退出', to('vCostCfg'), 'small')
-  c(
-    page(
-      { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },
-      html`<div class="cost-steps">
-        ${STEPS.map((_, at) => html`<i class=${at <= step ? 'blue' : ''}></i>`)}
-      </div>`,
-      content(wizard),
-      actionBar(
-        step > 0 ? button('上一步', () => move(wizard, -1)) : nothing,
-        step === STEPS.length - 1
-          ? button('完成并创建', () => finish(wizard), 'main')
-          : button('下一步', () => (content === lineStep ? takeLine(wizard) : move(wizard, 1)), 'main'),
-      ),
+  drawPage(
+    { title, sub: `成本核算初始化 · 第 ${step + 1} / ${STEPS.length} 步`, tools: leave },
+    html`<div class="cost-steps">
+      ${STEPS.map((_, at) => html`<i class=${at <= step ? 'blue' : ''}></i>`)}
+    </div>`,
+    content(wizard),
+    actionBar(
+      step > 0 ? button('上一步', () => move(wizard, -1)) : nothing,
+      step === STEPS.length - 1
+        ? button('完成并创建', () => finish(wizard), 'main')
+        : button('下一步', () => (content === lineStep ? takeLine(wizard) : move(wizard, 1)), 'main'),
     ),
   )
 }

@@ -11,7 +11,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -24,7 +24,7 @@ export function vCostWo() {
     title: '🏭 工单成本',
     sub: '材料 + 人工 + 制造费用',
   }
-  if (!may('prices')) return c(page(head, lock()))
+  if (!may('prices')) return drawPage(head, lock())
   return service({
     frame: (content) => page(head, content),
     load: () => apiGet('/cost/wo/list'),

@@ -11,48 +11,42 @@ import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { barRow, kpi, kpis } from '../../kit/figures'
 import { isLong } from '../../kit/long-list'
-import { card, empty, facts, page } from '../../kit/page'
+import { card, empty, facts } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here } from '../../shell/routing'
+import { backTo, drawPage, here } from '../../shell/routing'
 import './expenses.css'
 
 export async function vExpenseStat() {
   const [summary] = await ready([], apiGet('/expense/summary'))
   const { count: all, passed, rejected, amt: total } = summary
-  c(
-    page(
-      {
-        back: backTo('返回报表中心', 'vReports'),
-        title: '🧾 报销台账汇总',
-        sub: `${payrollMonth()} · ${all} 张单据`,
-      },
-      kpis(
-        kpi('报销总额', ...inLargeUnit(total), `${all} 张单据`),
-        kpi('已通过', passed, '张', `占比 ${rateOf({ budget: all, used: passed })}%`),
-        kpi('审批中', all - passed - rejected, '张', '待处理', 'wn'),
-        kpi('已驳回', rejected, '张', '需补充材料'),
+  drawPage(
+    {
+      back: backTo('返回报表中心', 'vReports'),
+      title: '🧾 报销台账汇总',
+      sub: `${payrollMonth()} · ${all} 张单据`,
+    },
+    kpis(
+      kpi('报销总额', ...inLargeUnit(total), `${all} 张单据`),
+      kpi('已通过', passed, '张', `占比 ${rateOf({ budget: all, used: passed })}%`),
+      kpi('审批中', all - passed - rejected, '张', '待处理', 'wn'),
+      kpi('已驳回', rejected, '张', '需补充材料'),
+    ),
+    bars('按部门', summary.byDept, total),
+    bars('按报销类型', summary.byKind, total),
+    bars('按订单 / 项目归属', summary.byOrder, total),
+    card(
+      '限额规则',
+      facts(
+        ...Object.entries(CLAIM_LIMITS).map(([kind, limit]) => [kind, `≤ ${yuan(limit)} 免附凭证`] as const),
       ),
-      bars('按部门', summary.byDept, total),
-      bars('按报销类型', summary.byKind, total),
-      bars('按订单 / 项目归属', summary.byOrder, total),
-      card(
-        '限额规则',
-        facts(
-          ...Object.entries(CLAIM_LIMITS).map(
-            ([kind, limit]) => [kind, `≤ ${yuan(limit)} 免附凭证`] as const,
-          ),
-        ),
-      ),
-      actions(
-        button('📥 导出明细', () => withClaims(exportReport)),
-        button('🖨 打印台账', () =>
-          withClaims((claims) => printReport(EXPENSE_REPORT, expenseReport(claims))),
-        ),
-      ),
+    ),
+    actions(
+      button('📥 导出明细', () => withClaims(exportReport)),
+      button('🖨 打印台账', () => withClaims((claims) => printReport(EXPENSE_REPORT, expenseReport(claims)))),
     ),
   )
 }

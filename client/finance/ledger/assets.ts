@@ -164,7 +164,6 @@ function editAsset(
   const save = () =>
     saved(apiPost('/fin/asset/save', editor.body(asset && { id: asset.id }, fields)), {
       done: ({ code, corrected }) => `已保存 ${code}${corrected ? `，并更正了 ${corrected} 个月的折旧` : ''}`,
-      failed: '保存失败',
       next,
     })
 
@@ -173,7 +172,7 @@ function editAsset(
       ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请到「数据体检」补记清理凭证。\n`
       : '购入已经记账的，请到「数据体检」补记清理凭证。\n'
     if (await ask(`${left}删除后不可恢复，确定？`))
-      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', failed: '删除失败', next })
+      await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', next })
   }
 
   const box = sheet(
@@ -211,7 +210,6 @@ async function importMachines(reload: Reload) {
   await saved(apiPost('/fin/asset/import-equip'), {
     done: ({ imported }) =>
       `导入 ${imported} 台设备${imported ? '' : '：产线上没有新设备，其他设备请点「新增资产」'}`,
-    failed: '导入失败',
     next: reload,
   })
 }

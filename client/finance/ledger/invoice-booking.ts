@@ -37,7 +37,6 @@ export async function bookInvoices(reload: () => unknown) {
       ),
       {
         done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
-        failed: '入账失败',
         next: () => (next(), reload()),
         refused,
       },

@@ -165,7 +165,6 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
 
   function save() {
     return saved(apiPost('/fin/invoice/save', editor.body(invoice && { id: invoice.id }, typed)), {
-      failed: '保存失败',
       alert: true,
       next: () => (toast('已保存'), next()),
     })
@@ -173,7 +172,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
 
   async function remove({ id }: FinanceInvoice) {
     if (await ask('删除这张发票？'))
-      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', failed: '删除失败', next })
+      await saved(apiPost('/fin/invoice/del', { id }), { done: '已删除', next })
   }
 
   const box = sheet(

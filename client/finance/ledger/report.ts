@@ -4,9 +4,9 @@ import type { Reply } from '../../../api/contract'
 import type { Report } from '../../../api/finance/ledger/reports'
 import { button } from '../../kit/buttons'
 import { monthChoice, tabs } from '../../kit/choices'
-import { failed, loading, page, type View } from '../../kit/page'
+import { failed, loading, type View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
-import { c, newest } from '../../shell/routing'
+import { drawPage, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { backToHub, bookPeriod, learnPeriod, pickPeriod } from './pieces'
 import { balanceSheet, cashFlow, expenseShares, profitAndLoss } from './statements'
@@ -69,16 +69,14 @@ export async function vFinReport(wanted = tab, period?: string) {
   }
 
   function draw(body: View) {
-    c(
-      page(
-        { back: backToHub(), title: '📊 财务报表', sub: '三大报表 · 行次与填表说明' },
-        html`<div class="books-period">
-          <label>期间${monthChoice('期间', bookPeriod(), pick)}</label>
-          ${button('录入', reload)}
-        </div>`,
-        tabs(TABS, tab, (key) => ((tab = key), open())),
-        body,
-      ),
+    drawPage(
+      { back: backToHub(), title: '📊 财务报表', sub: '三大报表 · 行次与填表说明' },
+      html`<div class="books-period">
+        <label>期间${monthChoice('期间', bookPeriod(), pick)}</label>
+        ${button('录入', reload)}
+      </div>`,
+      tabs(TABS, tab, (key) => ((tab = key), open())),
+      body,
     )
   }
 

@@ -112,12 +112,12 @@ function editVoucher(
     const request = apiPost('/fin/voucher', body)
     const done = ({ vno }: { vno: string }) =>
       `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`
-    return saved(request, { done, failed: '保存失败', next })
+    return saved(request, { done, next })
   }
 
   async function remove({ id }: Voucher) {
     if (await ask('确定删除该凭证？删除后报表会重算。'))
-      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', failed: '删除失败', next })
+      await saved(apiPost('/fin/voucher/del', { id }), { done: '已删除', next })
   }
 
   const box = sheet(

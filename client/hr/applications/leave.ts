@@ -10,7 +10,7 @@ import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note, page } from '../../kit/page'
+import { callout, card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
@@ -20,7 +20,7 @@ import { isDescendant } from '../../org/departments/departments'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
@@ -56,22 +56,20 @@ export async function vLeave() {
       mark: stateTag(st),
       text: [`${from} 至 ${to} ｜ ${reason}`, `单号 ${no}`],
     })
-  c(
-    page(
-      { title: '请假申请', sub: `${today()} · ${state.user}` },
-      card('我的假期额度', kpis(...QUOTA_KEYS.map(quotaCard))),
-      card(
-        '',
-        entry.view('提交申请', (values) =>
-          saved(apiPost('/hr/leave/submit', values), {
-            alert: true,
-            done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
-            next: redraw,
-          }),
-        ),
+  drawPage(
+    { title: '请假申请', sub: `${today()} · ${state.user}` },
+    card('我的假期额度', kpis(...QUOTA_KEYS.map(quotaCard))),
+    card(
+      '',
+      entry.view('提交申请', (values) =>
+        saved(apiPost('/hr/leave/submit', values), {
+          alert: true,
+          done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
+          next: redraw,
+        }),
       ),
-      card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
     ),
+    card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
   )
 }
 
@@ -82,30 +80,28 @@ export async function vLeaveApprove() {
     windowOf('leaves', { newest: leavesReach.newest }),
     apiGet('/hr/leave/people'),
   )
-  c(
-    page(
-      { back: backToHr(), title: '请假审批', tools: waitingTag(waitingAmong(leaves.rows)) },
-      ifMay('hr.edit', actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr')))),
-      card(
-        '请假按人汇总',
-        table(people, [
-          ['姓名', ({ name }) => name],
-          ['部门', ({ dept }) => dept],
-          ['次数', ({ count }) => count, 'n'],
-          ['总天数', ({ days }) => `${days} 天`, 'sum'],
-          ['待审批', ({ waiting }) => (waiting ? tag(`${waiting} 单`, 'amber') : '')],
-        ]),
-      ),
-      rows(
-        leaves.rows,
-        leaveRow,
-        empty('暂无请假申请', [
-          note('员工提交的请假单在这里审批'),
-          button('请假申请', to('vLeave'), 'small main'),
-        ]),
-      ),
-      leavesReach.more('查看更早的记录', leaves.more),
+  drawPage(
+    { back: backToHr(), title: '请假审批', tools: waitingTag(waitingAmong(leaves.rows)) },
+    ifMay('hr.edit', actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr')))),
+    card(
+      '请假按人汇总',
+      table(people, [
+        ['姓名', ({ name }) => name],
+        ['部门', ({ dept }) => dept],
+        ['次数', ({ count }) => count, 'n'],
+        ['总天数', ({ days }) => `${days} 天`, 'sum'],
+        ['待审批', ({ waiting }) => (waiting ? tag(`${waiting} 单`, 'amber') : '')],
+      ]),
     ),
+    rows(
+      leaves.rows,
+      leaveRow,
+      empty('暂无请假申请', [
+        note('员工提交的请假单在这里审批'),
+        button('请假申请', to('vLeave'), 'small main'),
+      ]),
+    ),
+    leavesReach.more('查看更早的记录', leaves.more),
   )
 }
 
@@ -185,14 +181,12 @@ export async function vQuotaMgr() {
       next: redraw,
     })
   const hint = html`额度设置后员工在「请假申请」页实时看到剩余天数；提交请假时若超出剩余额度将提示。<br />已使用天数按各人的请假单统计。`
-  c(
-    page(
-      {
-        back: backTo('返回请假审批', 'vLeaveApprove'),
-        title: '假期额度设置',
-        sub: '年假 · 事假 · 病假 · 调休',
-      },
-      card('', edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
-    ),
+  drawPage(
+    {
+      back: backTo('返回请假审批', 'vLeaveApprove'),
+      title: '假期额度设置',
+      sub: '年假 · 事假 · 病假 · 调休',
+    },
+    card('', edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
   )
 }

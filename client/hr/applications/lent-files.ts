@@ -4,14 +4,14 @@ import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { begunBy, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw } from '../../shell/routing'
+import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, employeeField, over, waitingTag } from '../pieces'
@@ -31,42 +31,40 @@ export async function vArchive() {
   const returnA = (no: string) =>
     saved(apiPost('/hr/archive/return', { no }), { alert: true, done: '档案已归还登记', next: redraw })
   const lent = ARCHIVES.filter(({ st }) => st === '调出中').length
-  c(
-    page(
-      { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
-      begunBy(
-        'hr.edit',
-        card(
-          '',
-          entry.view('提交调出申请', (values) =>
-            saved(apiPost('/hr/archive/lend', values), {
-              alert: true,
-              done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
-              next: redraw,
-            }),
-          ),
+  drawPage(
+    { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
+    begunBy(
+      'hr.edit',
+      card(
+        '',
+        entry.view('提交调出申请', (values) =>
+          saved(apiPost('/hr/archive/lend', values), {
+            alert: true,
+            done: ({ no, name, file }) => `档案调出已登记\n单号：${no}\n${name} · ${file}`,
+            next: redraw,
+          }),
         ),
       ),
-      card(
-        '调出记录',
-        table(ARCHIVES.toReversed(), [
-          ['单号', ({ no }) => no],
-          ['员工 / 档案', ({ name, file }) => over(name, file), 'name'],
-          ['用途', ({ use }) => use],
-          ['调出', ({ out }) => out],
-          ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
-          [
-            '状态',
-            ({ no, st }) =>
-              st !== '调出中'
-                ? tag('已归还', 'green')
-                : may('hr.edit')
-                  ? link('调出中·点此归还', () => returnA(no))
-                  : tag('调出中', 'amber'),
-            'state',
-          ],
-        ]),
-      ),
+    ),
+    card(
+      '调出记录',
+      table(ARCHIVES.toReversed(), [
+        ['单号', ({ no }) => no],
+        ['员工 / 档案', ({ name, file }) => over(name, file), 'name'],
+        ['用途', ({ use }) => use],
+        ['调出', ({ out }) => out],
+        ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
+        [
+          '状态',
+          ({ no, st }) =>
+            st !== '调出中'
+              ? tag('已归还', 'green')
+              : may('hr.edit')
+                ? link('调出中·点此归还', () => returnA(no))
+                : tag('调出中', 'amber'),
+          'state',
+        ],
+      ]),
     ),
   )
 }

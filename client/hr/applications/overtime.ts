@@ -8,14 +8,14 @@ import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, note, page } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, redraw } from '../../shell/routing'
+import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, figure, outcome, over, stateTag, verdictButtons } from '../pieces'
@@ -30,24 +30,22 @@ export async function vOvertime() {
     apiGet('/hr/balance'),
     decides ? windowOf('overtime', { newest: overtimeReach.newest }) : ownOvertime(),
   )
-  c(
-    page(
-      {
-        back: decides ? backToHr() : undefined,
-        title: decides ? '加班审批' : '加班申请',
-        sub: decides ? '审批加班单' : '提交加班 · 查看记录',
-      },
-      decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
-      card(
-        decides ? '待审批加班单' : '我的加班记录',
-        rows(
-          requests.rows,
-          overtimeRow,
-          empty('暂无加班记录', decides ? note('员工提交的加班申请在这里审批') : nothing),
-        ),
+  drawPage(
+    {
+      back: decides ? backToHr() : undefined,
+      title: decides ? '加班审批' : '加班申请',
+      sub: decides ? '审批加班单' : '提交加班 · 查看记录',
+    },
+    decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
+    card(
+      decides ? '待审批加班单' : '我的加班记录',
+      rows(
+        requests.rows,
+        overtimeRow,
+        empty('暂无加班记录', decides ? note('员工提交的加班申请在这里审批') : nothing),
       ),
-      overtimeReach.more('查看更早的记录', requests.more),
     ),
+    overtimeReach.more('查看更早的记录', requests.more),
   )
 }
 

@@ -4,7 +4,7 @@ import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, notes, page } from '../../kit/page'
+import { card, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf } from '../../org/departments/departments'
@@ -14,7 +14,7 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw } from '../../shell/routing'
+import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import {
@@ -52,22 +52,20 @@ export async function vTransfer(emp?: string) {
   })
   const message = ({ no, name, from, to }: Transfer) =>
     `调岗申请已提交\n单号：${no}\n${name}：${`${from} → ${to}`.replaceAll(' · ', '·')}\n等待审批`
-  c(
-    page(
-      { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
-      begunBy(
-        'hr.edit',
-        card(
-          '',
-          entry.view('提交调岗申请', (values) =>
-            saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message, next: redraw }),
-          ),
+  drawPage(
+    { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
+    begunBy(
+      'hr.edit',
+      card(
+        '',
+        entry.view('提交调岗申请', (values) =>
+          saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message, next: redraw }),
         ),
       ),
-      card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
-      transfersReach.more('查看更早的记录', transfers.more),
-      notes('通过后，请在员工档案里修改部门和岗位'),
     ),
+    card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
+    transfersReach.more('查看更早的记录', transfers.more),
+    notes('通过后，请在员工档案里修改部门和岗位'),
   )
 }
 

@@ -6,7 +6,7 @@ import { actions, adding, button, ways } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, facts, notes, page } from '../../kit/page'
+import { callout, card, facts, notes } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
@@ -15,7 +15,7 @@ import { myRecord } from '../../org/people/myself'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, over, signed } from '../pieces'
@@ -38,25 +38,23 @@ export async function vAssess() {
   const voided = ASSESSMENTS.filter(isOfThisMonth).length - valid.length
   const filters = asOptions(Object.keys(FILTERS) as Filter[])
   const draw = (): void =>
-    c(
-      page(
-        { back: backToHr(), title: '员工考核', sub: '考核单 · 自动生成奖惩记录' },
-        kpis(
-          kpi('本月考核', valid.length, '单', `含巡检/日常/纪律${voided ? ` · 作废 ${voided}` : ''}`),
-          kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
-          kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
-        ),
-        ifMay('hr.edit', adding('+ 新增考核单', to('vAssessNew'))),
-        ways(
-          button('🏆 月度排名', () => show('vAssessRank')),
-          button('⚙️ 规则模板', to('vKRules')),
-          button('📊 考核统计', () => show('vAssessStat')),
-        ),
-        card('考核记录', [
-          chips(filters, filter, (chosen) => ((filter = chosen), draw())),
-          rows(ASSESSMENTS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
-        ]),
+    drawPage(
+      { back: backToHr(), title: '员工考核', sub: '考核单 · 自动生成奖惩记录' },
+      kpis(
+        kpi('本月考核', valid.length, '单', `含巡检/日常/纪律${voided ? ` · 作废 ${voided}` : ''}`),
+        kpi('奖励', countOf(valid, '奖励'), '单', '加分项'),
+        kpi('处罚', countOf(valid, '处罚'), '单', '扣分项', 'wn'),
       ),
+      ifMay('hr.edit', adding('+ 新增考核单', to('vAssessNew'))),
+      ways(
+        button('🏆 月度排名', () => show('vAssessRank')),
+        button('⚙️ 规则模板', to('vKRules')),
+        button('📊 考核统计', () => show('vAssessStat')),
+      ),
+      card('考核记录', [
+        chips(filters, filter, (chosen) => ((filter = chosen), draw())),
+        rows(ASSESSMENTS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
+      ]),
     )
   draw()
 }
@@ -104,51 +102,49 @@ export async function vAssessDetail(id: string) {
   await ready([ASSESSMENTS], loadEmployees())
   const back = backTo('返回考核记录', 'vAssess')
   const record = ASSESSMENTS.by('id').get(id)
-  if (!record) return c(page({ back }, callout('考核单不存在', 'gray')))
+  if (!record) return drawPage({ back }, callout('考核单不存在', 'gray'))
   const { emp, name, dept, type, item, date, by, result, note, imgs, loc, st } = record
   const pos = EMPLOYEES.find(({ no }) => no === emp)?.pos
   const theirs = validRecords().filter((each) => each.emp === emp)
-  c(
-    page(
-      { back, title: '考核详情' },
-      rows([
-        row({
-          title: name,
-          text: `${dept || '—'} · ${pos || '—'} · 单号 ${id}`,
-          end: over(scoreMark(record), st ? `${result} · ${st}` : result),
-          edge: edgeOf(record),
-        }),
-      ]),
-      card(
-        '考核信息',
-        facts(
-          ['考核类型', tag(type, 'blue')],
-          ['考核事项', item],
-          ['考核日期', date],
-          ['考核人', by],
-          ['考核结果', result],
-          ['状态', st ? tag(st) : tag('有效', 'green')],
-        ),
+  drawPage(
+    { back, title: '考核详情' },
+    rows([
+      row({
+        title: name,
+        text: `${dept || '—'} · ${pos || '—'} · 单号 ${id}`,
+        end: over(scoreMark(record), st ? `${result} · ${st}` : result),
+        edge: edgeOf(record),
+      }),
+    ]),
+    card(
+      '考核信息',
+      facts(
+        ['考核类型', tag(type, 'blue')],
+        ['考核事项', item],
+        ['考核日期', date],
+        ['考核人', by],
+        ['考核结果', result],
+        ['状态', st ? tag(st) : tag('有效', 'green')],
       ),
-      note ? card('说明', html`<p class="lines">${note}</p>`) : nothing,
-      imgs.length ? card(`现场照片（${imgs.length}）`, photoRow(imgs)) : nothing,
-      loc ? card('考核定位', place(loc)) : nothing,
-      card(
-        '该员工考核汇总',
-        kpis(
-          kpi('有效考核', theirs.length),
-          kpi('累计得分', total(scoreOf(theirs))),
-          kpi('奖励次数', countOf(theirs, '奖励')),
-        ),
-      ),
-      card(
-        '最近记录',
-        rows(theirs.slice(0, 5), (each) =>
-          row({ title: matter(each), text: `${each.date} ｜ ${each.by}`, end: points(each.score, '') }),
-        ),
-      ),
-      st ? nothing : ifMay('hr.edit', actions(button('作废此单', () => voidAssess(record), 'danger'))),
     ),
+    note ? card('说明', html`<p class="lines">${note}</p>`) : nothing,
+    imgs.length ? card(`现场照片（${imgs.length}）`, photoRow(imgs)) : nothing,
+    loc ? card('考核定位', place(loc)) : nothing,
+    card(
+      '该员工考核汇总',
+      kpis(
+        kpi('有效考核', theirs.length),
+        kpi('累计得分', total(scoreOf(theirs))),
+        kpi('奖励次数', countOf(theirs, '奖励')),
+      ),
+    ),
+    card(
+      '最近记录',
+      rows(theirs.slice(0, 5), (each) =>
+        row({ title: matter(each), text: `${each.date} ｜ ${each.by}`, end: points(each.score, '') }),
+      ),
+    ),
+    st ? nothing : ifMay('hr.edit', actions(button('作废此单', () => voidAssess(record), 'danger'))),
   )
 }
 
@@ -170,18 +166,16 @@ export async function vMyAssess() {
       end: points(record.score),
       edge: edgeOf(record),
     })
-  c(
-    page(
-      { back: backTo('返回我的', 'vMine'), title: '我的考核', sub: `${state.user} · 本月得分` },
-      kpis(
-        kpi('本月得分', signed(score), '分', score >= 0 ? '表现良好' : '需改进', score < 0 ? 'wn' : ''),
-        kpi('考核单', mine.length, '单', '本月'),
-        kpi('奖励', countOf(mine, '奖励'), '次', '加分'),
-        kpi('处罚', countOf(mine, '处罚'), '次', '扣分'),
-      ),
-      card('考核明细', rows(mine, ownRow, '本月暂无考核记录')),
-      earlier.length ? card('其他月份', rows(earlier, ownRow)) : nothing,
-      notes('考核结果自动计入档案奖惩记录，影响月度绩效与评优。'),
+  drawPage(
+    { back: backTo('返回我的', 'vMine'), title: '我的考核', sub: `${state.user} · 本月得分` },
+    kpis(
+      kpi('本月得分', signed(score), '分', score >= 0 ? '表现良好' : '需改进', score < 0 ? 'wn' : ''),
+      kpi('考核单', mine.length, '单', '本月'),
+      kpi('奖励', countOf(mine, '奖励'), '次', '加分'),
+      kpi('处罚', countOf(mine, '处罚'), '次', '扣分'),
     ),
+    card('考核明细', rows(mine, ownRow, '本月暂无考核记录')),
+    earlier.length ? card('其他月份', rows(earlier, ownRow)) : nothing,
+    notes('考核结果自动计入档案奖惩记录，影响月度绩效与评优。'),
   )
 }

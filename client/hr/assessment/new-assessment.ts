@@ -7,14 +7,14 @@ import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, note, page } from '../../kit/page'
+import { callout, card, empty, facts, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here, show, to } from '../../shell/routing'
+import { drawPage, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -47,7 +47,7 @@ export async function vAssessNew() {
   await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
   const types = typesInOrder()
   if (!types.length)
-    return c(page(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small main'))))
+    return drawPage(head(), empty('还没有考核类型', button('去添加', to('vKRules'), 'small main')))
   const assessing: Assessing = { types, entry: assessmentForm(types, () => draw(assessing)) }
   draw(assessing)
 }
@@ -100,28 +100,26 @@ function draw(assessing: Assessing) {
   const { draft } = entry
   const type = types.find(({ id }) => id === draft.type)!
   const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
-  c(
-    page(
-      head(),
-      card(
-        '',
-        html`<div class="form">
-          ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
-        </div>`,
-      ),
-      card('常用规则（点选自动填入）', ruleChips(type, entry)),
-      card(
-        '',
-        html`<div class="form">
-          ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
-          ${buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…'))}
-          ${note(loc ? located(loc) : '未定位')}
-        </div>`,
-      ),
-      callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
-      callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
-      actionBar(button('保存考核单', () => saveAssessment(assessing), 'main')),
+  drawPage(
+    head(),
+    card(
+      '',
+      html`<div class="form">
+        ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
+      </div>`,
     ),
+    card('常用规则（点选自动填入）', ruleChips(type, entry)),
+    card(
+      '',
+      html`<div class="form">
+        ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
+        ${buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…'))}
+        ${note(loc ? located(loc) : '未定位')}
+      </div>`,
+    ),
+    callout('考核单保存后，将自动写入该员工档案的「奖惩记录」，并计入月度考核得分。'),
+    callout(`本次考核：${signed(score)} 分（${draft.result}）`, score > 0 ? 'green' : 'red'),
+    actionBar(button('保存考核单', () => saveAssessment(assessing), 'main')),
   )
 }
 
@@ -202,27 +200,25 @@ function noticeLines(records: Assessment[]) {
 export function showAssessSaved(records: Assessment[]) {
   state.v = 'assesssaved'
   const { type, date, item, result, score } = records[0]!
-  c(
-    page(
-      { back: backToList(), title: '考核单已保存' },
-      card('', figure('', score > 0 ? '🎉' : '✅', note(`共 ${records.length} 张 ｜ ${type} ｜ ${date}`))),
-      card('', [
-        facts(
-          ['考核事项', item],
-          ['考核结果', toned(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],
-        ),
-        rows(records, ({ name, dept, id }) =>
-          row({ title: name, text: `${dept} ｜ ${id}`, end: points(score, '') }),
-        ),
-      ]),
-      callout(
-        ['✓ 已写入员工档案「奖惩记录」', '✓ 已计入员工本月考核得分', ...noticeLines(records)].join('\n'),
-        'green',
+  drawPage(
+    { back: backToList(), title: '考核单已保存' },
+    card('', figure('', score > 0 ? '🎉' : '✅', note(`共 ${records.length} 张 ｜ ${type} ｜ ${date}`))),
+    card('', [
+      facts(
+        ['考核事项', item],
+        ['考核结果', toned(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],
       ),
-      actions(
-        button('再录一张', to('vAssessNew')),
-        button('查看考核记录', () => show('vAssess'), 'main'),
+      rows(records, ({ name, dept, id }) =>
+        row({ title: name, text: `${dept} ｜ ${id}`, end: points(score, '') }),
       ),
+    ]),
+    callout(
+      ['✓ 已写入员工档案「奖惩记录」', '✓ 已计入员工本月考核得分', ...noticeLines(records)].join('\n'),
+      'green',
+    ),
+    actions(
+      button('再录一张', to('vAssessNew')),
+      button('查看考核记录', () => show('vAssess'), 'main'),
     ),
   )
 }

@@ -6,10 +6,10 @@ import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress, toned } from '../../kit/figures'
-import { card, empty, notes, page } from '../../kit/page'
+import { card, empty, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
-import { c, to } from '../../shell/routing'
+import { drawPage, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { figure, saveTable, signed } from '../pieces'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
@@ -35,31 +35,29 @@ export async function vAssessRank() {
   )
   const [first, last] = [ranking[0], ranking.at(-1)]
   const [year, month] = thisMonth().split('-').map(Number)
-  c(
-    page(
-      { back: backToList(), title: '月度考核排名', sub: `${year} 年 ${month} 月 · 按总分排序` },
-      kpis(
-        kpi('参与考核', ranking.length, '人', '本月'),
-        kpi('最高分', first?.score ?? 0, '分', first?.name ?? '—'),
-        kpi('最低分', last?.score ?? 0, '分', last?.name ?? '—', 'wn'),
-      ),
-      card(
-        '排名榜',
-        rows(
-          ranking,
-          ({ name, dept, count, rewards, score }, at) =>
-            row({
-              icon: ['🥇', '🥈', '🥉'][at] ?? at + 1,
-              title: `${name} · ${dept}`,
-              text: `考核 ${count} 单 ｜ 奖励 ${rewards} · 处罚 ${count - rewards}`,
-              end: score ? points(score, '') : toned(0, 'gray'),
-              edge: at < 3 ? 'amber' : undefined,
-            }),
-          empty('暂无数据', button('＋ 新增考核单', to('vAssessNew'), 'small main')),
-        ),
-      ),
-      notes('排名依据本月所有考核单累计得分；并列同分按考核单数排序。可作为月度评优与绩效依据。'),
+  drawPage(
+    { back: backToList(), title: '月度考核排名', sub: `${year} 年 ${month} 月 · 按总分排序` },
+    kpis(
+      kpi('参与考核', ranking.length, '人', '本月'),
+      kpi('最高分', first?.score ?? 0, '分', first?.name ?? '—'),
+      kpi('最低分', last?.score ?? 0, '分', last?.name ?? '—', 'wn'),
     ),
+    card(
+      '排名榜',
+      rows(
+        ranking,
+        ({ name, dept, count, rewards, score }, at) =>
+          row({
+            icon: ['🥇', '🥈', '🥉'][at] ?? at + 1,
+            title: `${name} · ${dept}`,
+            text: `考核 ${count} 单 ｜ 奖励 ${rewards} · 处罚 ${count - rewards}`,
+            end: score ? points(score, '') : toned(0, 'gray'),
+            edge: at < 3 ? 'amber' : undefined,
+          }),
+        empty('暂无数据', button('＋ 新增考核单', to('vAssessNew'), 'small main')),
+      ),
+    ),
+    notes('排名依据本月所有考核单累计得分；并列同分按考核单数排序。可作为月度评优与绩效依据。'),
   )
 }
 
@@ -75,54 +73,52 @@ export async function vAssessStat() {
   const lowest = byPerson(valid)
     .sort((a, b) => a.score - b.score)
     .slice(0, 5)
-  c(
-    page(
-      { back: backToList(), title: '考核统计', sub: `有效考核单 ${valid.length} 张（不含作废）` },
-      kpis(
-        kpi('有效考核', valid.length, '单', '累计记录'),
-        kpi('奖励', rewards.length, '单', `合计 +${scoreOf(rewards)} 分`),
-        kpi('处罚', penalties.length, '单', `合计 -${Math.abs(scoreOf(penalties))} 分`, 'wn'),
-      ),
-      card(
-        '',
-        figure(
-          '净得分（奖励 - 处罚）',
-          total(scoreOf(valid), ' 分'),
-          button('⬆ 导出 CSV', () => exportStatistics(valid), 'small'),
-        ),
-      ),
-      html`<div class="two">
-        ${card(
-          '按考核类型',
-          shares(valid, ({ type }) => type || '其他'),
-        )}
-        ${card(
-          '按部门',
-          shares(valid, ({ dept }) => dept || '未分'),
-        )}
-        ${card(
-          '近 6 个月趋势',
-          columns(
-            months.map((month) => [
-              `${month.slice(5)}月`,
-              valid.filter(({ date }) => date.startsWith(month)).length,
-            ]),
-            (count) => count || '',
-          ),
-        )}
-        ${card(
-          '扣分最多（前 5）',
-          rows(lowest, ({ name, dept, count, score }, at) =>
-            row({
-              icon: at < 3 ? toned(at + 1, 'red') : at + 1,
-              title: name,
-              text: `${dept} · ${count} 单`,
-              end: total(score),
-            }),
-          ),
-        )}
-      </div>`,
+  drawPage(
+    { back: backToList(), title: '考核统计', sub: `有效考核单 ${valid.length} 张（不含作废）` },
+    kpis(
+      kpi('有效考核', valid.length, '单', '累计记录'),
+      kpi('奖励', rewards.length, '单', `合计 +${scoreOf(rewards)} 分`),
+      kpi('处罚', penalties.length, '单', `合计 -${Math.abs(scoreOf(penalties))} 分`, 'wn'),
     ),
+    card(
+      '',
+      figure(
+        '净得分（奖励 - 处罚）',
+        total(scoreOf(valid), ' 分'),
+        button('⬆ 导出 CSV', () => exportStatistics(valid), 'small'),
+      ),
+    ),
+    html`<div class="two">
+      ${card(
+        '按考核类型',
+        shares(valid, ({ type }) => type || '其他'),
+      )}
+      ${card(
+        '按部门',
+        shares(valid, ({ dept }) => dept || '未分'),
+      )}
+      ${card(
+        '近 6 个月趋势',
+        columns(
+          months.map((month) => [
+            `${month.slice(5)}月`,
+            valid.filter(({ date }) => date.startsWith(month)).length,
+          ]),
+          (count) => count || '',
+        ),
+      )}
+      ${card(
+        '扣分最多（前 5）',
+        rows(lowest, ({ name, dept, count, score }, at) =>
+          row({
+            icon: at < 3 ? toned(at + 1, 'red') : at + 1,
+            title: name,
+            text: `${dept} · ${count} 单`,
+            end: total(score),
+          }),
+        ),
+      )}
+    </div>`,
   )
 }
 

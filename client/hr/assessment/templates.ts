@@ -6,14 +6,14 @@ import type { Stored } from '../../../api/lists'
 import { adding, button, buttons, link } from '../../kit/buttons'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, note, notes, page, stack } from '../../kit/page'
+import { card, note, notes, stack } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct, over, signed } from '../pieces'
@@ -44,17 +44,15 @@ const reply = (done: string) => ({ alert: true, done, next: () => show('vKRules'
 export async function vKRules() {
   state.v = 'krules'
   await ready([TEMPLATES])
-  c(
-    page(
-      {
-        back: backToList(),
-        title: '考核规则模板',
-        sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
-      },
-      html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
-      ifMay('hr.edit', adding('+ 新增考核类型', to('vKTypeNew'))),
-      notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
-    ),
+  drawPage(
+    {
+      back: backToList(),
+      title: '考核规则模板',
+      sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
+    },
+    html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
+    ifMay('hr.edit', adding('+ 新增考核类型', to('vKTypeNew'))),
+    notes('规则模板用于「新增考核单」时一键选填；修改后立即生效，不影响已生成的考核单。'),
   )
 }
 
@@ -154,26 +152,24 @@ async function ruleForm(id: number, at?: number) {
     note('常用规则（点击快速填入）'),
     buttons(...QUICK.map((rule) => button(ruleText(rule), () => fillIn(rule), 'small'))),
   ]
-  c(
-    page(
-      {
-        back: back(),
-        title: old ? '编辑考核规则' : '＋ 添加考核规则',
-        sub: old ? type.name : html`所属类型：${type.name}`,
-      },
-      card(
-        '',
-        edit.view(
-          old ? '保存修改' : '保存规则',
-          (values) => {
-            const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
-            return saved(
-              apiPost('/hr/assess/rule/save', rule),
-              reply(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
-            )
-          },
-          old ? { beside: button('删除', vKRuleDel, 'danger') } : { live: quick },
-        ),
+  drawPage(
+    {
+      back: back(),
+      title: old ? '编辑考核规则' : '＋ 添加考核规则',
+      sub: old ? type.name : html`所属类型：${type.name}`,
+    },
+    card(
+      '',
+      edit.view(
+        old ? '保存修改' : '保存规则',
+        (values) => {
+          const rule = { ...values, score: Math.trunc(values.score), old: old && { type: id, rule: old } }
+          return saved(
+            apiPost('/hr/assess/rule/save', rule),
+            reply(old ? '规则已更新' : `已添加规则：${rule.name}（${signed(rule.score)}）`),
+          )
+        },
+        old ? { beside: button('删除', vKRuleDel, 'danger') } : { live: quick },
       ),
     ),
   )
@@ -212,33 +208,31 @@ async function typeForm(id = 0) {
       { when: () => !old },
     ),
   })
-  c(
-    page(
-      {
-        back: back(),
-        title: old ? '编辑考核类型' : '＋ 新增考核类型',
-        sub: old ? `${old.rules.length} 条规则` : '如 环保考核、节能考核',
-      },
-      card(
-        '',
-        edit.view(
-          old ? '保存修改' : '创建考核类型',
-          ({ name, picked, ...values }) =>
-            saved(
-              apiPost(
-                '/hr/assess/type/save',
-                old
-                  ? { id, ...edit.edit(typeOf) }
-                  : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
-              ),
-              reply(
-                old
-                  ? '考核类型已更新'
-                  : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,
-              ),
+  drawPage(
+    {
+      back: back(),
+      title: old ? '编辑考核类型' : '＋ 新增考核类型',
+      sub: old ? `${old.rules.length} 条规则` : '如 环保考核、节能考核',
+    },
+    card(
+      '',
+      edit.view(
+        old ? '保存修改' : '创建考核类型',
+        ({ name, picked, ...values }) =>
+          saved(
+            apiPost(
+              '/hr/assess/type/save',
+              old
+                ? { id, ...edit.edit(typeOf) }
+                : { ...typeOf({ name, ...values }), rules: picked.map((at) => POOL[at]!) },
             ),
-          { beside: old && button('删除类型', () => deleteType(old), 'danger') },
-        ),
+            reply(
+              old
+                ? '考核类型已更新'
+                : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,
+            ),
+          ),
+        { beside: old && button('删除类型', () => deleteType(old), 'danger') },
       ),
     ),
   )

@@ -12,12 +12,12 @@ import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, note, page, stack } from '../../kit/page'
+import { callout, card, facts, note, stack } from '../../kit/page'
 import { photoRow, scalePicture } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, nav } from '../../shell/routing'
+import { backTo, drawPage, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { stateTag } from '../pieces'
@@ -95,32 +95,30 @@ export async function vFieldPunch() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回考勤打卡', 'vAtt'),
-          title: '🛵 外勤打卡',
-          sub: `${today()} · ${state.user} · ${group.name}`,
-        },
-        callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
-        card('外勤事由', html`<div class="form">${entry.fields('reason', 'type', 'kind')}</div>`),
-        card(
-          '位置信息',
-          html`<div class="form">
-            ${entry.fields('loc')}
-            ${buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small'))}
-            ${note(tip(entry.draft.loc))}
-          </div>`,
-        ),
-        card(
-          '现场照片',
-          stack(
-            buttons(button('📷 拍照上传', takePhoto, 'small')),
-            photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
-          ),
-        ),
-        actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),
+    drawPage(
+      {
+        back: backTo('返回考勤打卡', 'vAtt'),
+        title: '🛵 外勤打卡',
+        sub: `${today()} · ${state.user} · ${group.name}`,
+      },
+      callout('外勤打卡需上传当前位置与现场照片，提交后同步给部门主管确认'),
+      card('外勤事由', html`<div class="form">${entry.fields('reason', 'type', 'kind')}</div>`),
+      card(
+        '位置信息',
+        html`<div class="form">
+          ${entry.fields('loc')}
+          ${buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small'))}
+          ${note(tip(entry.draft.loc))}
+        </div>`,
       ),
+      card(
+        '现场照片',
+        stack(
+          buttons(button('📷 拍照上传', takePhoto, 'small')),
+          photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
+        ),
+      ),
+      actionBar(button('提交外勤打卡', submitFieldPunch, 'main')),
     )
   draw()
 }
@@ -141,28 +139,26 @@ export async function vFieldStats() {
         `位置：${loc} ｜ 照片：${photo}`,
       ],
     })
-  c(
-    page(
-      {
-        back: backTo('返回考勤打卡', 'vAtt'),
-        title: '🛵 外勤打卡统计',
-        sub: `${state.user} · 共 ${mine.length} 次`,
-      },
-      kpis(
-        kpi('已通过', passed, '次', '计入考勤'),
-        kpi('待确认', waiting, '次', '等待主管'),
-        kpi('已驳回', mine.length - passed - waiting, '次', '不计入'),
-      ),
-      card(
-        '按类型',
-        rows(
-          [...groupBy(mine, ({ type }) => type)],
-          ([type, { length }]) => row({ title: type, end: `${length} 次` }),
-          '暂无记录',
-        ),
-      ),
-      card('明细', rows(mine, punchRow, '暂无外勤打卡记录')),
+  drawPage(
+    {
+      back: backTo('返回考勤打卡', 'vAtt'),
+      title: '🛵 外勤打卡统计',
+      sub: `${state.user} · 共 ${mine.length} 次`,
+    },
+    kpis(
+      kpi('已通过', passed, '次', '计入考勤'),
+      kpi('待确认', waiting, '次', '等待主管'),
+      kpi('已驳回', mine.length - passed - waiting, '次', '不计入'),
     ),
+    card(
+      '按类型',
+      rows(
+        [...groupBy(mine, ({ type }) => type)],
+        ([type, { length }]) => row({ title: type, end: `${length} 次` }),
+        '暂无记录',
+      ),
+    ),
+    card('明细', rows(mine, punchRow, '暂无外勤打卡记录')),
   )
 }
 
@@ -185,34 +181,32 @@ export async function vFieldConfirm(no: string) {
       decision(['驳回', () => doFieldConfirm(false)], ['✅ 通过，计入考勤', () => doFieldConfirm(true)]),
     )}
   </div>`
-  c(
-    page(
-      {
-        back: backTo('返回审批中心', 'vApprovalCenter'),
-        title: '🛵 外勤打卡确认',
-        sub: `${no} · ${name} · ${dept}`,
-      },
-      card('', [
-        facts(
-          ['提交人', `${name}（${dept}）`],
-          ['打卡时间', `${shortDay(date)} ${hm}`],
-          ['打卡类型', kind],
-          ['外勤类型', type],
-          ['事由', reason],
-          ['位置', html`${loc}${onMap(loc)}`],
-          ['现场照片', `📷 ${photo}`],
-          ['当前状态', stateTag(st)],
-        ),
-        photoUrl ? photoRow([photoUrl]) : nothing,
-      ]),
-      anomaly.length
-        ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')
+  drawPage(
+    {
+      back: backTo('返回审批中心', 'vApprovalCenter'),
+      title: '🛵 外勤打卡确认',
+      sub: `${no} · ${name} · ${dept}`,
+    },
+    card('', [
+      facts(
+        ['提交人', `${name}（${dept}）`],
+        ['打卡时间', `${shortDay(date)} ${hm}`],
+        ['打卡类型', kind],
+        ['外勤类型', type],
+        ['事由', reason],
+        ['位置', html`${loc}${onMap(loc)}`],
+        ['现场照片', `📷 ${photo}`],
+        ['当前状态', stateTag(st)],
+      ),
+      photoUrl ? photoRow([photoUrl]) : nothing,
+    ]),
+    anomaly.length
+      ? callout(`⚠️ 异常提示：${anomaly.join(' ｜ ')}\n请核实外勤真实性后再决定是否通过`, 'red')
+      : nothing,
+    !FIELD_PUNCH_STATES[st].waiting
+      ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
+      : punch.mayConfirm
+        ? card('确认操作', answers)
         : nothing,
-      !FIELD_PUNCH_STATES[st].waiting
-        ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
-        : punch.mayConfirm
-          ? card('确认操作', answers)
-          : nothing,
-    ),
   )
 }

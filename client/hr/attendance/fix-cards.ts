@@ -4,13 +4,13 @@ import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
 import { field, form } from '../../kit/form'
-import { card, empty, note, page } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw, to } from '../../shell/routing'
+import { backTo, drawPage, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { stateTag, verdictButtons, waitingAmong } from '../pieces'
@@ -25,21 +25,19 @@ export async function vFixCard() {
   })
   const ownRow = ({ date, period, st, reason, id }: FixCard) =>
     row({ key: id, title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
-  c(
-    page(
-      { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
-      card(
-        '',
-        entry.view('提交补卡申请', (values) =>
-          saved(apiPost('/att/fix/submit', values), {
-            alert: true,
-            done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
-            next: redraw,
-          }),
-        ),
+  drawPage(
+    { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
+    card(
+      '',
+      entry.view('提交补卡申请', (values) =>
+        saved(apiPost('/att/fix/submit', values), {
+          alert: true,
+          done: ({ id }) => `补卡申请已提交\n单号 ${id}\n等待审批`,
+          next: redraw,
+        }),
       ),
-      card(`我的补卡记录（${mine.length}）`, rows(mine, ownRow, '暂无补卡记录')),
     ),
+    card(`我的补卡记录（${mine.length}）`, rows(mine, ownRow, '暂无补卡记录')),
   )
 }
 
@@ -48,23 +46,21 @@ const cardsReach = reach()
 export async function vFixApprove() {
   state.v = 'fixappr'
   const [cards] = await ready([], windowOf('fixCards', { newest: cardsReach.newest }))
-  c(
-    page(
-      {
-        back: backTo('返回考勤统计', 'vAttStat'),
-        title: '补卡审批',
-        sub: `待审批 ${waitingAmong(cards.rows)} 单`,
-      },
-      rows(
-        cards.rows,
-        cardRow,
-        empty('暂无补卡记录', [
-          note('员工提交的补卡申请在这里审批'),
-          button('补卡申请', to('vFixCard'), 'small main'),
-        ]),
-      ),
-      cardsReach.more('查看更早的记录', cards.more),
+  drawPage(
+    {
+      back: backTo('返回考勤统计', 'vAttStat'),
+      title: '补卡审批',
+      sub: `待审批 ${waitingAmong(cards.rows)} 单`,
+    },
+    rows(
+      cards.rows,
+      cardRow,
+      empty('暂无补卡记录', [
+        note('员工提交的补卡申请在这里审批'),
+        button('补卡申请', to('vFixCard'), 'small main'),
+      ]),
     ),
+    cardsReach.more('查看更早的记录', cards.more),
   )
 }
 

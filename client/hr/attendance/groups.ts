@@ -7,14 +7,14 @@ import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, note, page, stack } from '../../kit/page'
+import { callout, card, note, stack } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
 import { begunBy, ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { peopleField } from '../people-picker'
@@ -44,15 +44,13 @@ const NEW_GROUP = {
 export async function vAttGroup() {
   state.v = 'attgroup'
   await ready([ATTENDANCE_GROUPS], loadEmployees())
-  c(
-    page(
-      { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
-      callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
-      html`<div class="two">${ATTENDANCE_GROUPS.map(groupCard)}</div>`,
-      begunBy(
-        'hr.edit',
-        adding('+ 新增考勤组', () => show('vAttGroupEdit')),
-      ),
+  drawPage(
+    { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
+    callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
+    html`<div class="two">${ATTENDANCE_GROUPS.map(groupCard)}</div>`,
+    begunBy(
+      'hr.edit',
+      adding('+ 新增考勤组', () => show('vAttGroupEdit')),
     ),
   )
 }
@@ -159,25 +157,23 @@ export async function vAttGroupEdit(id?: number) {
     const { coord } = edit.draft
     const section = (title: string, ...parts: unknown[]) =>
       card(title, html`<div class="form">${parts}</div>`)
-    c(
-      page(
-        { back: backTo('返回考勤组', 'vAttGroup'), title: group.id ? '编辑考勤组' : '新增考勤组' },
-        section('', edit.fields('name')),
-        section('考勤时间', edit.fields('in', 'out', 'rest', 'flex')),
-        section(
-          '考勤地点（打卡位置）',
-          edit.fields('place', 'range', 'coord'),
-          buttons(button('📍 标注', takeOwnPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
-          note(
-            coord
-              ? html`当前：${coord}${onMap(coord)}${marked.coord === coord ? `（${marked.source}）` : ''}`
-              : '未标注，员工打卡将不做位置校验',
-          ),
+    drawPage(
+      { back: backTo('返回考勤组', 'vAttGroup'), title: group.id ? '编辑考勤组' : '新增考勤组' },
+      section('', edit.fields('name')),
+      section('考勤时间', edit.fields('in', 'out', 'rest', 'flex')),
+      section(
+        '考勤地点（打卡位置）',
+        edit.fields('place', 'range', 'coord'),
+        buttons(button('📍 标注', takeOwnPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
+        note(
+          coord
+            ? html`当前：${coord}${onMap(coord)}${marked.coord === coord ? `（${marked.source}）` : ''}`
+            : '未标注，员工打卡将不做位置校验',
         ),
-        section('迟到 / 旷工标准', edit.fields('late', 'latePen', 'absent', 'absentPen')),
-        section('', edit.fields('users')),
-        actionBar(button('保存考勤组', saveGroup, 'main')),
       ),
+      section('迟到 / 旷工标准', edit.fields('late', 'latePen', 'absent', 'absentPen')),
+      section('', edit.fields('users')),
+      actionBar(button('保存考勤组', saveGroup, 'main')),
     )
   }
   draw()

@@ -8,12 +8,12 @@ import { actions, button, link } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, facts, note, page, stack } from '../../kit/page'
+import { callout, card, facts, note, stack } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, redraw, show } from '../../shell/routing'
+import { drawPage, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure, stateTag } from '../pieces'
@@ -26,56 +26,54 @@ export async function vAtt() {
   const [mine, inField] = await ready([], apiGet('/att/mine'), apiGet('/att/field/mine'))
   const { group, month, log } = mine
   const isWarned = month.late >= LATE_WARNING
-  c(
-    page(
-      { title: '考勤打卡', sub: `${today()} · ${state.user}` },
-      html`<div class="two">${groupCard(group)}${punchCard(mine)}</div>`,
-      card(
-        '本月统计',
-        stack(
-          isWarned
-            ? callout(
-                html`⚠️ 迟到预警 ${tag(`本月 ${month.late} 次`, 'red')}<br />已达预警线（≥3
-                  次），请留意考勤，将影响月度绩效`,
-                'red',
-              )
-            : nothing,
-          kpis(
-            kpi('出勤', month.days, '天', `应出勤 ${month.expected} 天`),
-            kpi(
-              '迟到',
-              month.late,
-              '次',
-              `本月 ${month.late} 次${isWarned ? ' · 已达预警' : ''}`,
-              month.late ? 'wn' : '',
-            ),
-            kpi('加班', month.otH, 'h', '已通过审批'),
-            kpi('请假', month.leave, '天', '已通过审批'),
-            kpi('外勤', inField.filter(({ st }) => FIELD_PUNCH_STATES[st].passed).length, '次', '已通过确认'),
+  drawPage(
+    { title: '考勤打卡', sub: `${today()} · ${state.user}` },
+    html`<div class="two">${groupCard(group)}${punchCard(mine)}</div>`,
+    card(
+      '本月统计',
+      stack(
+        isWarned
+          ? callout(
+              html`⚠️ 迟到预警 ${tag(`本月 ${month.late} 次`, 'red')}<br />已达预警线（≥3
+                次），请留意考勤，将影响月度绩效`,
+              'red',
+            )
+          : nothing,
+        kpis(
+          kpi('出勤', month.days, '天', `应出勤 ${month.expected} 天`),
+          kpi(
+            '迟到',
+            month.late,
+            '次',
+            `本月 ${month.late} 次${isWarned ? ' · 已达预警' : ''}`,
+            month.late ? 'wn' : '',
           ),
+          kpi('加班', month.otH, 'h', '已通过审批'),
+          kpi('请假', month.leave, '天', '已通过审批'),
+          kpi('外勤', inField.filter(({ st }) => FIELD_PUNCH_STATES[st].passed).length, '次', '已通过确认'),
         ),
       ),
-      actions(
-        button('🛵 外勤打卡', () => show('vFieldPunch')),
-        button('🩹 补卡申请', () => show('vFixCard')),
-      ),
-      callout(
-        `⚠️ 需在打卡点 ${group.range} 米范围内才能打卡；不在范围内请用「外勤打卡」，需上传位置与现场照片，主管确认后才计入考勤`,
-        'amber',
-      ),
-      inField.length ? fieldCard(inField) : nothing,
-      card(
-        '打卡记录',
-        table(
-          log,
-          [
-            ['日期', ({ day }) => shortDay(day)],
-            ['上班', (line) => line.in],
-            ['下班', ({ out }) => out],
-            ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '迟到' ? 'amber' : 'blue')],
-          ],
-          { none: '暂无打卡记录' },
-        ),
+    ),
+    actions(
+      button('🛵 外勤打卡', () => show('vFieldPunch')),
+      button('🩹 补卡申请', () => show('vFixCard')),
+    ),
+    callout(
+      `⚠️ 需在打卡点 ${group.range} 米范围内才能打卡；不在范围内请用「外勤打卡」，需上传位置与现场照片，主管确认后才计入考勤`,
+      'amber',
+    ),
+    inField.length ? fieldCard(inField) : nothing,
+    card(
+      '打卡记录',
+      table(
+        log,
+        [
+          ['日期', ({ day }) => shortDay(day)],
+          ['上班', (line) => line.in],
+          ['下班', ({ out }) => out],
+          ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '迟到' ? 'amber' : 'blue')],
+        ],
+        { none: '暂无打卡记录' },
       ),
     ),
   )

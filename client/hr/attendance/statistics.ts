@@ -12,7 +12,7 @@ import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
 import { askText, askWhich, menu, say } from '../../kit/dialogs'
 import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, page, stack } from '../../kit/page'
+import { card, stack } from '../../kit/page'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
@@ -21,7 +21,7 @@ import { myCompany, myName } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, chosenHere, here, show } from '../../shell/routing'
+import { backTo, chosenHere, drawPage, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { distinct, myScope, over, saveTable, scopeNotice, waitingAmong } from '../pieces'
 
@@ -42,44 +42,40 @@ export async function vAttStat() {
   const view = chosenHere({ type: '全部' })
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回', 'vMine'),
-          title: '考勤统计',
-          sub: all ? today() : `${today()} · ${dept}`,
-        },
-        scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
-        kpis(
-          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
-          kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
-          kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
-          kpi('请假', day.leave.length, '人', kinds.join(' · ')),
-        ),
-        card('按考勤组统计', groupTable(day.groups)),
-        actions(
-          button(`🩹 补卡审批 ${waitingAmong(cards.rows)} 单`, () => show('vFixApprove')),
-          button('📤 导出考勤月报', chooseMonth),
-        ),
-        card(
-          '部门到岗率',
-          day.depts.map((each) =>
-            barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
-          ),
-        ),
-        card(
-          `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
-          stack(
-            chips(
-              asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
-              view.type,
-              (chosen) => ((view.type = chosen), draw()),
-            ),
-            anomalyTable(day.abnormal.filter((each) => view.type === '全部' || each.type === view.type)),
-          ),
-        ),
-        card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),
+    drawPage(
+      {
+        back: backTo('返回', 'vMine'),
+        title: '考勤统计',
+        sub: all ? today() : `${today()} · ${dept}`,
+      },
+      scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
+      kpis(
+        kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
+        kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
+        kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
+        kpi('请假', day.leave.length, '人', kinds.join(' · ')),
       ),
+      card('按考勤组统计', groupTable(day.groups)),
+      actions(
+        button(`🩹 补卡审批 ${waitingAmong(cards.rows)} 单`, () => show('vFixApprove')),
+        button('📤 导出考勤月报', chooseMonth),
+      ),
+      card(
+        '部门到岗率',
+        day.depts.map((each) => barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`)),
+      ),
+      card(
+        `今日异常名单（${distinct(day.abnormal.map(({ emp }) => emp)).length} 人）`,
+        stack(
+          chips(
+            asOptions(['全部', '迟到', '缺卡', '早退', '请假']),
+            view.type,
+            (chosen) => ((view.type = chosen), draw()),
+          ),
+          anomalyTable(day.abnormal.filter((each) => view.type === '全部' || each.type === view.type)),
+        ),
+      ),
+      card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),
     )
   draw()
 }

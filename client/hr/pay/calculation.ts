@@ -20,13 +20,13 @@ import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
@@ -90,45 +90,43 @@ export async function vSalaryCalc() {
   function draw() {
     const shown = ofDept(people, dept)
     const { st, colour, doc } = stateOfAll(shown)
-    c(
-      page(
-        { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
-        callout(`当前状态：${st}${doc ? `（${doc.no}）` : ''}\n主管提报 → ${CHAIN}`, colour),
-        unsetWarning(shown),
-        card(
-          '选择核算部门',
-          chips(depts, dept, (chosen) => ((dept = chosen), draw())),
+    drawPage(
+      { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
+      callout(`当前状态：${st}${doc ? `（${doc.no}）` : ''}\n主管提报 → ${CHAIN}`, colour),
+      unsetWarning(shown),
+      card(
+        '选择核算部门',
+        chips(depts, dept, (chosen) => ((dept = chosen), draw())),
+      ),
+      actions(
+        edits ? button('🧮 按考勤与工单自动核算', calculateByWork) : nothing,
+        button('📋 考勤与工单数据', to('vAttendBoard')),
+      ),
+      card(
+        '员工工资核算（计时按考勤 / 计件按工单）',
+        table(
+          shown,
+          [
+            ...WHO,
+            ['核算依据', ({ auto }) => auto.detail],
+            AMOUNT,
+            ['应发', (slip) => money(payFigures(slip).gross), 'sum'],
+            edits && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
+          ],
+          { none: people.length || myScope().all ? '该部门暂无员工' : NOT_HEAD },
         ),
-        actions(
-          edits ? button('🧮 按考勤与工单自动核算', calculateByWork) : nothing,
-          button('📋 考勤与工单数据', to('vAttendBoard')),
-        ),
-        card(
-          '员工工资核算（计时按考勤 / 计件按工单）',
-          table(
-            shown,
-            [
-              ...WHO,
-              ['核算依据', ({ auto }) => auto.detail],
-              AMOUNT,
-              ['应发', (slip) => money(payFigures(slip).gross), 'sum'],
-              edits && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
-            ],
-            { none: people.length || myScope().all ? '该部门暂无员工' : NOT_HEAD },
-          ),
-        ),
-        card('', totals(shown, '实发合计')),
-        edits ? card('', said.fields()) : nothing,
-        notes(
-          '主管核算本部门员工工资，可逐个调整应发/扣款',
-          `提交后生成「工资核算单」，审批链：${CHAIN}`,
-          '核算通过后，工资页「一键发放」才可执行',
-          '本月入职或离职的员工按在职的工作日计薪，入职日期以员工档案为准；未填日期的不折算，企业开通当月录入档案的那一天也不当作入职日期',
-        ),
-        actionBar(
-          button('📥 导出工资表', () => exportSheet(sheet)),
-          edits ? button('📤 提交工资核算', () => said.submit(submitForApproval), 'main') : nothing,
-        ),
+      ),
+      card('', totals(shown, '实发合计')),
+      edits ? card('', said.fields()) : nothing,
+      notes(
+        '主管核算本部门员工工资，可逐个调整应发/扣款',
+        `提交后生成「工资核算单」，审批链：${CHAIN}`,
+        '核算通过后，工资页「一键发放」才可执行',
+        '本月入职或离职的员工按在职的工作日计薪，入职日期以员工档案为准；未填日期的不折算，企业开通当月录入档案的那一天也不当作入职日期',
+      ),
+      actionBar(
+        button('📥 导出工资表', () => exportSheet(sheet)),
+        edits ? button('📤 提交工资核算', () => said.submit(submitForApproval), 'main') : nothing,
       ),
     )
   }
@@ -180,41 +178,39 @@ export async function vAttendBoard() {
     wt === '计件'
       ? over(`完成 ${amountsText(together(made))}`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
       : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
-  c(
-    page(
-      { back: backTo('返回核算', 'vSalaryCalc'), title: '考勤与工单数据', sub: subtitle(shown.length) },
-      kpis(
-        kpi('出勤合计', total('days'), '天', '计时工种累计'),
-        kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
-        kpi(
-          '计件完成',
-          inWan(pieces),
-          '万件',
-          dotted(others.length && `另有 ${amountsText(others)}`, '计件工种累计'),
-        ),
-        kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),
+  drawPage(
+    { back: backTo('返回核算', 'vSalaryCalc'), title: '考勤与工单数据', sub: subtitle(shown.length) },
+    kpis(
+      kpi('出勤合计', total('days'), '天', '计时工种累计'),
+      kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
+      kpi(
+        '计件完成',
+        inWan(pieces),
+        '万件',
+        dotted(others.length && `另有 ${amountsText(others)}`, '计件工种累计'),
       ),
-      unsetWarning(shown),
-      card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
-      notes(
-        ...(isDemoCompany()
-          ? [
-              '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
-              `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
-            ]
-          : [
-              '计时工种：月薪 + 加班 1.5 倍 − 缺勤天数 × 日薪（月薪 ÷ 21.75）',
-              `计件工种：按已确认报工的工资合计，工序未定单价的按 ¥${PIECE_RATE}/件`,
-              '岗位名称含「操作工」「普工」「包装」的，以及有报工而未填月薪的按计件，其他按计时，可在员工档案中修改',
-              '年假和调休不扣工资；工作日未打卡也未请假的按旷工扣，从不打卡的员工不计旷工',
-              '加班已兑换调休的不再计薪',
-              '发薪后才确认的报工，计入下一次工资',
-            ]),
-        '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
-      ),
-      may('hr.edit') && people.length
-        ? actionBar(button('🧮 按此数据自动核算', calculateByWork, 'main'))
-        : nothing,
+      kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),
     ),
+    unsetWarning(shown),
+    card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
+    notes(
+      ...(isDemoCompany()
+        ? [
+            '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
+            `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
+          ]
+        : [
+            '计时工种：月薪 + 加班 1.5 倍 − 缺勤天数 × 日薪（月薪 ÷ 21.75）',
+            `计件工种：按已确认报工的工资合计，工序未定单价的按 ¥${PIECE_RATE}/件`,
+            '岗位名称含「操作工」「普工」「包装」的，以及有报工而未填月薪的按计件，其他按计时，可在员工档案中修改',
+            '年假和调休不扣工资；工作日未打卡也未请假的按旷工扣，从不打卡的员工不计旷工',
+            '加班已兑换调休的不再计薪',
+            '发薪后才确认的报工，计入下一次工资',
+          ]),
+      '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
+    ),
+    may('hr.edit') && people.length
+      ? actionBar(button('🧮 按此数据自动核算', calculateByWork, 'main'))
+      : nothing,
   )
 }

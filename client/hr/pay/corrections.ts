@@ -18,11 +18,11 @@ import { actions, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, note, notes, page } from '../../kit/page'
+import { callout, card, empty, facts, note, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct } from '../pieces'
@@ -39,18 +39,16 @@ const forEachFigure = <Value>(valueOf: (key: FigureKey) => Value) =>
 export async function vPayEdit(no: string) {
   state.v = 'payedit'
   const [slip] = await ready([], apiGet(`/hr/pay/slip?month=${payrollMonth()}&no=${encodeURIComponent(no)}`))
-  c(
-    page(
-      {
-        back: backTo('返回工资管理', 'vSalary', { vSalaryCalc: '返回核算' }),
-        title: '编辑工资条',
-        sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
-      },
-      PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip)),
-      actions(
-        button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
-        button('📜 调薪记录', () => show('vPayLog', no)),
-      ),
+  drawPage(
+    {
+      back: backTo('返回工资管理', 'vSalary', { vSalaryCalc: '返回核算' }),
+      title: '编辑工资条',
+      sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
+    },
+    PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip)),
+    actions(
+      button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
+      button('📜 调薪记录', () => show('vPayLog', no)),
     ),
   )
 }
@@ -127,11 +125,9 @@ export async function vPayLog(no: string) {
         ),
       ],
     })
-  c(
-    page(
-      { back: back(), title: '调薪记录', sub: html`${name} · ${dept} · ${entries.length} 条` },
-      rows(entries, entryRow, empty('暂无调薪记录', note('修改工资条后会自动留痕'))),
-    ),
+  drawPage(
+    { back: back(), title: '调薪记录', sub: html`${name} · ${dept} · ${entries.length} 条` },
+    rows(entries, entryRow, empty('暂无调薪记录', note('修改工资条后会自动留痕'))),
   )
 }
 
@@ -171,41 +167,39 @@ export async function vPayBatch() {
     amount: field.amount('金额（元/人）', { value: 500 }),
     note: field.text('备注（员工可见）', { value: `${Number(month.slice(5))} 月旺季补贴`, max: 200 }),
   })
-  c(
-    page(
-      { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
-      card(
-        '',
-        batch.view(
-          '批量应用',
-          async ({ amount = 0, ...values }) => {
-            const adjusted = ofDept(slips, values.dept).filter(
-              ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
-            )
-            const { length } = adjusted
-            if (!length) return say('没有可调整的工资条')
-            const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
-            if (
-              !(await ask(
-                `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
-              ))
-            )
-              return
-            const seen = { net: payTotals(adjusted).net }
-            await savedOrRefreshed(
-              apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
-              { alert: true, done: adjustedNote, next: toSheet },
-              loadSlips,
-            )
-          },
-          { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
-        ),
+  drawPage(
+    { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
+    card(
+      '',
+      batch.view(
+        '批量应用',
+        async ({ amount = 0, ...values }) => {
+          const adjusted = ofDept(slips, values.dept).filter(
+            ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
+          )
+          const { length } = adjusted
+          if (!length) return say('没有可调整的工资条')
+          const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
+          if (
+            !(await ask(
+              `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
+            ))
+          )
+            return
+          const seen = { net: payTotals(adjusted).net }
+          await savedOrRefreshed(
+            apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
+            { alert: true, done: adjustedNote, next: toSheet },
+            loadSlips,
+          )
+        },
+        { live: ({ dept = ALL_DEPTS, field }) => typedAlready(ofDept(slips, dept), field) },
       ),
-      notes(
-        '已发放和已签收的工资条不会被修改',
-        '金额填正数即可，扣款自动从实发中减',
-        '应用后可再次调整或撤回（重新批量填相同金额的负数）',
-      ),
+    ),
+    notes(
+      '已发放和已签收的工资条不会被修改',
+      '金额填正数即可，扣款自动从实发中减',
+      '应用后可再次调整或撤回（重新批量填相同金额的负数）',
     ),
   )
 }

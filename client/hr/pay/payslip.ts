@@ -8,7 +8,7 @@ import { timeText, monthText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { barRow, fmt, toned } from '../../kit/figures'
-import { callout, card, empty, facts, note, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, facts, note, notes, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
@@ -17,7 +17,7 @@ import { logAudit } from '../../shell/audit'
 import { companyName, myCompany } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
@@ -41,18 +41,16 @@ export async function vMyPayslip(wanted = '') {
         note('工资发放后会出现在这里'),
         seesPay() ? button('工资发放', to('vSalary'), 'small main') : nothing,
       ])
-  c(
-    page(
-      {
-        title: '我的工资条',
-        sub: html`发放月份 ${monthText(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
-      },
-      months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
-      slip ? paidSlip(slip) : none,
-      pieces?.made.length || pieces?.others.length ? madeBy(pieces, slip) : nothing,
-      recent.length ? card('近 3 个月', trend(recent)) : nothing,
-      state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
-    ),
+  drawPage(
+    {
+      title: '我的工资条',
+      sub: html`发放月份 ${monthText(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
+    },
+    months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
+    slip ? paidSlip(slip) : none,
+    pieces?.made.length || pieces?.others.length ? madeBy(pieces, slip) : nothing,
+    recent.length ? card('近 3 个月', trend(recent)) : nothing,
+    state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
   )
 }
 

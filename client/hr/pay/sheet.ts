@@ -9,14 +9,14 @@ import { inLargeUnit } from '../../../api/money'
 import { button, buttons, link } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
-import { callout, card, notes, page } from '../../kit/page'
+import { callout, card, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { ifMay, may } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { myScope, over, scopeNotice } from '../pieces'
@@ -45,58 +45,56 @@ export async function vSalary(wanted = '') {
     to('vSalaryCalc'),
     unpaid.length && !toPay ? 'small main' : 'small',
   )
-  c(
-    page(
-      {
-        back: backTo('返回费控中心', 'vCost'),
-        title: '工资发放',
-        sub: `发放月份 ${monthText(month)} · ${slips.length} 人`,
-        tools: link('我的工资条 ›', () => show('vMyPayslip')),
-      },
-      monthChips(months, month, (month) => show('vSalary', month)),
-      scopeNotice((dept) => `仅显示【${dept}】工资数据`),
-      late ? lateMonth(late) : nothing,
-      calculationPanels(sheet),
-      changedSince(slips),
-      kpis(
-        kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
-        kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
-        kpi('实发总额', ...inLargeUnit(net), `待发 ${unpaid.length} 人`),
-        kpi('已确认', confirmed, '人', `已发未签 ${slips.length - unpaid.length - confirmed} 人`),
+  drawPage(
+    {
+      back: backTo('返回费控中心', 'vCost'),
+      title: '工资发放',
+      sub: `发放月份 ${monthText(month)} · ${slips.length} 人`,
+      tools: link('我的工资条 ›', () => show('vMyPayslip')),
+    },
+    monthChips(months, month, (month) => show('vSalary', month)),
+    scopeNotice((dept) => `仅显示【${dept}】工资数据`),
+    late ? lateMonth(late) : nothing,
+    calculationPanels(sheet),
+    changedSince(slips),
+    kpis(
+      kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
+      kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
+      kpi('实发总额', ...inLargeUnit(net), `待发 ${unpaid.length} 人`),
+      kpi('已确认', confirmed, '人', `已发未签 ${slips.length - unpaid.length - confirmed} 人`),
+    ),
+    // What is due comes first: the calculation, then the payment.
+    buttons(
+      ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
+      button('📥 导出', () => exportSheet(sheet), 'small'),
+      ifMay('hr.edit', [
+        button('👥 部门批量调整', to('vPayBatch'), 'small'),
+        button('🧮 重算个税', () => recalculateTax(month), 'small'),
+      ]),
+    ),
+    card(
+      may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
+      table(
+        slips,
+        [
+          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+          ['发放月份', ({ month }) => monthText(month)],
+          ['应发', (slip) => money(payFigures(slip).gross), 'n'],
+          ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],
+          ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
+          ['状态', ({ st }) => payStateTag(st)],
+          ['操作', (slip) => slipActions(sheet, slip), 'acts'],
+        ],
+        { key: ({ no }) => no },
       ),
-      // What is due comes first: the calculation, then the payment.
-      buttons(
-        ifMay('hr.edit', toPay || !unpaid.length ? [pay, reckon] : [reckon, pay]),
-        button('📥 导出', () => exportSheet(sheet), 'small'),
-        ifMay('hr.edit', [
-          button('👥 部门批量调整', to('vPayBatch'), 'small'),
-          button('🧮 重算个税', () => recalculateTax(month), 'small'),
-        ]),
-      ),
-      card(
-        may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
-        table(
-          slips,
-          [
-            ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
-            ['发放月份', ({ month }) => monthText(month)],
-            ['应发', (slip) => money(payFigures(slip).gross), 'n'],
-            ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],
-            ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
-            ['状态', ({ st }) => payStateTag(st)],
-            ['操作', (slip) => slipActions(sheet, slip), 'acts'],
-          ],
-          { key: ({ no }) => no },
-        ),
-      ),
-      notes(
-        '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
-        '发放后员工端可看到并「确认签收」；已发放未签收可撤回',
-        '已发放的工资条先撤回再改；已确认的不可再改（防止争议）',
-        '自己的工资条由企业负责人修改和发放',
-        '加班已兑换调休的不再计薪，已计薪的不能再兑换调休',
-        '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
-      ),
+    ),
+    notes(
+      '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
+      '发放后员工端可看到并「确认签收」；已发放未签收可撤回',
+      '已发放的工资条先撤回再改；已确认的不可再改（防止争议）',
+      '自己的工资条由企业负责人修改和发放',
+      '加班已兑换调休的不再计薪，已计薪的不能再兑换调休',
+      '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
     ),
   )
 }

@@ -15,7 +15,7 @@ import { changeEmployee, type Employee, EMPLOYEES, telOf } from '../../org/peopl
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, screenNow, show } from '../../shell/routing'
+import { backTo, c, drawPage, here, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -30,7 +30,7 @@ export async function openEmp(no = state.emp): Promise<void> {
   state.v = 'emp'
   await ready([], loadEmployees())
   const employee = EMPLOYEES.find((each) => each.no === no)
-  if (!employee) return c(page({ back: BACK_TO_CONTACTS }, callout('没有这位员工的档案', 'gray')))
+  if (!employee) return drawPage({ back: BACK_TO_CONTACTS }, callout('没有这位员工的档案', 'gray'))
   if (!inScope(myScope(), employee)) return c(colleaguePage(employee))
   const [extras] = await ready([ASSESSMENTS], apiGet(`/hr/dossier?no=${encodeURIComponent(employee.no)}`))
   c(fullDossier(employee, extras))

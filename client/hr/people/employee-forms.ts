@@ -8,7 +8,7 @@ import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked, page } from '../../kit/page'
+import { callout, card, facts, locked } from '../../kit/page'
 import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
 import {
   changeEmployee,
@@ -21,7 +21,7 @@ import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { formSaved } from '../../shell/giving-way'
-import { c, here, nav, screenNow } from '../../shell/routing'
+import { drawPage, here, nav, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope } from '../pieces'
@@ -75,35 +75,33 @@ export async function vEmpNew() {
   )
 
   const draw = () =>
-    c(
-      page(
-        { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
-        card(
-          '',
-          entry.view(
-            '保存并添加',
-            async ({ pos = '', deptId, ...values }) => {
-              const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
-              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
-              await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
-                alert: true,
-                done,
-                next: () => nav('hr'),
-                // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-                async refused() {
-                  await here(reloadEmployees())
-                  no = nextEmpNo(EMPLOYEES)
-                  draw()
-                },
-              })
-            },
-            {
-              live: () =>
-                callout(
-                  `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
-                ),
-            },
-          ),
+    drawPage(
+      { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
+      card(
+        '',
+        entry.view(
+          '保存并添加',
+          async ({ pos = '', deptId, ...values }) => {
+            const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
+            const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
+            await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
+              alert: true,
+              done,
+              next: () => nav('hr'),
+              // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
+              async refused() {
+                await here(reloadEmployees())
+                no = nextEmpNo(EMPLOYEES)
+                draw()
+              },
+            })
+          },
+          {
+            live: () =>
+              callout(
+                `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
+              ),
+          },
         ),
       ),
     )
@@ -116,9 +114,9 @@ export async function vEmpEdit(no: string) {
   const employee = EMPLOYEES.find((each) => each.no === no)
   const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }
   if (employee && may('hr.edit') && inScope(myScope(), employee))
-    c(page({ ...head, title: '编辑档案' }, card('', fullForm(employee))))
-  else if (employee && no === myScope().no) c(page({ ...head, title: '编辑我的信息' }, ownForm(employee)))
-  else c(page(head, locked('只能修改本部门员工的档案')))
+    drawPage({ ...head, title: '编辑档案' }, card('', fullForm(employee)))
+  else if (employee && no === myScope().no) drawPage({ ...head, title: '编辑我的信息' }, ownForm(employee))
+  else drawPage(head, locked('只能修改本部门员工的档案'))
 }
 
 /** The tags, the picture, leaving and the account have ways of their own. Nobody changes an identity number. */

@@ -9,7 +9,7 @@ import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, locked, note, page, stack } from '../../kit/page'
+import { card, locked, note, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { decodeText, dotted, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
@@ -19,7 +19,7 @@ import { reword } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here, nav } from '../../shell/routing'
+import { drawPage, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope, over, saveTable } from '../pieces'
@@ -34,7 +34,7 @@ const examples = () =>
 export async function vEmpImport() {
   state.v = 'empimport'
   await ready([], freshEmployees(), loadDepts())
-  if (!myScope().all) return c(page({ back: backToHr() }, locked('员工档案的增删改需管理层权限')))
+  if (!myScope().all) return drawPage({ back: backToHr() }, locked('员工档案的增删改需管理层权限'))
   let parsed: ImportRow[] | undefined
   const pasted = form({
     text: field.text(`字段顺序：${HEADINGS}`, {
@@ -63,17 +63,15 @@ export async function vEmpImport() {
   }
 
   const draw = () =>
-    c(
-      page(
-        { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
-        buttons(
-          button('⬇ 下载模板', saveTemplate, 'small'),
-          button('📂 上传 CSV', readFile, 'small'),
-          button('⬆ 导出全部', exportEmployees, 'small'),
-        ),
-        card('', pasted.view('解析并预览', checkRows)),
-        parsed ? preview(parsed) : nothing,
+    drawPage(
+      { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
+      buttons(
+        button('⬇ 下载模板', saveTemplate, 'small'),
+        button('📂 上传 CSV', readFile, 'small'),
+        button('⬆ 导出全部', exportEmployees, 'small'),
       ),
+      card('', pasted.view('解析并预览', checkRows)),
+      parsed ? preview(parsed) : nothing,
     )
   draw()
 }

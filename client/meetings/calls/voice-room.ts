@@ -4,11 +4,11 @@ import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { capture, stopTracks } from '../../kit/media'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
-import { c, leaving, passOver, show } from '../../shell/routing'
+import { drawPage, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { durationText } from '../duration'
@@ -28,32 +28,30 @@ export function vMeetHome() {
     '支持 6 人同时说话',
     '建议戴耳机，避免回声',
   ]
-  c(
-    page(
-      { back: ['返回', () => show('vChatList')], title: '多人会议' },
-      card(
-        '',
-        html`<div class="form">
-          <p class="note">最多 6 人同时语音，无需加好友</p>
-          ${button('＋ 发起新会议', createRoom, 'main')}
-          <form class="voice-join" @submit=${join}>
-            <input
-              class="search"
-              name="code"
-              maxlength="8"
-              placeholder="输入房间号加入"
-              aria-label="房间号"
-              autocomplete="off"
-              autocapitalize="characters"
-            />
-            <button class="btn">加入</button>
-          </form>
-        </div>`,
-      ),
-      card(
-        '使用说明',
-        steps.map((step, at) => html`<p class="note">${at + 1}. ${step}</p>`),
-      ),
+  drawPage(
+    { back: ['返回', () => show('vChatList')], title: '多人会议' },
+    card(
+      '',
+      html`<div class="form">
+        <p class="note">最多 6 人同时语音，无需加好友</p>
+        ${button('＋ 发起新会议', createRoom, 'main')}
+        <form class="voice-join" @submit=${join}>
+          <input
+            class="search"
+            name="code"
+            maxlength="8"
+            placeholder="输入房间号加入"
+            aria-label="房间号"
+            autocomplete="off"
+            autocapitalize="characters"
+          />
+          <button class="btn">加入</button>
+        </form>
+      </div>`,
+    ),
+    card(
+      '使用说明',
+      steps.map((step, at) => html`<p class="note">${at + 1}. ${step}</p>`),
     ),
   )
 }
@@ -199,25 +197,23 @@ const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '�
 function draw(own: VoiceRoom) {
   if (room !== own) return
   const members = [...own.peers].sort(([a], [b]) => a - b)
-  c(
-    page(
-      { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${own.roomId}` },
-      card(
-        '',
-        html`<div class="voice-code">
-          <p class="note">房间号</p>
-          <strong>${own.roomId}</strong>
-          <p class="note num">${own.line}</p>
-        </div>`,
-      ),
-      html`<div class="voice-members">
-        ${tile(`我（${state.user}）`, '自己', 'blue')}
-        ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
-      </div>`,
-      html`<div class="voice-controls">
-        ${trackSwitch('audio', own.local, () => draw(own))} ${control('📵', '退出', goHome, 'end')}
+  drawPage(
+    { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${own.roomId}` },
+    card(
+      '',
+      html`<div class="voice-code">
+        <p class="note">房间号</p>
+        <strong>${own.roomId}</strong>
+        <p class="note num">${own.line}</p>
       </div>`,
     ),
+    html`<div class="voice-members">
+      ${tile(`我（${state.user}）`, '自己', 'blue')}
+      ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
+    </div>`,
+    html`<div class="voice-controls">
+      ${trackSwitch('audio', own.local, () => draw(own))} ${control('📵', '退出', goHome, 'end')}
+    </div>`,
   )
 }
 

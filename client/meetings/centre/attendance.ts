@@ -64,7 +64,6 @@ function ownReply(session: Session, me: number, { my_status, my_delegate }: Repl
   const answer = (status: 'ok' | 'delegate', delegate_name = '') =>
     saved(apiPost('/meet/session/reply', { session_id: session.id, status, delegate_name }), {
       done: status === 'ok' ? '已确认参会' : '已提交代会信息',
-      failed: '提交失败',
       next: reload,
     })
   const sendDelegate = async () => {
@@ -139,10 +138,7 @@ export function checkinBlock(session_id: number, redraw: () => void) {
 
   /** The list is loaded again after a refusal too, so that it shows the door that is really linked. */
   async function linkDoor(door_id: number): Promise<void> {
-    await saved(apiPost('/meet/session/door', { session_id, door_id }), {
-      done: '已保存',
-      failed: '保存失败',
-    })
+    await saved(apiPost('/meet/session/door', { session_id, door_id }), { done: '已保存' })
     await load()
   }
 

@@ -133,7 +133,6 @@ function openEditor(
     form.submit(() =>
       saved(apiPost('/meet/session/save', body()), {
         done: session ? '已保存' : '会议已发起',
-        failed: '保存失败',
         next: () => (box.close(), after()),
       }),
     )

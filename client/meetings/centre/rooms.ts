@@ -50,14 +50,13 @@ function roomCard(centre: Centre, room: Room) {
 }
 
 export function addSampleRooms(centre: Centre) {
-  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', failed: '生成失败', next: centre.reload })
+  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', next: centre.reload })
 }
 
 async function deleteRoom(centre: Centre, id: number) {
   if (!(await ask('删除这个会议室？相关预约不会删除'))) return
   await savedAfterAsking((confirmed) => apiPost('/meet/room/del', { id, confirmed }), {
     done: '已删除',
-    failed: '删除失败',
     next: centre.reload,
   })
 }
@@ -127,7 +126,6 @@ async function editRoom(centre: Centre, room?: Room) {
   const save = () =>
     saved(apiPost('/meet/room/save', room ? { id: room.id, ...edits.edit(opened, fields()) } : fields()), {
       done: '已保存',
-      failed: '保存失败',
       next: () => (box.close(), centre.reload()),
     })
 

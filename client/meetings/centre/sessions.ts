@@ -165,7 +165,7 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
     button(text, () => saved(apiPost('/meet/session/status', { id, status: to }), { done, next }))
   const remove = async () =>
     (await ask('删除后不可恢复，确认删除？')) &&
-    saved(apiPost('/meet/session/del', { id }), { done: '已删除', failed: '删除失败', next })
+    saved(apiPost('/meet/session/del', { id }), { done: '已删除', next })
   return [
     actions(
       button('编辑', () => editSession(centre, id, reopen), 'main'),

@@ -6,12 +6,12 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty, note, page } from '../../kit/page'
+import { empty, note } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, to } from '../../shell/routing'
+import { drawPage, here, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -61,24 +61,22 @@ function draw() {
   const shown = all.filter(
     ({ mode, miss }) => shownKind === 'all' || (shownKind === 'miss' ? miss : mode === shownKind),
   )
-  c(
-    page(
-      {
-        back: BACK_TO_MESSAGES,
-        title: '通话记录',
-        sub: `${count} 条 ｜ 通话时长 ${total}`,
-        tools: showsDemo() ? onlyHere() : nothing,
-      },
-      kpisInLine(
-        kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
-        kpi('视频通话', video, '次', `语音 ${count - video}`),
-        kpi('通话时长', total, '', '未接不计'),
-      ),
-      chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
-      html`<div class="log-rows">
-        ${rows(shown, callRow, empty('暂无记录', [note('在聊天窗口点 📞 或 📹 发起通话'), button('同事聊天', to('vCorpChats'), 'small main')], '📞'))}
-      </div>`,
+  drawPage(
+    {
+      back: BACK_TO_MESSAGES,
+      title: '通话记录',
+      sub: `${count} 条 ｜ 通话时长 ${total}`,
+      tools: showsDemo() ? onlyHere() : nothing,
+    },
+    kpisInLine(
+      kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
+      kpi('视频通话', video, '次', `语音 ${count - video}`),
+      kpi('通话时长', total, '', '未接不计'),
     ),
+    chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
+    html`<div class="log-rows">
+      ${rows(shown, callRow, empty('暂无记录', [note('在聊天窗口点 📞 或 📹 发起通话'), button('同事聊天', to('vCorpChats'), 'small main')], '📞'))}
+    </div>`,
   )
 }
 

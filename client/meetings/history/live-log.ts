@@ -4,9 +4,9 @@ import { sum } from '../../../api/money'
 import { adding, button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty, page } from '../../kit/page'
+import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { durationText } from '../duration'
@@ -24,24 +24,22 @@ export function vLiveLog() {
 function draw() {
   const streams = LIVE_LOG.slice(0, 40)
   const total = durationText(sum(streams, ({ dur }) => dur))
-  c(
-    page(
-      {
-        back: BACK_TO_MESSAGES,
-        title: '直播记录',
-        sub: `${streams.length} 场 ｜ 累计 ${total}`,
-        tools: onlyHere(),
-      },
-      kpisInLine(
-        kpi('直播场次', streams.length, '场', '已结束'),
-        kpi('累计时长', total),
-        kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
-      ),
-      adding('＋ 发起新直播', () => show('vLive')),
-      html`<div class="log-rows">
-        ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
-      </div>`,
+  drawPage(
+    {
+      back: BACK_TO_MESSAGES,
+      title: '直播记录',
+      sub: `${streams.length} 场 ｜ 累计 ${total}`,
+      tools: onlyHere(),
+    },
+    kpisInLine(
+      kpi('直播场次', streams.length, '场', '已结束'),
+      kpi('累计时长', total),
+      kpi('峰值观众', Math.max(0, ...streams.map(({ viewers = 0 }) => viewers)), '人', '历史最高'),
     ),
+    adding('＋ 发起新直播', () => show('vLive')),
+    html`<div class="log-rows">
+      ${rows(streams, streamRow, empty('暂无直播记录', html`<p>点上方按钮发起第一场直播</p>`, '📺'))}
+    </div>`,
   )
 }
 

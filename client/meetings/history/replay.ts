@@ -6,9 +6,9 @@ import { sheet } from '../../kit/dialogs'
 import { part, type Parts } from '../../kit/drawing'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { copyText } from '../../kit/links'
-import { callout, card, empty, facts, page } from '../../kit/page'
+import { callout, card, empty, facts } from '../../kit/page'
 import { Timers } from '../../kit/timers'
-import { c, leaving, show } from '../../shell/routing'
+import { drawPage, leaving, show } from '../../shell/routing'
 import { durationText } from '../duration'
 import { underMessages } from '../on-device/message-tab'
 import { danmuBox } from '../on-device/pieces'
@@ -30,34 +30,28 @@ export function replayLive(id: string) {
     ({ t, m }) =>
       html`<button @click=${() => jump(t)}><span class="num">${durationText(t)}</span>${m}</button>`,
   )
-  return c(
-    page(
-      { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
-      view,
-      kpisInLine(
-        kpi('直播时长', durationText(dur)),
-        kpi('观众峰值', viewers, '人'),
-        kpi('弹幕', danmu, '条'),
+  return drawPage(
+    { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
+    view,
+    kpisInLine(kpi('直播时长', durationText(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
+    card(
+      '',
+      facts(
+        ['点赞', `${likes} 个`],
+        ['连麦', `${mic} 次`],
+        ['投屏', `${share} 次`],
+        ['互动频率', `${rate} 条/分钟`],
+        ['状态', '已结束'],
       ),
-      card(
-        '',
-        facts(
-          ['点赞', `${likes} 个`],
-          ['连麦', `${mic} 次`],
-          ['投屏', `${share} 次`],
-          ['互动频率', `${rate} 条/分钟`],
-          ['状态', '已结束'],
-        ),
-      ),
-      card(
-        '弹幕时间轴',
-        lines.length ? html`<div class="replay-lines">${lines}</div>` : empty('本场无弹幕记录'),
-        `${lines.length} 条`,
-      ),
-      callout(
-        // prettier-ignore
-        html`💡 进度条上方 <i class="replay-dot green">●</i> 连麦 <i class="replay-dot amber">●</i> 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
-      ),
+    ),
+    card(
+      '弹幕时间轴',
+      lines.length ? html`<div class="replay-lines">${lines}</div>` : empty('本场无弹幕记录'),
+      `${lines.length} 条`,
+    ),
+    callout(
+      // prettier-ignore
+      html`💡 进度条上方 <i class="replay-dot green">●</i> 连麦 <i class="replay-dot amber">●</i> 投屏，点击可直接跳到对应时间点。接入云点播后此处将播放真实录像。`,
     ),
   )
 }

@@ -4,13 +4,13 @@ import { actionBar, actions, button } from '../../kit/buttons'
 import { ymdHM } from '../../kit/dates'
 import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/industry-words'
 import { formSaved } from '../../shell/giving-way'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
 import { underMessages } from '../on-device/message-tab'
@@ -45,15 +45,13 @@ export function vMeetNew() {
     }),
     note: field.text('备注（可选）', { hint: '如 讨论下周排产与交期' }),
   })
-  c(
-    page(
-      { back: ['返回会议', () => show('vMeeting')], title: '预约会议', sub: '创建后可在会议列表一键入会' },
-      card(
-        '',
-        booking.view('创建会议', saveMeeting, {
-          live: () => callout('预约成功后，会议会出现在「视频会议」列表；到时间点「进入会议」即可。'),
-        }),
-      ),
+  drawPage(
+    { back: ['返回会议', () => show('vMeeting')], title: '预约会议', sub: '创建后可在会议列表一键入会' },
+    card(
+      '',
+      booking.view('创建会议', saveMeeting, {
+        live: () => callout('预约成功后，会议会出现在「视频会议」列表；到时间点「进入会议」即可。'),
+      }),
     ),
   )
 }

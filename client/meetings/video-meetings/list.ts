@@ -7,10 +7,10 @@ import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page } from '../../kit/page'
+import { callout, card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
@@ -40,30 +40,28 @@ function draw() {
     const meetings = groups.get(heading)
     return meetings ? card(heading, rows(meetings, meetingRow), meetings.length) : nothing
   }
-  c(
-    page(
-      {
-        back: BACK_TO_MESSAGES,
-        title: '视频会议',
-        sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
-        tools: onlyHere(),
-      },
-      kpisInLine(
-        kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
-        kpi('进行中', live, '场'),
-        kpi('全部会议', MEETINGS.length, '场', '累计'),
-      ),
-      showsDemo()
-        ? nothing
-        : callout([
-            '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
-            link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
-          ]),
-      adding('＋ 预约会议', () => show('vMeetNew')),
-      MEETINGS.length
-        ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
-        : card('', empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
+  drawPage(
+    {
+      back: BACK_TO_MESSAGES,
+      title: '视频会议',
+      sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
+      tools: onlyHere(),
+    },
+    kpisInLine(
+      kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
+      kpi('进行中', live, '场'),
+      kpi('全部会议', MEETINGS.length, '场', '累计'),
     ),
+    showsDemo()
+      ? nothing
+      : callout([
+          '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
+          link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
+        ]),
+    adding('＋ 预约会议', () => show('vMeetNew')),
+    MEETINGS.length
+      ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
+      : card('', empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
   )
 }
 

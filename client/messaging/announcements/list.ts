@@ -6,14 +6,14 @@ import { backendAddress } from '../../kit/backend'
 import { actionBar, actions, adding, button, link, ways } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, card, empty, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, notes, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { begunBy, ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, nav, redraw, show, to } from '../../shell/routing'
+import { drawPage, nav, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
@@ -35,24 +35,22 @@ export async function vAnnList() {
     [],
     settled(apiPost('/ann/catchup')).then(() => apiGet(`/ann/list?newest=${listReach.newest}`)),
   )
-  c(
-    page(
-      {
-        back: ['返回工作台', () => nav('wk')],
-        title: '📢 通知公告',
-        sub: `${count} 条 ｜ 我未读 ${unread}`,
-      },
-      ifMay(
-        'notice.edit',
-        adding('+ 发布公告', () => show('vAnnEdit')),
-      ),
-      ways(
-        button('📋 公告模板', to('vAnnTpl')),
-        ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
-      ),
-      rows(list, announcementRow, empty('还没有公告', begunBy('notice.edit'))),
-      listReach.more('查看更早的公告', list.length < count),
+  drawPage(
+    {
+      back: ['返回工作台', () => nav('wk')],
+      title: '📢 通知公告',
+      sub: `${count} 条 ｜ 我未读 ${unread}`,
+    },
+    ifMay(
+      'notice.edit',
+      adding('+ 发布公告', () => show('vAnnEdit')),
     ),
+    ways(
+      button('📋 公告模板', to('vAnnTpl')),
+      ifMay({ role: 'manager', module: 'notice', edit: true }, button('📊 阅读统计', to('vAnnStats'))),
+    ),
+    rows(list, announcementRow, empty('还没有公告', begunBy('notice.edit'))),
+    listReach.more('查看更早的公告', list.length < count),
   )
 }
 
@@ -85,26 +83,24 @@ export async function vAnnDetail(id: number) {
   const [announcement] = await ready([], apiGet(`/ann/detail?id=${id}`))
   const { title, body, imgUrl, files, reads, top, needRead, isRead } = announcement
   const awaitsMe = needRead && !isRead
-  c(
-    page(
-      { back: TO_LIST, title, sub: byline(announcement) },
-      publication(announcement, announcement.maySchedule),
-      card('', [
-        html`<p class="written">${body}</p>`,
-        imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
-      ]),
-      files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
-      card(
-        '',
-        html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
-          <div class="buttons">
-            ${may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement) ? pinButton(top, () => togglePin(announcement)) : nothing}
-            ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
-          </div>`,
-      ),
-      awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
-      awaitsMe ? actionBar(button('✅ 确认已读', () => confirm(id), 'main')) : nothing,
+  drawPage(
+    { back: TO_LIST, title, sub: byline(announcement) },
+    publication(announcement, announcement.maySchedule),
+    card('', [
+      html`<p class="written">${body}</p>`,
+      imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
+    ]),
+    files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
+    card(
+      '',
+      html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
+        <div class="buttons">
+          ${may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement) ? pinButton(top, () => togglePin(announcement)) : nothing}
+          ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
+        </div>`,
     ),
+    awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
+    awaitsMe ? actionBar(button('✅ 确认已读', () => confirm(id), 'main')) : nothing,
   )
 }
 

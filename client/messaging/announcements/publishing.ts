@@ -6,11 +6,11 @@ import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, note, page } from '../../kit/page'
+import { card, note } from '../../kit/page'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
@@ -80,24 +80,22 @@ export async function vAnnEdit(templateId?: number) {
   function draw() {
     const sub = template ? `已套用模板：${template.name}` : '可直接填写，或从模板套用'
     const templates = ANNOUNCEMENT_TEMPLATES.map(({ id, name }) => [id, name] as const)
-    c(
-      page(
-        { back: TO_LIST, title: '发布公告', sub },
-        card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
-        card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
-        card('', [
-          button('🖼 添加图片', pickPicture, 'small'),
-          note(picture ? `已选：${picture.file.name}` : '未添加'),
-          picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
-        ]),
-        card('📎 附件（制度文件、PDF、表格等）', [
-          button('+ 选择文件', pickFiles, 'small'),
-          note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
-          files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
-        ]),
-        card('', html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
-        actionBar(button('发布', submit, 'main')),
-      ),
+    drawPage(
+      { back: TO_LIST, title: '发布公告', sub },
+      card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
+      card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
+      card('', [
+        button('🖼 添加图片', pickPicture, 'small'),
+        note(picture ? `已选：${picture.file.name}` : '未添加'),
+        picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
+      ]),
+      card('📎 附件（制度文件、PDF、表格等）', [
+        button('+ 选择文件', pickFiles, 'small'),
+        note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
+        files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
+      ]),
+      card('', html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
+      actionBar(button('发布', submit, 'main')),
     )
   }
   apply(templateId)

@@ -8,14 +8,14 @@ import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { progress, tag } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
-import { empty, page } from '../../kit/page'
+import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, redraw, to } from '../../shell/routing'
+import { drawPage, here, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { byline, titleOf, TO_LIST } from './words'
@@ -26,17 +26,15 @@ const statisticsReach = reach(50)
 export async function vAnnStats() {
   state.v = 'annstats'
   const [{ list, count, people }] = await ready([], apiGet(`/ann/stats?newest=${statisticsReach.newest}`))
-  c(
-    page(
-      {
-        back: TO_LIST,
-        title: '📊 公告阅读统计',
-        sub: `${count} 条公告 · 应读 ${people} 人`,
-        tools: button('📤 导出', exportStatistics, 'small'),
-      },
-      rows(list, figuresRow, empty('还没有公告', button('+ 发布公告', to('vAnnEdit'), 'small main'))),
-      statisticsReach.more('查看更早的公告', list.length < count),
-    ),
+  drawPage(
+    {
+      back: TO_LIST,
+      title: '📊 公告阅读统计',
+      sub: `${count} 条公告 · 应读 ${people} 人`,
+      tools: button('📤 导出', exportStatistics, 'small'),
+    },
+    rows(list, figuresRow, empty('还没有公告', button('+ 发布公告', to('vAnnEdit'), 'small main'))),
+    statisticsReach.more('查看更早的公告', list.length < count),
   )
 }
 

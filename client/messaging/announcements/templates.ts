@@ -6,12 +6,12 @@ import { adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TO_LIST } from './words'
@@ -21,25 +21,23 @@ export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
 export async function vAnnTpl() {
   state.v = 'anntpl'
   await ready([ANNOUNCEMENT_TEMPLATES])
-  c(
-    page(
-      { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },
-      rows(
-        ANNOUNCEMENT_TEMPLATES,
-        ({ id, name, type, title, body }) =>
-          row({
-            title: name,
-            mark: tag(type, 'blue'),
-            text: [`标题：${title}`, `${body.slice(0, 50).replaceAll('\n', ' ')}…`],
-            buttons: [
-              button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main'),
-              button('编辑', () => show('vAnnTplEdit', id), 'small'),
-            ],
-          }),
-        '还没有模板',
-      ),
-      adding('+ 新增模板', () => show('vAnnTplEdit')),
+  drawPage(
+    { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },
+    rows(
+      ANNOUNCEMENT_TEMPLATES,
+      ({ id, name, type, title, body }) =>
+        row({
+          title: name,
+          mark: tag(type, 'blue'),
+          text: [`标题：${title}`, `${body.slice(0, 50).replaceAll('\n', ' ')}…`],
+          buttons: [
+            button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main'),
+            button('编辑', () => show('vAnnTplEdit', id), 'small'),
+          ],
+        }),
+      '还没有模板',
     ),
+    adding('+ 新增模板', () => show('vAnnTplEdit')),
   )
 }
 
@@ -61,21 +59,19 @@ export async function vAnnTplEdit(id?: number) {
       note: '提示：正文中用 {节日}、{日期} 这类占位符，发布时手动替换即可',
     }),
   })
-  c(
-    page(
-      { back: ['返回模板列表', toTemplates], title: old ? '编辑模板' : '新增模板' },
-      card(
-        '',
-        fields.view(
-          '保存模板',
-          (values) =>
-            saved(apiPost('/ann/tpl/save', fields.body(old && { id: old.id })), {
-              alert: true,
-              done: `模板已保存：${values.name}`,
-              next: toTemplates,
-            }),
-          { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
-        ),
+  drawPage(
+    { back: ['返回模板列表', toTemplates], title: old ? '编辑模板' : '新增模板' },
+    card(
+      '',
+      fields.view(
+        '保存模板',
+        (values) =>
+          saved(apiPost('/ann/tpl/save', fields.body(old && { id: old.id })), {
+            alert: true,
+            done: `模板已保存：${values.name}`,
+            next: toTemplates,
+          }),
+        { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
       ),
     ),
   )

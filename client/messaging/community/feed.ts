@@ -10,14 +10,14 @@ import { asOptions, chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag } from '../../kit/figures'
-import { empty, locked, page } from '../../kit/page'
+import { empty, locked } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, chosenHere, nav, newest, show, to } from '../../shell/routing'
+import { chosenHere, drawPage, nav, newest, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
@@ -47,7 +47,7 @@ interface Feed {
 
 export async function vCommunity() {
   state.v = 'community'
-  if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
+  if (!may('chat.view')) return drawPage({ back: BACK, title: TITLE }, locked(whyNot('chat.view')))
   const view = chosenHere({ most: SPAN })
   const [loaded] = await ready([SECTIONS], load(view))
   draw({ ...loaded, view, boxes: new Map(), drafts: new Map() })
@@ -68,38 +68,36 @@ function draw(feed: Feed) {
   const { posts, total, depts, view } = feed
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
   const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
-  c(
-    page(
-      {
-        back: BACK,
-        title: TITLE,
-        sub: `${total} 条动态 · 全员可见`,
-        tools: may({ role: 'admin', module: 'chat', edit: true })
-          ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
-          : nothing,
-      },
-      chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
-      chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
-      ifMay(
-        'chat.edit',
-        rows([
-          row({
-            icon: avatar({ name: myName() }),
-            title: '说点什么，或发图片、视频…',
-            end: '发布',
-            open: to('vCommPost'),
-          }),
-        ]),
-      ),
-      posts.length
-        ? repeat(
-            posts,
-            ({ id }) => id,
-            (post) => postCard(feed, post),
-          )
-        : empty('该筛选下暂无动态'),
-      posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload(feed))) : nothing,
+  drawPage(
+    {
+      back: BACK,
+      title: TITLE,
+      sub: `${total} 条动态 · 全员可见`,
+      tools: may({ role: 'admin', module: 'chat', edit: true })
+        ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
+        : nothing,
+    },
+    chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
+    chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
+    ifMay(
+      'chat.edit',
+      rows([
+        row({
+          icon: avatar({ name: myName() }),
+          title: '说点什么，或发图片、视频…',
+          end: '发布',
+          open: to('vCommPost'),
+        }),
+      ]),
     ),
+    posts.length
+      ? repeat(
+          posts,
+          ({ id }) => id,
+          (post) => postCard(feed, post),
+        )
+      : empty('该筛选下暂无动态'),
+    posts.length < total ? button('更早的动态', () => ((view.most += SPAN), reload(feed))) : nothing,
   )
 }
 

@@ -6,13 +6,13 @@ import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myName, myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { previewAddress, withUploads } from '../attachments'
@@ -81,33 +81,31 @@ export async function vCommPost() {
     })
 
   function draw() {
-    c(
-      page(
-        { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
-        card('', [
-          html`<div class="form">
-            ${fields.fields()}
-            ${actions(
-              button('🖼 发图片', () => pickMedia('image')),
-              button('🎬 发视频', () => pickMedia('video')),
-              button('📎 发文件', pickFiles),
-            )}
-          </div>`,
-          picked(media, files),
-        ]),
-        card(
-          '@ 提醒某人（点击插入）',
-          html`<div class="buttons mentions">
-            ${colleagues.map((each) => {
-              const { name, dept } = each
-              const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
-              const label = html`@${name}${hasNamesake ? `（${dept}）` : nothing}`
-              return button(label, () => mention(each), 'small')
-            })}
-          </div>`,
-        ),
-        actionBar(button('发布', submit, 'main')),
+    drawPage(
+      { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
+      card('', [
+        html`<div class="form">
+          ${fields.fields()}
+          ${actions(
+            button('🖼 发图片', () => pickMedia('image')),
+            button('🎬 发视频', () => pickMedia('video')),
+            button('📎 发文件', pickFiles),
+          )}
+        </div>`,
+        picked(media, files),
+      ]),
+      card(
+        '@ 提醒某人（点击插入）',
+        html`<div class="buttons mentions">
+          ${colleagues.map((each) => {
+            const { name, dept } = each
+            const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
+            const label = html`@${name}${hasNamesake ? `（${dept}）` : nothing}`
+            return button(label, () => mention(each), 'small')
+          })}
+        </div>`,
       ),
+      actionBar(button('发布', submit, 'main')),
     )
   }
   draw()

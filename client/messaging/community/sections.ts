@@ -3,13 +3,13 @@ import type { Section } from '../../../api/messaging/community'
 import { adding, button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, notes, page } from '../../kit/page'
+import { card, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw, show } from '../../shell/routing'
+import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
@@ -22,21 +22,19 @@ export async function vCommSections() {
   if (!may({ role: 'admin', module: 'chat', edit: true })) return say(ADMIN_ONLY)
   state.v = 'commsec'
   await ready([SECTIONS])
-  c(
-    page(
-      {
-        back: ['返回社区', () => show('vCommunity')],
-        title: '⚙️ 社区板块设置',
-        sub: `${SECTIONS.length} 个板块 · 仅管理员可改`,
-      },
-      rows(SECTIONS, sectionRow, '还没有板块'),
-      notes(
-        '板块用于给社区动态分类，发布时必选一个',
-        '停用后该板块不再出现在发布选项，历史动态保留',
-        '仅管理员可进入本页设置',
-      ),
-      adding('+ 新增板块', () => show('vCommSecEdit')),
+  drawPage(
+    {
+      back: ['返回社区', () => show('vCommunity')],
+      title: '⚙️ 社区板块设置',
+      sub: `${SECTIONS.length} 个板块 · 仅管理员可改`,
+    },
+    rows(SECTIONS, sectionRow, '还没有板块'),
+    notes(
+      '板块用于给社区动态分类，发布时必选一个',
+      '停用后该板块不再出现在发布选项，历史动态保留',
+      '仅管理员可进入本页设置',
     ),
+    adding('+ 新增板块', () => show('vCommSecEdit')),
   )
 }
 
@@ -78,18 +76,16 @@ export async function vCommSecEdit(id?: number) {
     desc: field.text('板块说明', { hint: '这个板块发什么内容', value: old?.desc, max: 200 }),
   })
   const body = () => fields.body(old && { id: old.id }, ({ icon = '💬', ...texts }) => ({ ...texts, icon }))
-  c(
-    page(
-      { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
-      card(
-        '',
-        fields.view('保存板块', ({ name, icon = '💬' }) =>
-          saved(apiPost('/comm/section/save', body()), {
-            alert: true,
-            done: `板块已保存：${icon} ${name}`,
-            next: toSections,
-          }),
-        ),
+  drawPage(
+    { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
+    card(
+      '',
+      fields.view('保存板块', ({ name, icon = '💬' }) =>
+        saved(apiPost('/comm/section/save', body()), {
+          alert: true,
+          done: `板块已保存：${icon} ${name}`,
+          next: toSections,
+        }),
       ),
     ),
   )

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { Friend, FriendCard } from '../../../api/messaging/friends'
 import { actions, button, decision } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, doNav, redraw, show } from '../../shell/routing'
+import { doNav, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
@@ -20,34 +20,31 @@ const toList = (): Promise<void> => show('vFriendList')
 export async function vFriendList() {
   state.v = 'friends'
   const [{ requests, friends }] = await ready([], apiGet('/friend/list'))
-  c(
-    page(
-      { back: ['返回', () => doNav('msg')], title: '好友' },
-      actions(
-        button('📷 扫码加好友', () => show('vScan'), 'main'),
-        button('📱 我的二维码', () => show('vMyQr')),
-      ),
-      requests.length
-        ? card(
-            `新的好友申请（${requests.length}）`,
-            rows(requests, ({ reqId, name, company }) =>
-              row({
-                key: reqId,
-                icon: avatar({ name }),
-                title: name,
-                text: company,
-                buttons: decision(['拒绝', () => reject(reqId)], ['同意', () => accept(reqId)], 'small'),
-              }),
-            ),
-          )
-        : nothing,
-      card(`我的好友（${friends.length}）`, rows(friends, friendRow, '还没有好友，扫一扫加一个吧')),
+  drawPage(
+    { back: ['返回', () => doNav('msg')], title: '好友' },
+    actions(
+      button('📷 扫码加好友', () => show('vScan'), 'main'),
+      button('📱 我的二维码', () => show('vMyQr')),
     ),
+    requests.length
+      ? card(
+          `新的好友申请（${requests.length}）`,
+          rows(requests, ({ reqId, name, company }) =>
+            row({
+              key: reqId,
+              icon: avatar({ name }),
+              title: name,
+              text: company,
+              buttons: decision(['拒绝', () => reject(reqId)], ['同意', () => accept(reqId)], 'small'),
+            }),
+          ),
+        )
+      : nothing,
+    card(`我的好友（${friends.length}）`, rows(friends, friendRow, '还没有好友，扫一扫加一个吧')),
   )
 }
 
-const accept = (id: number) =>
-  saved(apiPost('/friend/accept', { id }), { alert: true, failed: '失败', next: redraw })
+const accept = (id: number) => saved(apiPost('/friend/accept', { id }), { alert: true, next: redraw })
 const reject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
 
 function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
@@ -65,15 +62,13 @@ function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
 export async function vMyQr() {
   state.v = 'myqr'
   const [own] = await ready([], apiGet('/friend/qr'))
-  c(
-    page(
-      { back: ['返回', toList], title: '我的二维码' },
-      html`<section class="card friend-card">
-        ${qrCanvas(own.code, 210)} <b>${own.name}</b> ${placeOf(own)}
-        ${own.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
-        <p class="note">对方用「扫一扫」扫此码即可加我为好友</p>
-      </section>`,
-    ),
+  drawPage(
+    { back: ['返回', toList], title: '我的二维码' },
+    html`<section class="card friend-card">
+      ${qrCanvas(own.code, 210)} <b>${own.name}</b> ${placeOf(own)}
+      ${own.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
+      <p class="note">对方用「扫一扫」扫此码即可加我为好友</p>
+    </section>`,
   )
 }
 
@@ -84,7 +79,6 @@ export async function vFriendAdd(scanned: string) {
   const add = () =>
     saved(apiPost('/friend/add', { uid: person.id, code }), {
       alert: true,
-      failed: '失败',
       done: ({ mutual }) => (mutual ? '你们已成为好友！' : '申请已发送，等待对方同意'),
       next: toList,
     })
@@ -94,15 +88,13 @@ export async function vFriendAdd(scanned: string) {
     incoming: button('对方已申请，点击同意加好友', add, 'main'),
     other: button('加为好友', add, 'main'),
   }
-  c(
-    page(
-      { title: '添加好友' },
-      html`<section class="card friend-card">
-        ${avatar({ name: person.name })}
-        <b>${person.name} ${person.realname ? tag('已实名', 'green') : nothing}</b>
-        ${placeOf(person)} ${next[person.relation]}
-      </section>`,
-    ),
+  drawPage(
+    { title: '添加好友' },
+    html`<section class="card friend-card">
+      ${avatar({ name: person.name })}
+      <b>${person.name} ${person.realname ? tag('已实名', 'green') : nothing}</b>
+      ${placeOf(person)} ${next[person.relation]}
+    </section>`,
   )
 }
 

@@ -7,14 +7,14 @@ import { actionBar, adding, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, chosenHere, nav, newest, redraw, show } from '../../shell/routing'
+import { chosenHere, drawPage, nav, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WORK_LOG_FIELDS } from './template'
@@ -44,20 +44,16 @@ export async function vWorklog() {
       ['team', `本部门日志 (${team})`],
     ]
     if (may({ role: 'manager', module: 'chat', edit: true })) tabs.push(['template', '⚙️ 模板设置'])
-    c(
-      page(
-        {
-          back: ['返回工作台', () => nav('wk')],
-          title: '📝 工作日志',
-          sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
-        },
-        adding('+ 写今日日志', () => show('vWorklogEdit')),
-        chips(tabs, openTab, (tab) =>
-          tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()),
-        ),
-        rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
-        logs.length < (openTab ? team : mine) ? button('更早的日志', older) : nothing,
-      ),
+    drawPage(
+      {
+        back: ['返回工作台', () => nav('wk')],
+        title: '📝 工作日志',
+        sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
+      },
+      adding('+ 写今日日志', () => show('vWorklogEdit')),
+      chips(tabs, openTab, (tab) => (tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()))),
+      rows(logs, logRow, '还没有日志，点上面按钮写一篇'),
+      logs.length < (openTab ? team : mine) ? button('更早的日志', older) : nothing,
     )
   }
   draw(first)
@@ -82,18 +78,16 @@ export async function vWorklogView(id: number) {
   const labels = log.labels ?? Object.fromEntries(WORK_LOG_FIELDS.map(({ key, label }) => [key, label]))
   const escalate = () =>
     saved(apiPost('/worklog/escalate', { id }), { alert: true, done: `已提醒 ${name} 的上级关注该问题` })
-  c(
-    page(
-      {
-        back: ['返回列表', toList],
-        title: html`${name} 的工作日志`,
-        sub: html`${dept} · ${shortDay(date)}${values.hours ? ` · 工时 ${values.hours}h` : ''}`,
-      },
-      Object.entries(labels).map(([key, label]) =>
-        values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
-      ),
-      hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
+  drawPage(
+    {
+      back: ['返回列表', toList],
+      title: html`${name} 的工作日志`,
+      sub: html`${dept} · ${shortDay(date)}${values.hours ? ` · 工时 ${values.hours}h` : ''}`,
+    },
+    Object.entries(labels).map(([key, label]) =>
+      values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
     ),
+    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
   )
 }
 
@@ -110,14 +104,12 @@ export async function vWorklogEdit() {
   )
   const saveWorklog = (values: WorkLog['values']) =>
     saved(apiPost('/worklog/save', { values }), { alert: true, done: '日志已提交', next: toList })
-  c(
-    page(
-      {
-        back: ['返回', toList],
-        title: '写今日工作日志',
-        sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
-      },
-      card('', fields.view('提交日志', saveWorklog)),
-    ),
+  drawPage(
+    {
+      back: ['返回', toList],
+      title: '写今日工作日志',
+      sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
+    },
+    card('', fields.view('提交日志', saveWorklog)),
   )
 }

@@ -6,13 +6,13 @@ import { rowsOf } from '../../../api/messaging/work-log-rules'
 import { adding, button } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { notes, page } from '../../kit/page'
+import { notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw, screenNow, show } from '../../shell/routing'
+import { drawPage, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
@@ -24,17 +24,15 @@ export async function vWorklogTpl() {
   if (!may({ role: 'manager', module: 'chat', edit: true })) return say('仅管理员/主管可设置日志模板')
   state.v = 'worklogtpl'
   await ready([WORK_LOG_FIELDS])
-  c(
-    page(
-      {
-        back: ['返回日志', () => show('vWorklog')],
-        title: '⚙️ 工作日志模板',
-        sub: `${WORK_LOG_FIELDS.length} 个字段 · 可增删改`,
-      },
-      rows(WORK_LOG_FIELDS, fieldRow, '还没有字段'),
-      notes('模板字段决定"写日志"页面显示哪些填写项', '已提交的历史日志内容不受影响', '仅管理员/主管可修改'),
-      adding('+ 新增字段', () => editField()),
-    ),
+  drawPage(
+    {
+      back: ['返回日志', () => show('vWorklog')],
+      title: '⚙️ 工作日志模板',
+      sub: `${WORK_LOG_FIELDS.length} 个字段 · 可增删改`,
+    },
+    rows(WORK_LOG_FIELDS, fieldRow, '还没有字段'),
+    notes('模板字段决定"写日志"页面显示哪些填写项', '已提交的历史日志内容不受影响', '仅管理员/主管可修改'),
+    adding('+ 新增字段', () => editField()),
   )
 }
 

@@ -9,10 +9,10 @@ import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, locked, page } from '../../kit/page'
+import { callout, card, locked } from '../../kit/page'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
@@ -29,7 +29,7 @@ export async function vAcctNew() {
     title: '＋ 新增账号',
     sub: '可创建管理员（管理层）/ 中层 / 员工',
   } as const
-  if (!may(RUNS_COMPANY)) return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may(RUNS_COMPANY)) return drawPage(head, locked('仅管理层可以管理账号'))
 
   const account = form(
     {
@@ -64,22 +64,18 @@ export async function vAcctNew() {
     })
 
   function draw(): void {
-    c(
-      page(
-        head,
-        card('基本信息', html`<div class="form">${account.fields('u', 'n', 'r', 'st', 'dept', 'ph')}</div>`),
-        card('初始密码', [
-          account.fields('password'),
-          html`<p class="note">
-            建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}
-          </p>`,
-        ]),
-        card(
-          '权限说明',
-          ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
-        ),
-        actionBar(button('保存账号', addAccount, 'main')),
+    drawPage(
+      head,
+      card('基本信息', html`<div class="form">${account.fields('u', 'n', 'r', 'st', 'dept', 'ph')}</div>`),
+      card('初始密码', [
+        account.fields('password'),
+        html`<p class="note">建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}</p>`,
+      ]),
+      card(
+        '权限说明',
+        ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
       ),
+      actionBar(button('保存账号', addAccount, 'main')),
     )
   }
   draw()
@@ -108,7 +104,7 @@ export async function vAccAdd() {
     title: '新增账号',
     sub: '为员工开通系统登录账号',
   } as const
-  if (!may(RUNS_COMPANY)) return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may(RUNS_COMPANY)) return drawPage(head, locked('仅管理层可以管理账号'))
 
   const account = form({
     n: field.text('员工姓名', {
@@ -148,30 +144,28 @@ export async function vAccAdd() {
     })
 
   const draw = () =>
-    c(
-      page(
-        head,
-        card(
-          '',
-          html`<div class="form">
-            <div class="field">
-              <label for="accEmp">选择员工（自动带出信息）</label>
-              <select id="accEmp" @change=${fillFromEmployee}>
-                <option value="">— 手动填写 —</option>
-                ${workingEmployees().map(
-                  ({ no, name, dept, pos }) =>
-                    html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
-                )}
-              </select>
-            </div>
-            ${account.fields()}
-          </div>`,
-        ),
-        callout(
-          '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
-        ),
-        actionBar(button('创建账号', saveAccount, 'main')),
+    drawPage(
+      head,
+      card(
+        '',
+        html`<div class="form">
+          <div class="field">
+            <label for="accEmp">选择员工（自动带出信息）</label>
+            <select id="accEmp" @change=${fillFromEmployee}>
+              <option value="">— 手动填写 —</option>
+              ${workingEmployees().map(
+                ({ no, name, dept, pos }) =>
+                  html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
+              )}
+            </select>
+          </div>
+          ${account.fields()}
+        </div>`,
       ),
+      callout(
+        '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
+      ),
+      actionBar(button('创建账号', saveAccount, 'main')),
     )
   draw()
   await here(Promise.all([firstLoad(), loadDepts()]))
@@ -183,7 +177,6 @@ function create(account: NewAccount, message: string) {
   return saved(apiPost('/account/save', account), {
     alert: true,
     done: ({ password }) => `${message}\n初始密码：${password}\n\n${ONCE}`,
-    failed: '保存失败',
     next: toAccounts,
   })
 }

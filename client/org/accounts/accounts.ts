@@ -10,14 +10,14 @@ import type { Colour } from '../../kit/colours'
 import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, failed, loading, locked, notes, page } from '../../kit/page'
+import { card, failed, loading, locked, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, chosenHere, here, show, to } from '../../shell/routing'
+import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
@@ -40,14 +40,14 @@ let view = FIRST_VIEW
 export async function vAccount() {
   state.v = 'account'
   view = chosenHere({ ...FIRST_VIEW })
-  if (!may(RUNS_COMPANY)) return c(page(head(), locked('仅管理层可以管理账号')))
-  c(page(head(), loading()))
+  if (!may(RUNS_COMPANY)) return drawPage(head(), locked('仅管理层可以管理账号'))
+  drawPage(head(), loading())
   await reload()
 }
 
 async function reload() {
   const reply = await here(apiGet('/account/list'))
-  if (!reply.ok) return c(page(head(), failed(reply.msg || '加载失败', vAccount)))
+  if (!reply.ok) return drawPage(head(), failed(reply.msg || '加载失败', vAccount))
   refill(ACCOUNTS, reply.data)
   draw()
 }
@@ -59,41 +59,39 @@ function draw() {
   const found = [...matching.filter(isWaiting), ...matching.filter((each) => !isWaiting(each))]
   const count = (st: AccountRow['st']) => ACCOUNTS.filter((each) => each.st === st).length
   const waiting = ACCOUNTS.filter(isWaiting).length
-  c(
-    page(
-      head(),
-      kpis(
-        kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
-        kpi('已启用', count('启用'), '个', '可登录'),
-        kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
-        kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
-      ),
-      adding('＋ 新增账号 / 管理员', to('vAcctNew')),
-      ways(button('🛡 安全中心', () => show('vSecurity'))),
-      card(
-        '账号列表',
-        html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
-        ${table(
-          found.slice(0, view.most),
-          [
-            ['账号', (each) => each.u],
-            ['姓名', (each) => each.n, 'name'],
-            ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
-            ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
-            ['操作', rowActions, 'acts'],
-          ],
-          { key: ({ id }) => id },
-        )}
-        ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
-      ),
-      button('+ 新增账号', to('vAccAdd')),
-      card(
-        '说明',
-        notes(
-          '账号与员工档案一一对应，角色决定可见功能范围',
-          '禁用后无法登录，历史数据保留',
-          '重置密码后为初始密码，首次登录须修改',
-        ),
+  drawPage(
+    head(),
+    kpis(
+      kpi('账号总数', ACCOUNTS.length, '个', '对应员工'),
+      kpi('已启用', count('启用'), '个', '可登录'),
+      kpi('已禁用', count('禁用'), '个', '限制登录', 'wn'),
+      kpi('待审核', waiting, '个', '需开通', waiting ? 'wn' : ''),
+    ),
+    adding('＋ 新增账号 / 管理员', to('vAcctNew')),
+    ways(button('🛡 安全中心', () => show('vSecurity'))),
+    card(
+      '账号列表',
+      html`${search(view.query, '搜索账号 / 姓名 / 手机号', filter)}
+      ${table(
+        found.slice(0, view.most),
+        [
+          ['账号', (each) => each.u],
+          ['姓名', (each) => each.n, 'name'],
+          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r]), 'state'],
+          ['状态', (each) => tag(each.st, ACCOUNT_STATES[each.st].tone)],
+          ['操作', rowActions, 'acts'],
+        ],
+        { key: ({ id }) => id },
+      )}
+      ${found.length > view.most ? button(`显示更多（还有 ${found.length - view.most} 个）`, showMore) : nothing}`,
+    ),
+    button('+ 新增账号', to('vAccAdd')),
+    card(
+      '说明',
+      notes(
+        '账号与员工档案一一对应，角色决定可见功能范围',
+        '禁用后无法登录，历史数据保留',
+        '重置密码后为初始密码，首次登录须修改',
       ),
     ),
   )
@@ -137,12 +135,12 @@ export async function toggleAccount(account: AccountRow) {
 export async function approveAccount({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
-  await saved(apiPost('/account/approve', { id }), { alert: true, done, failed: '审核失败', next: reload })
+  await saved(apiPost('/account/approve', { id }), { alert: true, done, next: reload })
 }
 
 /** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
 export async function deleteAccount({ id, u, n, st }: AccountRow) {
-  const saying = { alert: true, done: `账号「${u}」已删除`, failed: '删除失败', next: reload }
+  const saying = { alert: true, done: `账号「${u}」已删除`, next: reload }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
   if (ACCOUNT_STATES[st].waiting)
     return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
@@ -181,7 +179,7 @@ export async function changeAccountRole(account: AccountRow) {
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
   if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')
-  const saying = { alert: true, failed: '修改失败', next: () => void reload() }
+  const saying = { alert: true, next: () => void reload() }
   if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
 }
 
@@ -191,7 +189,6 @@ export async function resetPassword({ id, n }: AccountRow) {
     alert: true,
     done: ({ password }) =>
       `已重置 ${n} 的密码为 ${password}\n请告诉本人，首次登录须修改；此密码不会再次显示`,
-    failed: '重置失败',
     next: reload,
   })
 }

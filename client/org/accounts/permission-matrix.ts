@@ -3,11 +3,11 @@ import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { myName } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, here, to } from '../../shell/routing'
+import { backTo, drawPage, here, to } from '../../shell/routing'
 import { signOut } from '../../shell/session'
 import { type Role, roleName, state } from '../../shell/state'
 import './accounts.css'
@@ -47,31 +47,29 @@ export async function vPermMatrix() {
     const name = myName()
     const { auth, me } = state
     const back = may('hr.view') ? backTo('返回智能人事', 'vHr') : undefined
-    c(
-      page(
-        { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
-        card(
-          '',
-          facts(
-            ['当前账号', auth?.u],
-            ['姓名', name],
-            ['所属部门', me?.user.dept],
-            ['角色', roleName(state.role)],
-            ['账号状态', auth ? html`<span class="toned green">启用</span>` : tinted(`—`, 'amber')],
-          ),
+    drawPage(
+      { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
+      card(
+        '',
+        facts(
+          ['当前账号', auth?.u],
+          ['姓名', name],
+          ['所属部门', me?.user.dept],
+          ['角色', roleName(state.role)],
+          ['账号状态', auth ? html`<span class="toned green">启用</span>` : tinted(`—`, 'amber')],
         ),
-        actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
-        may(RUNS_COMPANY)
-          ? button(`👥 账号管理（${waiting} 待审核）`, to('vAccount'), waiting ? 'main' : '')
-          : '',
-        card('功能权限矩阵', matrix()),
-        notes(
-          '无权限功能不显示操作入口',
-          '表中为各级别的默认范围：分配了角色的成员以「角色权限」为准，涉及价格和金额的功能还需开通「金额权限」',
-          '本人提交的单据由他人审批，主管理员除外',
-          '待审核账号需管理员在「账号管理」中通过',
-          '高敏感操作（删除/配置/导出）仅管理层可用',
-        ),
+      ),
+      actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
+      may(RUNS_COMPANY)
+        ? button(`👥 账号管理（${waiting} 待审核）`, to('vAccount'), waiting ? 'main' : '')
+        : '',
+      card('功能权限矩阵', matrix()),
+      notes(
+        '无权限功能不显示操作入口',
+        '表中为各级别的默认范围：分配了角色的成员以「角色权限」为准，涉及价格和金额的功能还需开通「金额权限」',
+        '本人提交的单据由他人审批，主管理员除外',
+        '待审核账号需管理员在「账号管理」中通过',
+        '高敏感操作（删除/配置/导出）仅管理层可用',
       ),
     )
   }

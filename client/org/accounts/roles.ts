@@ -11,14 +11,14 @@ import type { Colour } from '../../kit/colours'
 import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, failed, loading, notes, page } from '../../kit/page'
+import { card, empty, failed, loading, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, chosenHere, here, newest, screenNow, show } from '../../shell/routing'
+import { chosenHere, drawPage, here, newest, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import './accounts.css'
@@ -42,7 +42,7 @@ const title = '🛡 角色与权限'
 export async function vPerm() {
   state.v = 'perm'
   view = chosenHere({ query: '' })
-  c(page({ back, title, sub: '加载中…' }, loading()))
+  drawPage({ back, title, sub: '加载中…' }, loading())
   await reload()
 }
 
@@ -62,7 +62,7 @@ export async function loadRoles() {
 
 async function reload() {
   if (await here(loadRoles())) drawRoles()
-  else c(page({ back, title }, failed('网络错误', vPerm)))
+  else drawPage({ back, title }, failed('网络错误', vPerm))
 }
 
 /** Tells success in passing and a refusal by an alert. `next` follows success, if the user is still there. */
@@ -78,20 +78,18 @@ export function drawRoles() {
   const sub = may('owner')
     ? '你是本企业主管理员 · 拥有全部权限'
     : `当前角色：${state.permRoleName || '未分配'}`
-  c(
-    page(
-      { back, title, sub },
-      tabs(
-        [
-          ['role', `角色（${ROLES.length}）`],
-          ['member', `成员（${MEMBERS?.list.length ?? 0}）`],
-        ],
-        openTab,
-        showTab,
-      ),
-      button('📋 组织架构操作日志', () => showOrganisationLog()),
-      openTab === 'role' ? rolesTab() : membersTab(),
+  drawPage(
+    { back, title, sub },
+    tabs(
+      [
+        ['role', `角色（${ROLES.length}）`],
+        ['member', `成员（${MEMBERS?.list.length ?? 0}）`],
+      ],
+      openTab,
+      showTab,
     ),
+    button('📋 组织架构操作日志', () => showOrganisationLog()),
+    openTab === 'role' ? rolesTab() : membersTab(),
   )
 }
 
@@ -219,27 +217,25 @@ export function editRole(id: number) {
       />${text}
     </label>`
   const draw = (): void =>
-    c(
-      page(
-        { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
-        card('', entry.fields('name', 'note')),
-        card(
-          '权限分配',
-          html`<div class="grants">
-            ${PERMISSIONS.map(
-              ({ key, name }) =>
-                html`<div>
-                  <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
-                </div>`,
-            )}
-          </div>`,
-          links(
-            link('全选', () => tick(everything)),
-            link('全不选', () => tick([])),
-          ),
+    drawPage(
+      { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
+      card('', entry.fields('name', 'note')),
+      card(
+        '权限分配',
+        html`<div class="grants">
+          ${PERMISSIONS.map(
+            ({ key, name }) =>
+              html`<div>
+                <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
+              </div>`,
+          )}
+        </div>`,
+        links(
+          link('全选', () => tick(everything)),
+          link('全不选', () => tick([])),
         ),
-        actionBar(button('保存', saveRole, 'main')),
       ),
+      actionBar(button('保存', saveRole, 'main')),
     )
   draw()
 }

@@ -5,9 +5,9 @@ import { isEmployee } from '../../../api/org/who'
 import { chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, notes, page } from '../../kit/page'
+import { card, empty, notes } from '../../kit/page'
 import { apiPost, settled } from '../../shell/rest'
-import { c, screenNow, show } from '../../shell/routing'
+import { drawPage, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
@@ -51,40 +51,38 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
     draw()
   }
   const draw = () =>
-    c(
-      page(
-        {
-          back: ['返回组织架构管理', () => show('vOrgMgr')],
-          title: '设置部门主管',
-          sub: `${dept.n} · ${members.length} 名成员`,
-        },
-        html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
-        chips<Scope>(
-          [
-            ['dept', `本部门人员（${members.length}）`],
-            ['all', `自由指定（全部员工 ${all.length}）`],
-          ],
-          scope,
-          (scope) => show('vDeptHeadSet', dept, scope),
-        ),
-        people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
-        card(
-          '',
-          people.length
-            ? heads.view('保存主管', ({ numbers }) =>
-                saveDeptHead(
-                  dept,
-                  numbers,
-                  heads.edit(({ numbers }) => ({ heads: numbers })),
-                ),
-              )
-            : empty('暂无在职人员'),
-        ),
-        notes(
-          '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
-          '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
-          '未设置主管时，回退到员工档案中标记的部门主管',
-        ),
+    drawPage(
+      {
+        back: ['返回组织架构管理', () => show('vOrgMgr')],
+        title: '设置部门主管',
+        sub: `${dept.n} · ${members.length} 名成员`,
+      },
+      html`<p class="note">可指定 1 名正主管，也可多选设正副主管（第一个为正主管）</p>`,
+      chips<Scope>(
+        [
+          ['dept', `本部门人员（${members.length}）`],
+          ['all', `自由指定（全部员工 ${all.length}）`],
+        ],
+        scope,
+        (scope) => show('vDeptHeadSet', dept, scope),
+      ),
+      people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
+      card(
+        '',
+        people.length
+          ? heads.view('保存主管', ({ numbers }) =>
+              saveDeptHead(
+                dept,
+                numbers,
+                heads.edit(({ numbers }) => ({ heads: numbers })),
+              ),
+            )
+          : empty('暂无在职人员'),
+      ),
+      notes(
+        '每个部门可独立设置主管，如「生产一部」「生产二部」各有各的主管',
+        '审批流程里「按部门主管选人」会自动取该部门已设置的主管',
+        '未设置主管时，回退到员工档案中标记的部门主管',
       ),
     )
   draw()

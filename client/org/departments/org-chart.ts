@@ -5,12 +5,12 @@ import { maskTel } from '../../../api/phones'
 import { button } from '../../kit/buttons'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { card, empty, failed, loading, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { companyName } from '../../shell/company'
 import { ifMay } from '../../shell/may'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
@@ -28,44 +28,42 @@ export async function vOrg(): Promise<void> {
 function draw(none: View) {
   const people = groupBy(workingEmployees(), (employee) => employee.dept)
   const of = (dept: Dept) => people.get(dept.n) ?? []
-  c(
-    page(
-      {
-        back: backTo('返回智能人事', 'vHr'),
-        title: '组织架构',
-        sub: '公司 · 部门 · 岗位',
-      },
-      DEPTS.length
-        ? card(
-            companyName(),
-            html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
-          )
-        : nothing,
-      ifMay(
-        'hr.edit',
-        button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
-      ),
-      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
-      DEPTS.length
-        ? card(
-            '部门概况',
-            table(DEPTS, [
-              [
-                '部门',
-                (dept) => html`<span class="level" .style=${level(dept)}>${branch(dept)}${dept.n}</span>`,
-              ],
-              [
-                '岗位',
-                (dept) =>
-                  of(dept)
-                    .map((employee) => employee.pos)
-                    .join('、'),
-              ],
-              ['人数', (dept) => of(dept).length, 'n'],
-            ]),
-          )
-        : nothing,
+  drawPage(
+    {
+      back: backTo('返回智能人事', 'vHr'),
+      title: '组织架构',
+      sub: '公司 · 部门 · 岗位',
+    },
+    DEPTS.length
+      ? card(
+          companyName(),
+          html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+        )
+      : nothing,
+    ifMay(
+      'hr.edit',
+      button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
     ),
+    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
+    DEPTS.length
+      ? card(
+          '部门概况',
+          table(DEPTS, [
+            [
+              '部门',
+              (dept) => html`<span class="level" .style=${level(dept)}>${branch(dept)}${dept.n}</span>`,
+            ],
+            [
+              '岗位',
+              (dept) =>
+                of(dept)
+                  .map((employee) => employee.pos)
+                  .join('、'),
+            ],
+            ['人数', (dept) => of(dept).length, 'n'],
+          ]),
+        )
+      : nothing,
   )
 }
 
@@ -94,17 +92,15 @@ export function vDeptContacts(dept: string) {
   state.v = 'deptc'
   state.dc = dept
   const people = workingEmployees().filter((employee) => employee.dept === dept)
-  c(
-    page(
-      {
-        back: ['返回组织架构', () => show('vOrg')],
-        title: dept,
-        sub: `${people.length} 人 · 点击号码直接拨打`,
-      },
-      people.length
-        ? html`<div class="rows">${people.map(contactRow)}</div>`
-        : card('', empty('该部门暂无员工')),
-    ),
+  drawPage(
+    {
+      back: ['返回组织架构', () => show('vOrg')],
+      title: dept,
+      sub: `${people.length} 人 · 点击号码直接拨打`,
+    },
+    people.length
+      ? html`<div class="rows">${people.map(contactRow)}</div>`
+      : card('', empty('该部门暂无员工')),
   )
 }
 

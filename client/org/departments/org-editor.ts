@@ -9,11 +9,11 @@ import { adding, button, link } from '../../kit/buttons'
 import { ask, askText, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, failed, loading, page, type View } from '../../kit/page'
+import { card, failed, loading, type View } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, screenNow, show } from '../../shell/routing'
+import { backTo, drawPage, here, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP, placeOf } from './departments'
 import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
@@ -34,7 +34,7 @@ type MoveForm = ReturnType<typeof moveForm>
 
 function frame(...parts: View[]) {
   const back = backTo('返回智能人事', 'vHr')
-  c(page({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts))
+  drawPage({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts)
 }
 
 function draw(move: MoveForm) {

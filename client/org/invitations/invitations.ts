@@ -19,7 +19,7 @@ import { ready } from '../../shell/ready'
 import { service, together } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { c, here, show, to } from '../../shell/routing'
+import { drawPage, here, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
@@ -38,7 +38,7 @@ const toAddressBook = ['返回', () => show('vNewChat')] as const
 
 export async function vInvitePage() {
   state.v = 'invite'
-  if (!may(INVITING)) return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot(INVITING))))
+  if (!may(INVITING)) return drawPage({ back: toAddressBook, title: '邀请成员' }, locked(whyNot(INVITING)))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({
@@ -65,25 +65,23 @@ export async function vInvitePage() {
     role: field.select('角色', rolesToGive(), { value: 'staff', required: true }),
   })
   const draw = (code?: View) =>
-    c(
-      page(
-        { back: toAddressBook, title: '邀请成员' },
-        card(
-          '扫码加入',
-          html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
-          ${code}`,
-        ),
-        card(
-          '✍ 直接录入员工',
-          html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
-            ${direct.view('发送邀请', async (person) => {
-              if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
-            })}`,
-        ),
-        notes(
-          '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
-          '方式二：直接录入姓名和手机号，对方用该手机号登录时点「同意」即加入。',
-        ),
+    drawPage(
+      { back: toAddressBook, title: '邀请成员' },
+      card(
+        '扫码加入',
+        html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
+        ${code}`,
+      ),
+      card(
+        '✍ 直接录入员工',
+        html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
+          ${direct.view('发送邀请', async (person) => {
+            if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
+          })}`,
+      ),
+      notes(
+        '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
+        '方式二：直接录入姓名和手机号，对方用该手机号登录时点「同意」即加入。',
       ),
     )
   draw()

@@ -8,14 +8,14 @@ import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { empty, failed, loading, page, type View } from '../../kit/page'
+import { empty, failed, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
 import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { onThisScreen } from '../../shell/openings'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, here, leaving, show, to } from '../../shell/routing'
+import { chosenHere, drawPage, here, leaving, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
@@ -76,25 +76,23 @@ function filterContacts(text: string) {
 }
 
 function draw() {
-  c(
-    page(
-      {
-        back: ['消息', () => show('vChatList')],
-        title: '👥 通讯录',
-        tools: mayInvite()
-          ? html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
-              <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
-                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-              </button>`
-          : nothing,
-      },
-      actions(
-        button('📷 扫码加好友', () => show('vScan')),
-        button('👥 我的好友', () => show('vFriendList')),
-      ),
-      search(view.query, '搜索姓名 / 部门 / 手机号', filterContacts),
-      isLoading ? loading() : contacts(),
+  drawPage(
+    {
+      back: ['消息', () => show('vChatList')],
+      title: '👥 通讯录',
+      tools: mayInvite()
+        ? html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
+            <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
+              待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+            </button>`
+        : nothing,
+    },
+    actions(
+      button('📷 扫码加好友', () => show('vScan')),
+      button('👥 我的好友', () => show('vFriendList')),
     ),
+    search(view.query, '搜索姓名 / 部门 / 手机号', filterContacts),
+    isLoading ? loading() : contacts(),
   )
 }
 

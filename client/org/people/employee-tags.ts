@@ -6,8 +6,8 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
-import { card, page } from '../../kit/page'
-import { c, screenNow } from '../../shell/routing'
+import { card } from '../../kit/page'
+import { drawPage, screenNow } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf } from '../departments/departments'
 
@@ -30,20 +30,18 @@ export function vEmpTags(no: string) {
       when: () => may(RUNS_COMPANY),
     }),
   })
-  c(
-    page(
-      {
-        back: ['返回档案', () => openEmployee(no)],
-        title: '标签与角色',
-        sub: `${name} · ${placeOf({ dept, pos })}`,
-      },
-      card(
-        '',
-        edit.view('保存', () =>
-          saveTags(
-            employee,
-            edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
-          ),
+  drawPage(
+    {
+      back: ['返回档案', () => openEmployee(no)],
+      title: '标签与角色',
+      sub: `${name} · ${placeOf({ dept, pos })}`,
+    },
+    card(
+      '',
+      edit.view('保存', () =>
+        saveTags(
+          employee,
+          edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
         ),
       ),
     ),

@@ -7,13 +7,13 @@ import { isPhone } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, facts, page } from '../../kit/page'
+import { card, facts } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
 import { ifMay, rolesToGive } from '../../shell/may'
 import { myUser } from '../../shell/company'
 import { apiGet, apiPut, settled } from '../../shell/rest'
-import { c, here, screenNow, show } from '../../shell/routing'
+import { drawPage, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
 import '../org.css'
@@ -39,36 +39,34 @@ export function vMemberDetail(id: number) {
   state.v = 'memdetail'
   const { name, phone, dept, pos, account, role } = member
   const left = stateOf(member)
-  c(
-    page(
-      { back: ['通讯录', () => show('vNewChat')] },
-      card(
-        '',
-        html`<div class="portrait">
-            <span class="face">${[...name][0] ?? '-'}</span>
-            <h1>${name || '-'}</h1>
-            <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
-          </div>
-          ${facts(
-            ['姓名', name],
-            ['部门', dept],
-            ['手机号', phone || '未填写'],
-            ['账号', account],
-            ['角色', roleName(role || 'staff')],
-            ['状态', left ? html`<b class="bad">${left}</b>` : '在职'],
-          )}`,
-      ),
-      id === myUser().id
-        ? nothing
-        : actions(
-            ifMay(
-              'chat.edit',
-              button('💬 发消息', () => openCloudMember(name, id), 'main'),
-            ),
-            phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
-          ),
-      member.mayEdit ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
+  drawPage(
+    { back: ['通讯录', () => show('vNewChat')] },
+    card(
+      '',
+      html`<div class="portrait">
+          <span class="face">${[...name][0] ?? '-'}</span>
+          <h1>${name || '-'}</h1>
+          <p>${[dept || '未分组', pos].filter(Boolean).join(' · ')}</p>
+        </div>
+        ${facts(
+          ['姓名', name],
+          ['部门', dept],
+          ['手机号', phone || '未填写'],
+          ['账号', account],
+          ['角色', roleName(role || 'staff')],
+          ['状态', left ? html`<b class="bad">${left}</b>` : '在职'],
+        )}`,
     ),
+    id === myUser().id
+      ? nothing
+      : actions(
+          ifMay(
+            'chat.edit',
+            button('💬 发消息', () => openCloudMember(name, id), 'main'),
+          ),
+          phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
+        ),
+    member.mayEdit ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
   )
 }
 
@@ -116,17 +114,15 @@ export async function vMemberEdit(id: number) {
       { value: member.status ? 1 : 0, required: true },
     ),
   })
-  c(
-    page(
-      {
-        back: ['返回详情', () => show('vMemberDetail', id)],
-        title: '编辑员工资料',
-        sub: `${member.name} · ${now}`,
-      },
-      card(
-        '',
-        edit.view('保存修改', () => saveMemberEdit(id, edit.edit())),
-      ),
+  drawPage(
+    {
+      back: ['返回详情', () => show('vMemberDetail', id)],
+      title: '编辑员工资料',
+      sub: `${member.name} · ${now}`,
+    },
+    card(
+      '',
+      edit.view('保存修改', () => saveMemberEdit(id, edit.edit())),
     ),
   )
   const reply = await here(apiGet('/dept/list'))

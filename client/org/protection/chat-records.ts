@@ -6,13 +6,13 @@ import { ask } from '../../kit/dialogs'
 import { downloadContent, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
 import { saveFile } from '../../kit/files'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { card, empty, note, notes, page } from '../../kit/page'
+import { card, empty, note, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { clearChat } from '../../messaging/chats/exchange'
 import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
-import { c, here, nav, screenNow, to } from '../../shell/routing'
+import { drawPage, here, nav, screenNow, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, DEPTS } from '../departments/departments'
 import { type Employee, EMPLOYEES } from '../people/employees'
@@ -63,27 +63,25 @@ export async function vFileCenter() {
   )
   shown = files.filter(({ file }) => matches(file.name, searched, shownKind)).toReversed()
   const filtered = searched || shownKind !== '全部'
-  c(
-    page(
-      { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
-      kpis(
-        FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
-      ),
-      ...filters(searched, shownKind, (query, kind) => {
-        ;[searched, shownKind] = [query, kind]
-        vFileCenter()
-      }),
-      card(
-        `文件（${shown.length}）`,
-        rows(
-          shown.map(fileRow),
-          empty(
-            filtered ? '无匹配文件' : '暂无聊天文件',
-            filtered
-              ? nothing
-              : [note('聊天里收发的文件会汇总到这里'), button('去聊天', to('vChatList'), 'small main')],
-            '📂',
-          ),
+  drawPage(
+    { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
+    kpis(
+      FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
+    ),
+    ...filters(searched, shownKind, (query, kind) => {
+      ;[searched, shownKind] = [query, kind]
+      vFileCenter()
+    }),
+    card(
+      `文件（${shown.length}）`,
+      rows(
+        shown.map(fileRow),
+        empty(
+          filtered ? '无匹配文件' : '暂无聊天文件',
+          filtered
+            ? nothing
+            : [note('聊天里收发的文件会汇总到这里'), button('去聊天', to('vChatList'), 'small main')],
+          '📂',
         ),
       ),
     ),
@@ -108,33 +106,31 @@ export async function vChatRecords() {
   await here(loadAllMessages(myChatIds()))
   const chats = myChats()
   const total = chats.reduce((sum, { id }) => sum + (MESSAGES[id]?.length ?? 0), 0)
-  c(
-    page(
-      { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
-      card(
-        `会话记录（${chats.length}）`,
-        rows(
-          chats.map(({ id, name, type }) =>
-            row({
-              icon: '💬',
-              title: name,
-              mark: tag(type),
-              text: `${MESSAGES[id]?.length ?? 0} 条消息 · 已本地保存`,
-              buttons: [
-                button('导出', () => exportChat(id), 'small'),
-                button('清空', () => emptyChat(id), 'small danger'),
-              ],
-            }),
-          ),
-          empty('暂无会话', undefined, '💬'),
+  drawPage(
+    { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
+    card(
+      `会话记录（${chats.length}）`,
+      rows(
+        chats.map(({ id, name, type }) =>
+          row({
+            icon: '💬',
+            title: name,
+            mark: tag(type),
+            text: `${MESSAGES[id]?.length ?? 0} 条消息 · 已本地保存`,
+            buttons: [
+              button('导出', () => exportChat(id), 'small'),
+              button('清空', () => emptyChat(id), 'small danger'),
+            ],
+          }),
         ),
+        empty('暂无会话', undefined, '💬'),
       ),
-      notes(
-        '聊天记录保存在本机，重启 App 后仍然保留',
-        '文本/图片/视频/文件消息均保存',
-        `共 ${chats.length} 个会话 · ${total} 条消息`,
-        '可导出单会话为 JSON（不含文件内容）',
-      ),
+    ),
+    notes(
+      '聊天记录保存在本机，重启 App 后仍然保留',
+      '文本/图片/视频/文件消息均保存',
+      `共 ${chats.length} 个会话 · ${total} 条消息`,
+      '可导出单会话为 JSON（不含文件内容）',
     ),
   )
 }

@@ -8,13 +8,13 @@ import { ymdHM } from '../../kit/dates'
 import { ask } from '../../kit/dialogs'
 import { progress } from '../../kit/figures'
 import { fmtSize } from '../../kit/file-kinds'
-import { callout, card, empty, failed, loading, page } from '../../kit/page'
+import { callout, card, empty, failed, loading } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { readChatTexts, restoreChatTexts } from '../../messaging/chats/chat-backup'
 import { companyKey, personalKey } from '../../shell/storage/device'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { c, here, nav, newest } from '../../shell/routing'
+import { drawPage, here, nav, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
 import { reloadPage } from '../../shell/reload'
@@ -32,22 +32,20 @@ export async function loadBackups() {
 }
 
 function draw(reply?: List) {
-  c(
-    page(
-      {
-        back: ['返回 我的', () => nav('mine')],
-        title: '云端备份',
-        sub: '数据存到厂家服务器 · 换机不丢',
-      },
-      callout([
-        '· 备份内容：保存在本机的业务数据（工单、物料、合同、聊天文本、设置等）\n· 不含：聊天里的图片/视频文件（体积大）\n· 服务器保留最近 ',
-        html`<b>10 份</b>`,
-        '，超出自动清理最旧的',
-      ]),
-      reply?.ok ? space(reply.data) : card('💾 已用空间', reply ? '—' : loading()),
-      button('☁️ 立即备份到云端', backUpNow, 'main'),
-      card('历史备份', reply ? list(reply) : loading()),
-    ),
+  drawPage(
+    {
+      back: ['返回 我的', () => nav('mine')],
+      title: '云端备份',
+      sub: '数据存到厂家服务器 · 换机不丢',
+    },
+    callout([
+      '· 备份内容：保存在本机的业务数据（工单、物料、合同、聊天文本、设置等）\n· 不含：聊天里的图片/视频文件（体积大）\n· 服务器保留最近 ',
+      html`<b>10 份</b>`,
+      '，超出自动清理最旧的',
+    ]),
+    reply?.ok ? space(reply.data) : card('💾 已用空间', reply ? '—' : loading()),
+    button('☁️ 立即备份到云端', backUpNow, 'main'),
+    card('历史备份', reply ? list(reply) : loading()),
   )
 }
 

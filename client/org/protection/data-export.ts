@@ -6,7 +6,7 @@ import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { saveCsv, saveFile } from '../../kit/files'
-import { callout, card, failed, lacksRight, page, type View } from '../../kit/page'
+import { callout, card, failed, lacksRight, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
@@ -14,7 +14,7 @@ import { myName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { workingEmployees } from '../people/employees'
 import { type Module, MODULES } from './exported-lists'
@@ -60,53 +60,51 @@ export async function vBackup() {
   draw()
   const replies = await here(Promise.all(MODULES.map(load)))
   const failure = replies.find((reply) => !reply.ok)
-  if (failure) c(page({ back: backTo('返回', 'vErp') }, failed(failure.msg || '加载失败', redraw)))
+  if (failure) drawPage({ back: backTo('返回', 'vErp') }, failed(failure.msg || '加载失败', redraw))
 }
 
 function draw() {
   const whenWhole = (view: View) => (coming.size ? restComing(true) : view)
   const about = (each: Module) => (closed.has(each) ? tag('无权查看') : `${each.rows().length} 条记录`)
-  c(
-    page(
-      {
-        back: backTo('返回', 'vErp'),
-        title: '💾 数据导出与备份',
-        sub: `数据总量约 ${coming.size ? '…' : size()} KB · 本地单页存储`,
-      },
-      callout('数据保存在本客户端中；导出的 JSON 文件可以妥善保存，也可以安全地转移到其他设备。'),
-      card('一键导出', whenWhole(button('⬇ 导出全部数据（JSON）', exportAll, 'main'))),
-      card(
-        '按模块导出 CSV',
-        table(MODULES, [
-          ['模块', ({ name }) => name],
-          ['说明', (each) => (coming.has(each) ? '加载中…' : about(each))],
-          [
-            '操作',
-            (each) =>
-              coming.has(each) || closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)),
-          ],
-        ]),
+  drawPage(
+    {
+      back: backTo('返回', 'vErp'),
+      title: '💾 数据导出与备份',
+      sub: `数据总量约 ${coming.size ? '…' : size()} KB · 本地单页存储`,
+    },
+    callout('数据保存在本客户端中；导出的 JSON 文件可以妥善保存，也可以安全地转移到其他设备。'),
+    card('一键导出', whenWhole(button('⬇ 导出全部数据（JSON）', exportAll, 'main'))),
+    card(
+      '按模块导出 CSV',
+      table(MODULES, [
+        ['模块', ({ name }) => name],
+        ['说明', (each) => (coming.has(each) ? '加载中…' : about(each))],
+        [
+          '操作',
+          (each) =>
+            coming.has(each) || closed.has(each) ? '' : link('导出 CSV', () => exportCSV(each.name)),
+        ],
+      ]),
+    ),
+    card(
+      '备份与恢复',
+      html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
+        ${whenWhole(button('📥 模拟恢复数据', simulateRestore))}`,
+    ),
+    card(
+      '最近备份记录',
+      table(
+        EXPORTS,
+        [
+          ['时间', ({ at }) => withWeekday(at)],
+          ['类型', ({ kind }) => kind],
+          ['内容', ({ what }) => what, 'name'],
+          ['操作人', ({ by }) => by],
+          ['状态', () => tag('已完成', 'green')],
+        ],
+        { none: '还没有导出过数据' },
       ),
-      card(
-        '备份与恢复',
-        html`<p class="note">· 导出 JSON 后妥善保存，可随时恢复到浏览器</p>
-          ${whenWhole(button('📥 模拟恢复数据', simulateRestore))}`,
-      ),
-      card(
-        '最近备份记录',
-        table(
-          EXPORTS,
-          [
-            ['时间', ({ at }) => withWeekday(at)],
-            ['类型', ({ kind }) => kind],
-            ['内容', ({ what }) => what, 'name'],
-            ['操作人', ({ by }) => by],
-            ['状态', () => tag('已完成', 'green')],
-          ],
-          { none: '还没有导出过数据' },
-        ),
-        onlyHere(),
-      ),
+      onlyHere(),
     ),
   )
 }

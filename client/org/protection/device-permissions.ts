@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
-import { callout, notes, page } from '../../kit/page'
+import { callout, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { isNativeApp, tellApp } from '../../shell/platform/native-app'
-import { c, here, nav } from '../../shell/routing'
+import { drawPage, here, nav } from '../../shell/routing'
 
 const FACILITIES = [
   { icon: '📷', title: '摄像头', purpose: '用于扫码加好友、拍照片上传', kind: 'camera', name: 'camera' },
@@ -48,21 +48,19 @@ async function stateOf(name: string) {
 }
 
 function draw() {
-  c(
-    page(
-      { back: ['我的', () => nav('mine')], title: '权限管理', sub: '摄像头 · 麦克风 · 位置 · 通知' },
-      callout([
-        html`<b>怎么授权？</b>`,
-        '\n点下面的「检测」按钮，系统会弹出授权窗口，点「允许」即可。\n如果之前误点了「拒绝」，请到 ',
-        html`<b>手机设置 → 应用和服务 → 应用管理 → 岚峪 → 权限</b>`,
-        ' 里手动打开。',
-      ]),
-      rows([
-        ...FACILITIES.map(facilityRow),
-        row({ icon: '⚙️', title: '打开系统权限设置', open: openSettings }),
-      ]),
-      notes('权限由手机系统管理，App 只会在你使用对应功能时请求', '不会在后台偷偷调用摄像头或录音'),
-    ),
+  drawPage(
+    { back: ['我的', () => nav('mine')], title: '权限管理', sub: '摄像头 · 麦克风 · 位置 · 通知' },
+    callout([
+      html`<b>怎么授权？</b>`,
+      '\n点下面的「检测」按钮，系统会弹出授权窗口，点「允许」即可。\n如果之前误点了「拒绝」，请到 ',
+      html`<b>手机设置 → 应用和服务 → 应用管理 → 岚峪 → 权限</b>`,
+      ' 里手动打开。',
+    ]),
+    rows([
+      ...FACILITIES.map(facilityRow),
+      row({ icon: '⚙️', title: '打开系统权限设置', open: openSettings }),
+    ]),
+    notes('权限由手机系统管理，App 只会在你使用对应功能时请求', '不会在后台偷偷调用摄像头或录音'),
   )
 }
 

@@ -6,7 +6,7 @@ import { today } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
 import { downloadContent, FILE_KINDS, fileKind, fileMeta, fmtSize, isPictureName } from '../../kit/file-kinds'
 import { chooseFiles } from '../../kit/files'
-import { card, empty, failed, loading, page } from '../../kit/page'
+import { card, empty, failed, loading } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -14,7 +14,7 @@ import { myUser } from '../../shell/company'
 import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onlyHere } from '../../shell/storage/only-here'
-import { c, here, leaving, nav } from '../../shell/routing'
+import { drawPage, here, leaving, nav } from '../../shell/routing'
 import { SECURITY, canEncrypt } from '../../shell/security'
 import { state } from '../../shell/state'
 import { signInName } from '../people/myself'
@@ -59,21 +59,19 @@ async function load() {
 
 function draw() {
   const shown = Array.isArray(myFiles) ? matching(myFiles) : []
-  c(
-    page(
-      {
-        back: ['返回', () => nav('mine')],
-        title: '📁 我的文件',
-        sub: '个人文件存储 · 本地保存',
-        tools: onlyHere(),
-      },
-      adding('＋ 上传文件', upload, '正在保存…'),
-      ...filters(searched, shownKind, (query, kind) => {
-        ;[searched, shownKind] = [query, kind]
-        draw()
-      }),
-      card(`文件列表（${shown.length}）`, list(shown)),
-    ),
+  drawPage(
+    {
+      back: ['返回', () => nav('mine')],
+      title: '📁 我的文件',
+      sub: '个人文件存储 · 本地保存',
+      tools: onlyHere(),
+    },
+    adding('＋ 上传文件', upload, '正在保存…'),
+    ...filters(searched, shownKind, (query, kind) => {
+      ;[searched, shownKind] = [query, kind]
+      draw()
+    }),
+    card(`文件列表（${shown.length}）`, list(shown)),
   )
 }
 

@@ -8,14 +8,14 @@ import type { Colour } from '../../kit/colours'
 import { $ } from '../../kit/dom'
 import { progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, note, page, type View } from '../../kit/page'
+import { callout, card, note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
 import { may } from '../../shell/may'
-import { c, here, nav, show, to } from '../../shell/routing'
+import { drawPage, here, nav, show, to } from '../../shell/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
 import { state } from '../../shell/state'
 import '../accounts/accounts.css'
@@ -29,18 +29,16 @@ export async function vSecurity() {
   const passwordCard = passwordRules(draw)
 
   function draw() {
-    c(
-      page(
-        { back: ['返回', () => nav('mine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
-        scorePanel(),
-        loginCard(),
-        passwordCard(),
-        encryptionCard(draw),
-        vaultCard(draw),
-        biometricsCard(draw),
-        backupCard(),
-        card('安全管理入口', entries(), undefined, '安全管理入口'),
-      ),
+    drawPage(
+      { back: ['返回', () => nav('mine')], title: '🛡 安全中心', sub: '账号 · 数据 · 文件 · 系统防护' },
+      scorePanel(),
+      loginCard(),
+      passwordCard(),
+      encryptionCard(draw),
+      vaultCard(draw),
+      biometricsCard(draw),
+      backupCard(),
+      card('安全管理入口', entries(), undefined, '安全管理入口'),
     )
   }
   draw()

@@ -76,11 +76,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
     }))
   const saveRule = () =>
     entries.submit(() =>
-      saved(apiPost('/park/access/att/save', edit()), {
-        done: '规则已保存',
-        failed: '保存失败',
-        next: reload,
-      }),
+      saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: reload }),
     )
   return html`<div class="form">
     <div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>

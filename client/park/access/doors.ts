@@ -15,8 +15,7 @@ import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload } from '../parts'
 
 export function doorsTab(doors: Door[], reload: Reload) {
-  const makeExamples = () =>
-    saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
+  const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: reload })
   return [
     ifMay('park.edit', [
       adding('＋ 添加门禁点', () => editDoor(reload)),
@@ -55,7 +54,6 @@ function doorRow(door: Door, reload: Reload) {
 function syncDoors(reload: Reload) {
   return saved(apiPost('/park/access/sync', { provider: 'hikvision' }), {
     done: ({ total }) => `同步完成，新增 ${total} 条`,
-    failed: '同步失败',
     async next({ failed }) {
       await reload()
       if (failed.length) await say(['以下门禁点没有同步：', ...failed].join('\n'))
@@ -93,7 +91,6 @@ function editDoor(reload: Reload, door?: Door) {
     entries.view('保存', () =>
       saved(apiPost('/park/access/door/save', body()), {
         done: '已保存',
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     ),

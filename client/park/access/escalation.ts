@@ -38,8 +38,7 @@ export async function setEscalation() {
     callout(STEPS),
     entries.view(
       '保存设置',
-      () =>
-        saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存', failed: '保存失败' }),
+      () => saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存' }),
       { beside: button('发送测试', sendTrial, '', '发送中…') },
     ),
     result,

@@ -31,7 +31,6 @@ function integration(key: string, reload: Reload) {
   const saveIntegration = () =>
     saved(apiPost('/park/access/integration/save', { provider: 'http', ...entries.edit() }), {
       done: '已保存',
-      failed: '保存失败',
       next: reload,
     })
   return html`<div class="stacked park-stack">

@@ -67,13 +67,13 @@ async function editPerson(reload: Reload, person?: Person) {
     const next = () => (box.close(), reload())
     const removePerson = async (id: number) =>
       (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
-      saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
+      saved(apiPost('/park/access/person/del', { id }), { done: '已删除', next })
     return [
       person && !person.status && !person.demo
         ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
         : nothing,
       entries.view('保存', () =>
-        saved(apiPost('/park/access/person/save', body()), { done: '已保存', failed: '保存失败', next }),
+        saved(apiPost('/park/access/person/save', body()), { done: '已保存', next }),
       ),
       person ? button('删除授权', () => removePerson(person.id), 'danger') : nothing,
     ]

@@ -40,7 +40,7 @@ export function visitorsTab(visitors: Visitor[], reload: Reload) {
 function visitorRow(visitor: Visitor, reload: Reload) {
   const { id, name, org, reason, host, phone, in_time, out_time, qr, status, approve_status } = visitor
   const act = (what: 'in' | 'out' | 'del', done: string) =>
-    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, failed: '失败', next: reload })
+    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, next: reload })
   const { open, welcome, gate, colour } = DECISIONS[approve_status]
   const { inside, barred, colour: standing } = WHEREABOUTS[status]
   const notice = () => {
@@ -87,7 +87,6 @@ async function editVisitor(reload: Reload, visitor?: Visitor) {
     entries.view(visitor ? '保存' : '登记并生成通行码', () =>
       saved(apiPost('/park/access/visitor/save', entries.body(visitor && { id: visitor.id })), {
         done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     ),

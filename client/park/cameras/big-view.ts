@@ -25,8 +25,7 @@ export function openBigView(camera: Camera) {
   let [smooth, isBroken, isOpen] = [false, false, true]
 
   const analyse = () => saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败' })
-  const turnCamera = (dir: Direction) =>
-    saved(apiPost('/park/cam/ptz', { id, dir }), { failed: '云台不支持' })
+  const turnCamera = (dir: Direction) => saved(apiPost('/park/cam/ptz', { id, dir }))
   const playSharp = () =>
     saved(apiPost('/park/cam/stream', { id, action: 'start' }), {
       failed: '转流失败',

@@ -71,12 +71,7 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
   dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', (box) =>
     edit.view(
       '保存',
-      () =>
-        saved(apiPost('/park/cam/save', body()), {
-          done: '已保存',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        }),
+      () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: () => (box.close(), reload()) }),
       { live: hint },
     ),
   )

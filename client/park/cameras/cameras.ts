@@ -169,12 +169,12 @@ function testCamera({ id }: Camera, reload: Reload) {
 
 async function deleteCamera({ id }: Camera, reload: Reload) {
   if (await ask('确认删除该摄像头？'))
-    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
+    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', next: reload })
 }
 
 function alarmTab(alarms: CameraAlarm[], reload: Reload) {
   const settleAlarm = (id: number) =>
-    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', failed: '失败', next: reload })
+    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', next: reload })
   const thumbnail = (address: string) =>
     html`<button aria-label="查看告警画面" @click=${() => previewImg(address)}>
       <img src=${address} alt="" loading="lazy" />

@@ -56,7 +56,6 @@ export async function openClouds(reload: () => unknown) {
       const edit = keys.edit(({ appKey }) => ({ appKey }))
       return saved(apiPost('/park/cam/cloud/config', { provider: chosen(), appSecret, ...edit }), {
         done: '已保存',
-        failed: '保存失败',
         next: () => (account.appKey = appKey),
       })
     })
@@ -105,5 +104,5 @@ function addFromCloud({ serial, name, channel }: CloudCamera, provider: Cloud, n
     access_type: provider,
     device_serial: serial,
   })
-  return saved(request, { done: '已导入', failed: '导入失败', next })
+  return saved(request, { done: '已导入', next })
 }

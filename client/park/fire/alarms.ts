@@ -28,11 +28,7 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
   const { id, level, status, title, detail, created_at, handler } = alarm
   const { name: standing, open } = ALARM_STATES[status]
   const fireHandle = (action: Handling['action']) => () =>
-    saved(apiPost('/park/fire/alarm/handle', { id, action }), {
-      done: '已处理',
-      failed: '失败',
-      next: reload,
-    })
+    saved(apiPost('/park/fire/alarm/handle', { id, action }), { done: '已处理', next: reload })
   return row({
     key: id,
     title,

@@ -58,7 +58,6 @@ export async function setChannels() {
     void settled(apiPost('/park/fire/notify/save', editOf(stored, robot)))
     await saved(apiPost('/park/fire/notify/test', { channel, webhook_url }), {
       done: '测试消息已发送，请查看群',
-      failed: '发送失败',
     })
   }
 
@@ -66,12 +65,7 @@ export async function setChannels() {
     html`<p class="note">火警触发时把告警主动推送到人/群，避免漏看。</p>`,
     entries.view(
       '保存通知配置',
-      () =>
-        saved(apiPost('/park/fire/notify/save', edit()), {
-          done: '通知配置已保存',
-          failed: '保存失败',
-          next: box.close,
-        }),
+      () => saved(apiPost('/park/fire/notify/save', edit()), { done: '通知配置已保存', next: box.close }),
       { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
     ),
     html`<p class="note">

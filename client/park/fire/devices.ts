@@ -23,8 +23,7 @@ import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload } from '../parts'
 
 export function devicesTab(devices: FireDevice[], reload: Reload) {
-  const fireDemo = () =>
-    saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', failed: '失败', next: reload })
+  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', next: reload })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${begunBy('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
@@ -119,11 +118,7 @@ function addDevice(reload: Reload) {
   })
   dialog('＋ 添加消防设备', (box) =>
     entries.view('保存', (values) =>
-      saved(apiPost('/park/fire/save', values), {
-        done: '已保存',
-        failed: '保存失败',
-        next: () => (box.close(), reload()),
-      }),
+      saved(apiPost('/park/fire/save', values), { done: '已保存', next: () => (box.close(), reload()) }),
     ),
   )
 }

@@ -36,7 +36,7 @@ export function rulesTab() {
 function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule, reload: Reload) {
   const fireRuleDel = async () =>
     (await ask('确认删除该规则？')) &&
-    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', failed: '失败', next: reload })
+    saved(apiPost('/park/fire/rule/del', { id }), { done: '已删除', next: reload })
   return row({
     title: name,
     mark: enabled ? tag('启用', 'green') : tag('停用'),
@@ -82,11 +82,7 @@ function openRuleForm(reload: Reload, rule?: FireRule) {
     }))
   dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
     entries.view('保存', () =>
-      saved(apiPost('/park/fire/rule/save', body()), {
-        done: '已保存',
-        failed: '保存失败',
-        next: () => (box.close(), reload()),
-      }),
+      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: () => (box.close(), reload()) }),
     ),
   )
 }

@@ -76,7 +76,6 @@ function editAsset(asset: Asset, reload: () => unknown) {
     edit.submit(() =>
       saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), {
         done: '台账已保存',
-        failed: '保存失败',
         next: () => (box.close(), reload()),
       }),
     )

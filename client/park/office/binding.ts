@@ -12,7 +12,6 @@ import { saved } from '../../shell/saving'
 
 export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
   return saved(apiPost('/home/device/qr', { id }), {
-    failed: '生成失败',
     next({ name, owner_id, owner_name, url }) {
       const address = url.startsWith('/') ? backendAddress(url) : url
       const view = html`<div class="device-code">

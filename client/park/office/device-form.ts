@@ -64,11 +64,7 @@ export function editDevice(device: OfficeDevice | undefined, reload: () => unkno
           '/home/device/save',
           entry.body(device && { id: device.id }, (values) => ({ ...values, mine })),
         ),
-        {
-          done: '已保存',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
+        { done: '已保存', next: () => (box.close(), reload()) },
       ),
     )
 
@@ -87,7 +83,7 @@ export function editDevice(device: OfficeDevice | undefined, reload: () => unkno
 
 export async function deleteDevice({ id }: OfficeDevice, reload: () => unknown) {
   if (await ask('删除该设备？'))
-    await saved(apiPost('/home/device/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
+    await saved(apiPost('/home/device/del', { id }), { done: '已删除', next: reload })
 }
 
 export async function unclaimDevice({ id }: OfficeDevice, reload: () => unknown) {

@@ -27,12 +27,7 @@ export async function openSettings(reload: () => unknown) {
 
   const edit = () => settings.edit((values) => ({ ...values, tuya_region: values.tuya_region || 'cn' }))
   const saveSettings = () =>
-    settings.submit(() =>
-      saved(apiPost('/home/config/save', edit()), {
-        done: '设置已保存',
-        failed: '保存失败',
-      }),
-    )
+    settings.submit(() => saved(apiPost('/home/config/save', edit()), { done: '设置已保存' }))
 
   async function test(protocol: ProtocolTest['protocol']) {
     tell('result', callout('测试中…', 'gray'))

@@ -151,8 +151,7 @@ function noDevices(reload: () => unknown) {
       undefined,
       '💡',
     )
-  const homeDemo = () =>
-    saved(apiPost('/home/demo'), { done: '已生成演示设备', failed: '生成失败', next: reload })
+  const homeDemo = () => saved(apiPost('/home/demo'), { done: '已生成演示设备', next: reload })
   const settings = may({ role: 'admin', module: 'office', edit: true }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>
@@ -164,7 +163,6 @@ function noDevices(reload: () => unknown) {
 
 function runScene(id: number, reload: () => unknown) {
   return saved(apiPost('/home/scene/run', { id }), {
-    failed: '执行失败',
     next: ({ count, warn }) => (
       toast(`场景已执行（${count} 个设备）${warn ? `，${warn}` : ''}`, !warn),
       reload()

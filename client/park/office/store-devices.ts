@@ -138,7 +138,6 @@ function noDevices(reload: () => unknown) {
   const makeExamples = () =>
     saved(apiPost('/home/store/demo'), {
       done: ({ created }) => `已生成 ${created} 台演示设备`,
-      failed: '生成失败',
       next: reload,
     })
   return card(

@@ -106,7 +106,6 @@ function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
     report.view('提交报修', (values) =>
       saved(apiPost('/home/ticket/create', values), {
         done: '已提交，等待处理',
-        failed: '提交失败',
         next: () => (box.close(), reload()),
       }),
     ),

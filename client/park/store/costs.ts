@@ -243,7 +243,6 @@ function openPurchaseForm() {
       purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
         saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
           done: '已记录',
-          failed: '保存失败',
           next: () => (box.close(), reload()),
         }),
       ),
@@ -269,7 +268,6 @@ function openExpenseForm() {
       expense.view('保存', (values) =>
         saved(apiPost('/store/cost/expense/save', values), {
           done: '已记录',
-          failed: '保存失败',
           next: () => ((shownMonth = values.ymonth), box.close(), reload()),
         }),
       ),
@@ -281,20 +279,19 @@ async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
-  await here(saved(apiPost('/store/cost/purchase/del', { id }), { done, failed: '删除失败' }))
+  await here(saved(apiPost('/store/cost/purchase/del', { id }), { done }))
   await reload()
 }
 
 async function deleteExpense(id: number) {
   if (!(await ask('删除这条记录？'))) return
-  await here(saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', failed: '删除失败' }))
+  await here(saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除' }))
   await reload()
 }
 
 async function addSamples() {
   if (!(await ask('生成一套演示成本数据？（本月采购 6 笔 + 固定支出 6 项）'))) return
   await saved(apiPost('/store/cost/demo'), {
-    failed: '生成失败',
     next: ({ skipped }) =>
       skipped ? toast('已有数据，未重复生成', false) : (toast('已生成演示数据'), reload()),
   })

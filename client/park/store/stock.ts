@@ -108,11 +108,7 @@ function openItemForm(reload: Reload) {
   })
   entrySheet('新增库存品类', '', reload, (next) =>
     item.view('保存', ({ name, unit, warn_qty = 0 }) =>
-      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), {
-        done: '已添加',
-        failed: '保存失败',
-        next,
-      }),
+      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next }),
     ),
   )
 }
@@ -145,7 +141,6 @@ function bookOut(item: StoreItem, reload: Reload) {
     issue.view('确认出库', (values) =>
       saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), {
         done: '已出库',
-        failed: '出库失败',
         next,
       }),
     ),
@@ -199,7 +194,6 @@ async function bookFromPurchases(reload: Reload) {
   if (!(await ask('把采购单里出现过的原料全部建进库存台账？已存在的会跳过。'))) return
   await saved(apiPost('/store/stock/frompurchase'), {
     done: ({ created }) => `新建 ${created} 个品类`,
-    failed: '生成失败',
     next: reload,
   })
 }

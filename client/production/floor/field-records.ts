@@ -8,7 +8,7 @@ import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -16,7 +16,7 @@ import { inTrade, SAMPLE_MATERIAL, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, nav, show } from '../../shell/routing'
+import { drawPage, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
@@ -55,7 +55,6 @@ export async function vFieldOps(asked = '') {
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {
       done: kind === 'log' ? '已记录' : '已提交，等主管处理',
-      failed: '提交失败',
       next: () => (clear(), lists.load()),
     })
   const ways = [
@@ -65,16 +64,14 @@ export async function vFieldOps(asked = '') {
   const entry = kind === 'log' ? logForm(opsSave) : goodsForm(kind, opsSave)
 
   const draw = () =>
-    c(
-      page(
-        { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
-        callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-        ifMay('mes.edit', [
-          chips<string>(ways, kind, (way) => show('vFieldOps', way)),
-          card(KINDS[kind].title, entry()),
-        ]),
-        lists.view(),
-      ),
+    drawPage(
+      { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
+      callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
+      ifMay('mes.edit', [
+        chips<string>(ways, kind, (way) => show('vFieldOps', way)),
+        card(KINDS[kind].title, entry()),
+      ]),
+      lists.view(),
     )
   draw()
   void lists.load()

@@ -9,12 +9,12 @@ import { askText, askWhich, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
-import { callout, card, note, page } from '../../kit/page'
+import { callout, card, note } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw } from '../../shell/routing'
+import { backTo, drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
@@ -29,34 +29,32 @@ export async function vPickAdmin() {
     apiGet('/floor/picks/store'),
     apiGet('/floor/picks/counts'),
   )
-  c(
-    page(
-      {
-        back: backTo('返回 WMS 仓储', 'vWms'),
-        title: '📦 领料单（仓管）',
-        sub: '员工扫码领料 → 仓管确认发料',
-      },
-      kpis(
-        kpi('待发料', fmt(waiting.length), '单', '需处理', waiting.length ? 'wn' : ''),
-        kpi('已发料', fmt(counts.issued), '单', '累计'),
-        kpi('涉及物料', counts.materials, '种', '去重'),
-        kpi('领料人', counts.workers, '人', '去重'),
-      ),
-      waiting.length
-        ? [heading(`待发料（${waiting.length}）`), manyCards(waiting, waitingCard, { line: 200 })]
-        : callout('✓ 没有待发料的领料单', 'green'),
-      card(
-        `已发料（${counts.issued}）`,
-        table(
-          issued,
-          [
-            ['单号', ({ no }) => no],
-            ['工序', ({ step }) => step],
-            ['领料人', ({ by }) => by],
-            ['物料', ({ items }) => listed(items), 'name'],
-          ],
-          { key: ({ no }) => no, none: '暂无' },
-        ),
+  drawPage(
+    {
+      back: backTo('返回 WMS 仓储', 'vWms'),
+      title: '📦 领料单（仓管）',
+      sub: '员工扫码领料 → 仓管确认发料',
+    },
+    kpis(
+      kpi('待发料', fmt(waiting.length), '单', '需处理', waiting.length ? 'wn' : ''),
+      kpi('已发料', fmt(counts.issued), '单', '累计'),
+      kpi('涉及物料', counts.materials, '种', '去重'),
+      kpi('领料人', counts.workers, '人', '去重'),
+    ),
+    waiting.length
+      ? [heading(`待发料（${waiting.length}）`), manyCards(waiting, waitingCard, { line: 200 })]
+      : callout('✓ 没有待发料的领料单', 'green'),
+    card(
+      `已发料（${counts.issued}）`,
+      table(
+        issued,
+        [
+          ['单号', ({ no }) => no],
+          ['工序', ({ step }) => step],
+          ['领料人', ({ by }) => by],
+          ['物料', ({ items }) => listed(items), 'name'],
+        ],
+        { key: ({ no }) => no, none: '暂无' },
       ),
     ),
   )

@@ -8,7 +8,7 @@ import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, failed, page, type View } from '../../kit/page'
+import { callout, card, empty, failed, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -17,7 +17,7 @@ import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { firstStep } from '../orders/pieces'
@@ -82,53 +82,51 @@ export async function vReport(filledIn?: number) {
   let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
   const parts: Parts = new Set()
 
-  c(
-    page(
-      { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
-      ifMay(
-        'mes.view',
-        chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
-          way === 'stock' ? show('vStock') : show('vFieldOps', way),
-        ),
+  drawPage(
+    { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
+    ifMay(
+      'mes.view',
+      chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
+        way === 'stock' ? show('vStock') : show('vFieldOps', way),
       ),
-      callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
-      mine.length
-        ? heading(`我的工序（${mine.length}）`)
-        : may('mes.edit')
-          ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
-          : card('', empty('今天没有分配给你的工序')),
-      mine.map((job, at) => {
-        const { no, prod, unit } = job.order
-        const { seq, name, machine, qty } = job.op
-        const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
-        // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
-        const own = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-        const entry = { above: about, unit: unit || '件', filledIn: own }
-        return card(
-          html`${no} · ${prod}`,
-          entryForm(entry, () => ({ job, remark: '' }), lists.load),
-          undefined,
-          jobKey(no, job.op.id),
-        )
-      }),
-      ifMay(
-        'mes.edit',
-        card(
-          '其他工序（手动选）',
-          entryForm(
-            {
-              above: other.fields('job'),
-              below: other.fields('remark'),
-              filledIn: mine.length ? undefined : filledIn,
-            },
-            chosen,
-            lists.load,
-          ),
-        ),
-      ),
-      part(() => missing, parts),
-      lists.view(),
     ),
+    callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
+    mine.length
+      ? heading(`我的工序（${mine.length}）`)
+      : may('mes.edit')
+        ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
+        : card('', empty('今天没有分配给你的工序')),
+    mine.map((job, at) => {
+      const { no, prod, unit } = job.order
+      const { seq, name, machine, qty } = job.op
+      const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
+      // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
+      const own = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
+      const entry = { above: about, unit: unit || '件', filledIn: own }
+      return card(
+        html`${no} · ${prod}`,
+        entryForm(entry, () => ({ job, remark: '' }), lists.load),
+        undefined,
+        jobKey(no, job.op.id),
+      )
+    }),
+    ifMay(
+      'mes.edit',
+      card(
+        '其他工序（手动选）',
+        entryForm(
+          {
+            above: other.fields('job'),
+            below: other.fields('remark'),
+            filledIn: mine.length ? undefined : filledIn,
+          },
+          chosen,
+          lists.load,
+        ),
+      ),
+    ),
+    part(() => missing, parts),
+    lists.view(),
   )
   void lists.load()
 
@@ -183,7 +181,6 @@ function entryForm(
       const report = { wo_no: job.order.no, op_id, op_seq, op_name, machine, good_qty, bad_qty, remark }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
-        failed: '提交失败',
         next: () => (counts.set({ good: undefined, bad: undefined }), sent()),
       })
     })

@@ -9,7 +9,7 @@ import { adding, button } from '../../kit/buttons'
 import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, locked, notes, page } from '../../kit/page'
+import { card, empty, locked, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { enteredIn } from '../../shell/hints'
 import { begunBy, ifMay, may } from '../../shell/may'
@@ -17,7 +17,7 @@ import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
@@ -34,22 +34,20 @@ export async function vStepDispatch() {
     apiGet('/floor/dispatch/totals'),
     windowOf('stepDispatches', { newest: dispatchesReach.newest }),
   )
-  c(
-    page(
-      { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
-      kpis(
-        kpi('派工单', fmt(totals.count), '单', '累计'),
-        kpi('未完成', fmt(totals.open), '单', '待开工+进行中'),
-        kpi('工资合计', yuan(totals.wage), '', '派工预算'),
-        kpi('涉及人数', totals.people, '人', '去重'),
-      ),
-      ifMay(
-        PLANNING,
-        adding('＋ 新建派工单', () => show('vStepDispatchNew')),
-      ),
-      rows(orders.rows, orderRow, empty('暂无派工单', begunBy(PLANNING))),
-      dispatchesReach.more('查看更早的派工单', orders.more),
+  drawPage(
+    { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
+    kpis(
+      kpi('派工单', fmt(totals.count), '单', '累计'),
+      kpi('未完成', fmt(totals.open), '单', '待开工+进行中'),
+      kpi('工资合计', yuan(totals.wage), '', '派工预算'),
+      kpi('涉及人数', totals.people, '人', '去重'),
     ),
+    ifMay(
+      PLANNING,
+      adding('＋ 新建派工单', () => show('vStepDispatchNew')),
+    ),
+    rows(orders.rows, orderRow, empty('暂无派工单', begunBy(PLANNING))),
+    dispatchesReach.more('查看更早的派工单', orders.more),
   )
 }
 
@@ -87,7 +85,7 @@ export async function vStepDispatchNew(): Promise<void> {
     title: '新建派工单',
     sub: '选工序 · 选人 · 定数量',
   }
-  if (!may(PLANNING)) return c(page(head, locked('派工由主管安排')))
+  if (!may(PLANNING)) return drawPage(head, locked('派工由主管安排'))
   const [, newest] = await ready([ROUTINGS], loadWorkers(), newestIn('stepDispatches'))
   chosenRouting = (routingOf(chosenRouting) ?? ROUTINGS[0])?.code ?? ''
 
@@ -157,15 +155,13 @@ export async function vStepDispatchNew(): Promise<void> {
       ),
     { live: picked },
   )
-  return c(
-    page(
-      head,
-      card('', fields),
-      notes(
-        '只有「人工」和「人工+自动」工序需要派工',
-        '派工后工人在手机上能看到自己的活',
-        '完工确认后自动生成报工记录',
-      ),
+  return drawPage(
+    head,
+    card('', fields),
+    notes(
+      '只有「人工」和「人工+自动」工序需要派工',
+      '派工后工人在手机上能看到自己的活',
+      '完工确认后自动生成报工记录',
     ),
   )
 }

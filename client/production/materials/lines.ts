@@ -4,9 +4,9 @@ import type { FedLine } from '../../../api/production/materials/running/lines'
 import { button } from '../../kit/buttons'
 import type { Line } from '../../../api/production/structure/lines'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
-import { c, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { noLines } from '../structure/pieces'
 import { loose, toMes } from './pieces'
@@ -20,7 +20,7 @@ export function chosenLine(lines: readonly FedLine[], id = state.mapLine) {
 }
 
 export function showNoLine(title: string) {
-  c(page({ back: toMes(), title }, card('', noLines())))
+  drawPage({ back: toMes(), title }, card('', noLines()))
 }
 
 export const toMap = (id: string) => ['返回产线模拟图', () => show('vLineMap', id)] as const

@@ -12,14 +12,14 @@ import { lineStepOutKind } from '../../../api/production/structure/routing-rules
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpisInLine, toned, percentBar } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
@@ -43,34 +43,32 @@ export async function vMes() {
   const [today] = isWaiting ? await ready([], loadWorkOrders(10, '待开工')) : [running]
   const leads = state.role !== 'staff'
   const draw = (): void =>
-    c(
-      page(
-        { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
-        isDemoCompany()
-          ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
-          : ownFigures(counts, today),
-        entries([
-          ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
-          ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
-          leads && [
-            '📋',
-            '生产排程',
-            `工单 · 排产看板 · 产能统计 · 本机 ${PLANNED_ORDERS.length} 工单`,
-            'vSchedHome',
-          ],
-          leads && [
-            '📦',
-            '物料库存',
-            `原料管理 · 入出库 · 库存预警 · 本机 ${LOCAL_MATERIALS.length} 种`,
-            'vMatHome',
-          ],
-          leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · 本机 ${QUALITY_LOG.length} 条`, 'vQCHome'],
-          leads && ['📦', '成品库存', `成品入库 · 出库 · 本机 ${FINISHED_GOODS.length} 种`, 'vFinHome'],
-          leads && ['🧩', '半成品仓', `线边在制 · 待组装 · 本机 ${SEMI_FINISHED.length} 种`, 'vSemiHome'],
-        ]),
-        linePanel(draw),
-        tools(),
-      ),
+    drawPage(
+      { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
+      isDemoCompany()
+        ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
+        : ownFigures(counts, today),
+      entries([
+        ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
+        ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
+        leads && [
+          '📋',
+          '生产排程',
+          `工单 · 排产看板 · 产能统计 · 本机 ${PLANNED_ORDERS.length} 工单`,
+          'vSchedHome',
+        ],
+        leads && [
+          '📦',
+          '物料库存',
+          `原料管理 · 入出库 · 库存预警 · 本机 ${LOCAL_MATERIALS.length} 种`,
+          'vMatHome',
+        ],
+        leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · 本机 ${QUALITY_LOG.length} 条`, 'vQCHome'],
+        leads && ['📦', '成品库存', `成品入库 · 出库 · 本机 ${FINISHED_GOODS.length} 种`, 'vFinHome'],
+        leads && ['🧩', '半成品仓', `线边在制 · 待组装 · 本机 ${SEMI_FINISHED.length} 种`, 'vSemiHome'],
+      ]),
+      linePanel(draw),
+      tools(),
     )
   draw()
 }

@@ -8,7 +8,7 @@ import { shortTime } from '../../../api/times'
 import { link, links, step } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
@@ -16,7 +16,7 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, drawPage, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
@@ -34,44 +34,42 @@ export async function vWorkOrders() {
   )
   const running = LINES.filter(({ st }) => LINE_STATES[st].runs).length
   const runningInChain = counts.running - counts.生产中
-  c(
-    page(
-      {
-        back: may('erp.view') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
-        title: '🏭 生产工单',
-        sub: '派工 → 领料 → 生产 → 成品入库',
-      },
-      kpis(
-        ...ofEachState({
-          待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
-          生产中: kpi(
-            '生产中',
-            fmt(counts.生产中),
-            '单',
-            runningInChain > 0 ? `另有业务全链路 ${fmt(runningInChain)} 单` : '在产工单',
-          ),
-          已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
-        }),
-        kpi(
-          '工单总数',
-          fmt(counts.total),
+  drawPage(
+    {
+      back: may('erp.view') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
+      title: '🏭 生产工单',
+      sub: '派工 → 领料 → 生产 → 成品入库',
+    },
+    kpis(
+      ...ofEachState({
+        待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+        生产中: kpi(
+          '生产中',
+          fmt(counts.生产中),
           '单',
-          counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
+          runningInChain > 0 ? `另有业务全链路 ${fmt(runningInChain)} 单` : '在产工单',
         ),
+        已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+      }),
+      kpi(
+        '工单总数',
+        fmt(counts.total),
+        '单',
+        counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
       ),
-      card('工单列表', workOrderTable(workOrders.rows)),
-      ordersReach.more('查看更早的工单', workOrders.more),
-      card('领料记录', pickTable(picks.rows)),
-      picksReach.more('查看更早的领料', picks.more),
-      entries([
-        ['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork'],
-        may('prices') && ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
-        ['🔎', '质量追溯', '订单 → 工单 → 工序 → 原料批次 → 入库', 'vQTrace'],
-        ['📺', '全厂生产看板', '产量 · 工单 · 产线 · 异常一屏总览', 'vBoard'],
-        ['⏱', '工时异常预警', '实际工时超出标准的工序', 'vHourWarn'],
-        ['🏗', '生产流水线', `${LINES.length} 条产线 · ${running} 条运行中 · 产能与利用率`, 'vLines'],
-      ]),
     ),
+    card('工单列表', workOrderTable(workOrders.rows)),
+    ordersReach.more('查看更早的工单', workOrders.more),
+    card('领料记录', pickTable(picks.rows)),
+    picksReach.more('查看更早的领料', picks.more),
+    entries([
+      ['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork'],
+      may('prices') && ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
+      ['🔎', '质量追溯', '订单 → 工单 → 工序 → 原料批次 → 入库', 'vQTrace'],
+      ['📺', '全厂生产看板', '产量 · 工单 · 产线 · 异常一屏总览', 'vBoard'],
+      ['⏱', '工时异常预警', '实际工时超出标准的工序', 'vHourWarn'],
+      ['🏗', '生产流水线', `${LINES.length} 条产线 · ${running} 条运行中 · 产能与利用率`, 'vLines'],
+    ]),
   )
 }
 

@@ -20,7 +20,7 @@ import { link, links, step } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { form } from '../../kit/form'
-import { card, notes, page } from '../../kit/page'
+import { card, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
@@ -29,7 +29,7 @@ import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, here, show } from '../../shell/routing'
+import { drawPage, here, show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
@@ -103,43 +103,41 @@ export async function vWoOps(woNo: string) {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
-        figures(workOrder.ops),
+    drawPage(
+      { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
+      figures(workOrder.ops),
+      card(
+        '工艺路线',
+        route(workOrder, act),
+        link('段末报工 ›', () => show('vOpFlow', woNo)),
+      ),
+      ifMay(
+        'mes.edit',
         card(
-          '工艺路线',
-          route(workOrder, act),
-          link('段末报工 ›', () => show('vOpFlow', woNo)),
+          '添加工序',
+          next.view('＋ 添加工序', async ({ owner, ...values }) => {
+            const worker = WORKERS.find(({ id }) => id === owner)!
+            const whose = { owner: worker.name, ownerId: userOf(worker) }
+            const rate = await askPrice(workOrder, values.name, library)
+            if (rate === null) return
+            const seen = { newest: newestOf(workOrder).id }
+            await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
+            await propose()
+          }),
         ),
-        ifMay(
-          'mes.edit',
-          card(
-            '添加工序',
-            next.view('＋ 添加工序', async ({ owner, ...values }) => {
-              const worker = WORKERS.find(({ id }) => id === owner)!
-              const whose = { owner: worker.name, ownerId: userOf(worker) }
-              const rate = await askPrice(workOrder, values.name, library)
-              if (rate === null) return
-              const seen = { newest: newestOf(workOrder).id }
-              await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
-              await propose()
-            }),
-          ),
+      ),
+      card(
+        '最近报工',
+        table(
+          reported.rows,
+          [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
+          { none: '还没有人报工' },
         ),
-        card(
-          '最近报工',
-          table(
-            reported.rows,
-            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
-            { none: '还没有人报工' },
-          ),
-        ),
-        notes(
-          '工序按顺序流转：前道完工后道才能开工',
-          '全部工序完工后工单可报完工并成品入库',
-          '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
-        ),
+      ),
+      notes(
+        '工序按顺序流转：前道完工后道才能开工',
+        '全部工序完工后工单可报完工并成品入库',
+        '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
       ),
     )
   draw()

@@ -19,7 +19,7 @@ import { ask, isMeant, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked, notes, page } from '../../kit/page'
+import { callout, card, facts, locked, notes } from '../../kit/page'
 import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -28,7 +28,7 @@ import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { c, redraw, show, to } from '../../shell/routing'
+import { drawPage, redraw, show, to } from '../../shell/routing'
 import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
@@ -61,7 +61,7 @@ const dispatchHead = ({ id, prod }: SalesOrder) => ({
 })
 
 export async function vDispatch(orderId: string) {
-  if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  if (!may(DISPATCHING)) return drawPage({ back: toList() }, locked('只有管理层可以派工'))
   const [order, { products }, newest] = await ready(
     [LINES, ROUTINGS, DEVICES],
     rowOf('orders', orderId),
@@ -109,23 +109,21 @@ export async function vDispatch(orderId: string) {
     },
   )
   const draw = (): void =>
-    c(
-      page(
-        dispatchHead(order),
-        card(
-          '',
-          products.length > 1
-            ? html`<div class="form">${choice.fields()}</div>`
-            : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
-          products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
-        ),
-        card(
-          '',
-          plan.view('确认派工 · 生成工单', (values) =>
-            saveDispatch(
-              { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
-              products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
-            ),
+    drawPage(
+      dispatchHead(order),
+      card(
+        '',
+        products.length > 1
+          ? html`<div class="form">${choice.fields()}</div>`
+          : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
+        products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
+      ),
+      card(
+        '',
+        plan.view('确认派工 · 生成工单', (values) =>
+          saveDispatch(
+            { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
+            products.filter(({ qty }, at) => qty && at !== item).map(({ prod }) => prod),
           ),
         ),
       ),
@@ -170,20 +168,18 @@ export async function vPickNew(woNo: string) {
     if (values) await submitPick(chosen.key, { no: woNo, ...values, seen: seenOf(newest, 'newest') })
   }
   const draw = (): void =>
-    c(
-      page(
-        { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
-        card(
-          '',
-          html`<div class="form">
-            ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
-            ${button('确认领料 · 扣减库存', submit, 'main')}
-          </div>`,
-        ),
-        button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
-        button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
-        notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
+    drawPage(
+      { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
+      card(
+        '',
+        html`<div class="form">
+          ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
+          ${button('确认领料 · 扣减库存', submit, 'main')}
+        </div>`,
       ),
+      button('🧩 按 BOM 自动带出需料', () => show('vPickBOM', woNo)),
+      button('🏭 线边仓作业（半成品产出 / 成品组装入库）', to('vLineWork')),
+      notes('领料自动扣减原料仓库存并生成领料单', '领料完成后工单状态变为「生产中」'),
     )
   draw()
 }
@@ -213,24 +209,22 @@ export async function vWoReport(woNo: string) {
     qty: field.number('本次完成数量', { hint: '如 20000', min: 0 }),
     bad: field.number('不良数（可选）', { hint: '0', min: 0 }),
   })
-  c(
-    page(
-      { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
-      card(
-        '',
-        facts(
-          ['计划数量', amount(workOrder)],
-          [
-            '已完成',
-            `${fmt(done)} ${unit}（${percentDone(workOrder)}%）${spoilt ? ` · 不良 ${fmt(spoilt)}` : ''}`,
-          ],
-        ),
+  drawPage(
+    { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
+    card(
+      '',
+      facts(
+        ['计划数量', amount(workOrder)],
+        [
+          '已完成',
+          `${fmt(done)} ${unit}（${percentDone(workOrder)}%）${spoilt ? ` · 不良 ${fmt(spoilt)}` : ''}`,
+        ],
       ),
-      card(
-        '',
-        output.view('提交报工', ({ qty = 0, bad = 0 }) =>
-          submitReport({ no: woNo, qty, bad, seen: seenOf(shown, 'done', 'bad') }),
-        ),
+    ),
+    card(
+      '',
+      output.view('提交报工', ({ qty = 0, bad = 0 }) =>
+        submitReport({ no: woNo, qty, bad, seen: seenOf(shown, 'done', 'bad') }),
       ),
     ),
   )
@@ -259,24 +253,22 @@ export async function vFinishIn(woNo: string) {
     loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
   })
-  c(
-    page(
-      { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
-      card(
-        '',
-        facts(
-          ['完工数量', `${fmt(done)} ${unit}`],
-          ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
-        ),
+  drawPage(
+    { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
+    card(
+      '',
+      facts(
+        ['完工数量', `${fmt(done)} ${unit}`],
+        ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
       ),
-      card(
-        '',
-        receipt.view('确认入库', (values) =>
-          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, { rest, unit, open }),
-        ),
-      ),
-      open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
     ),
+    card(
+      '',
+      receipt.view('确认入库', (values) =>
+        submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, { rest, unit, open }),
+      ),
+    ),
+    open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
   )
 }
 

@@ -9,7 +9,7 @@ import { search } from '../../kit/choices'
 import { type Parts, part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
 import { fmt } from '../../kit/figures'
-import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
+import { callout, card, empty, note, notes, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
@@ -17,7 +17,7 @@ import { worded } from '../../shell/industry-words'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, newest, redraw, show } from '../../shell/routing'
+import { backTo, drawPage, newest, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
@@ -86,21 +86,19 @@ export async function vTrace() {
   const [found] = await ready([WAREHOUSES], findOrders('', state.traceWo))
   const no = chosenOf(found, state.traceWo) ?? ''
   const chain = no ? await fullChain(no) : card('', empty('暂无工单', firstStep()))
-  c(
-    page(
-      {
-        back: backTo('返回 MES 生产', 'vMes'),
-        title: '🔍 全链路追溯',
-        sub: '工单 → 领料 → 工序 → 半成品 → 成品 → 发货',
-      },
-      chooser(
-        found,
-        no,
-        (each) => `${each.no} · ${each.prod}`,
-        (chosen) => ((state.traceWo = chosen), redraw()),
-      ),
-      chain,
+  drawPage(
+    {
+      back: backTo('返回 MES 生产', 'vMes'),
+      title: '🔍 全链路追溯',
+      sub: '工单 → 领料 → 工序 → 半成品 → 成品 → 发货',
+    },
+    chooser(
+      found,
+      no,
+      (each) => `${each.no} · ${each.prod}`,
+      (chosen) => ((state.traceWo = chosen), redraw()),
     ),
+    chain,
   )
 }
 
@@ -181,7 +179,7 @@ export async function vQTrace(woNo?: string) {
   const [found] = await ready([], findOrders('', woNo))
   const no = chosenOf(found, woNo)
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
-  if (!no) return c(page(head, card('', empty('无工单', firstStep()))))
+  if (!no) return drawPage(head, card('', empty('无工单', firstStep())))
   const [{ workOrder, order, batches }] = await ready([], loadOrigin(no))
   const { ops, receipt, machine, st } = workOrder
   const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)
@@ -191,75 +189,73 @@ export async function vQTrace(woNo?: string) {
     text: html`<span class="wo-main">${main || none}</span><br />${below}`,
     colour: main ? ('blue' as const) : undefined,
   })
-  return c(
-    page(
-      head,
-      chooser(
-        found,
-        no,
-        (each) => each.no,
-        (chosen) => show('vQTrace', chosen),
-      ),
-      card(
-        '追溯链路',
-        timeline([
-          step(
-            '① 销售订单',
-            order &&
-              `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDay(order.del)}`}`,
-            '—',
-            order?.st ?? '—',
-          ),
-          step(
-            '② 生产工单',
-            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${worded('机台')} ${machine}`,
-            '',
-            `状态 ${st}`,
-          ),
-          step(
-            '③ 工序流转',
-            ops.map((op) => `${op.seq}.${op.name}(${op.st} ${percentDone(op)}%)`).join(' → '),
-            '未设置',
-            `共 ${ops.length} 道`,
-          ),
-          step(
-            '④ 原料批次',
-            listed(({ name, qty, unit }) => `${name} ${qty}${unit}`),
-            '尚未领料',
-            [...new Set(batches.flatMap(({ vendors }) => vendors))].join('、') || '—',
-          ),
-          step(
-            '⑤ 来料质检',
-            listed((batch) => `${batch.name} 合格率 ${rateOf(batch)}`),
-            '—',
-            '按批次检验',
-          ),
-          step(
-            '⑥ 成品入库',
-            receipt && `${receipt.no} · ${receipt.mat} ${tight(receipt)} · ${receipt.loc}`,
-            '尚未入库',
-            receipt ? '已入库' : '待入库',
-          ),
-        ]),
-      ),
-      card(
-        '原料批次明细',
-        table(
-          batches,
-          [
-            ['物料', ({ name, nos }) => (nos.length ? named(name, `批次 ${nos.join('、')}`) : name)],
-            ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
-            ['供应商', ({ vendors }) => vendors.map(shortName).join('、')],
-            ['来料合格率', rateOf, 'n'],
-            ['领料时间', ({ at }) => shortTime(at)],
-          ],
-          { none: '暂无领料记录' },
+  return drawPage(
+    head,
+    chooser(
+      found,
+      no,
+      (each) => each.no,
+      (chosen) => show('vQTrace', chosen),
+    ),
+    card(
+      '追溯链路',
+      timeline([
+        step(
+          '① 销售订单',
+          order &&
+            `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDay(order.del)}`}`,
+          '—',
+          order?.st ?? '—',
         ),
+        step(
+          '② 生产工单',
+          `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${worded('机台')} ${machine}`,
+          '',
+          `状态 ${st}`,
+        ),
+        step(
+          '③ 工序流转',
+          ops.map((op) => `${op.seq}.${op.name}(${op.st} ${percentDone(op)}%)`).join(' → '),
+          '未设置',
+          `共 ${ops.length} 道`,
+        ),
+        step(
+          '④ 原料批次',
+          listed(({ name, qty, unit }) => `${name} ${qty}${unit}`),
+          '尚未领料',
+          [...new Set(batches.flatMap(({ vendors }) => vendors))].join('、') || '—',
+        ),
+        step(
+          '⑤ 来料质检',
+          listed((batch) => `${batch.name} 合格率 ${rateOf(batch)}`),
+          '—',
+          '按批次检验',
+        ),
+        step(
+          '⑥ 成品入库',
+          receipt && `${receipt.no} · ${receipt.mat} ${tight(receipt)} · ${receipt.loc}`,
+          '尚未入库',
+          receipt ? '已入库' : '待入库',
+        ),
+      ]),
+    ),
+    card(
+      '原料批次明细',
+      table(
+        batches,
+        [
+          ['物料', ({ name, nos }) => (nos.length ? named(name, `批次 ${nos.join('、')}`) : name)],
+          ['领用', ({ qty, unit }) => `${qty} ${unit}`, 'n'],
+          ['供应商', ({ vendors }) => vendors.map(shortName).join('、')],
+          ['来料合格率', rateOf, 'n'],
+          ['领料时间', ({ at }) => shortTime(at)],
+        ],
+        { none: '暂无领料记录' },
       ),
-      notes(
-        '追溯链完整覆盖：客户订单 → 生产工单 → 工序 → 原料批次 → 来料质检 → 成品入库',
-        '出现质量投诉时，可据此定位到具体供应商批次与工序责任人',
-      ),
+    ),
+    notes(
+      '追溯链完整覆盖：客户订单 → 生产工单 → 工序 → 原料批次 → 来料质检 → 成品入库',
+      '出现质量投诉时，可据此定位到具体供应商批次与工序责任人',
     ),
   )
 }

@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
 import { button } from '../../kit/buttons'
-import { empty, page, type View } from '../../kit/page'
+import { empty, type View } from '../../kit/page'
 import { begunBy } from '../../shell/may'
-import { c, goBack, to } from '../../shell/routing'
+import { drawPage, goBack, to } from '../../shell/routing'
 import './structure.css'
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
@@ -38,5 +38,5 @@ export const noLines = () =>
 
 /** For a record that was deleted while the way to it was still on the screen. */
 export function gone(what: string) {
-  c(page({ back: ['返回', goBack] }, empty(`${what}不存在，可能已被删除`)))
+  drawPage({ back: ['返回', goBack] }, empty(`${what}不存在，可能已被删除`))
 }

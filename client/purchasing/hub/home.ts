@@ -8,14 +8,14 @@ import { amountsText, figuresText } from '../../kit/amounts'
 import { adding, button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
-import { card, empty, page, type View } from '../../kit/page'
+import { card, empty, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, newest, show } from '../../shell/routing'
+import { drawPage, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { toast } from '../../kit/toast'
@@ -52,23 +52,21 @@ async function open(tab: Tab) {
 function draw([totals, { list, more }, owed]: Loaded): void {
   const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
   const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
-  c(
-    page(
-      {
-        ...hubHead(),
-        sub: '采购单 · 验收单 · 付款单 三单匹配',
-      },
-      ifMay(
-        BUYING,
-        adding('＋ 新建采购单', () => orderForm(totals)),
-      ),
-      figures(totals),
-      transitPanel(totals.transit),
-      warehouseNote(owed),
-      html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
-      list(),
-      reaches.get(hub.tab)!.more('查看更早的记录', more),
+  drawPage(
+    {
+      ...hubHead(),
+      sub: '采购单 · 验收单 · 付款单 三单匹配',
+    },
+    ifMay(
+      BUYING,
+      adding('＋ 新建采购单', () => orderForm(totals)),
     ),
+    figures(totals),
+    transitPanel(totals.transit),
+    warehouseNote(owed),
+    html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
+    list(),
+    reaches.get(hub.tab)!.more('查看更早的记录', more),
   )
 }
 

@@ -6,7 +6,7 @@ import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
 import { actions, button, link } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
@@ -14,7 +14,7 @@ import { myCompany } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { below, hint, named, pair, stack } from '../pieces'
 import { hubLock } from './pieces'
 
@@ -30,46 +30,44 @@ export async function vInbDetail(no: string) {
   const { po, grn, sup, date, by, wh, whId, bin, lines } = note
   const value = sum(lines, ({ qty, price = 0 }) => qty * price)
   const toOrder = () => show('vPoDetail', po)
-  c(
-    page(
-      { back: ['返回采购单', toOrder], title: `入库单 ${no}`, sub: `${date} · ${by} 经办` },
-      card(
-        '',
-        stack(
-          pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
-          hint(`仓库编号 ${whId} ｜ 入库数量合计 ${figuresText(together(lines))}`),
-        ),
+  drawPage(
+    { back: ['返回采购单', toOrder], title: `入库单 ${no}`, sub: `${date} · ${by} 经办` },
+    card(
+      '',
+      stack(
+        pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
+        hint(`仓库编号 ${whId} ｜ 入库数量合计 ${figuresText(together(lines))}`),
       ),
-      card(
-        '单据关联',
-        facts(
-          ['采购单', link(`${po} ›`, toOrder)],
-          ['验收单', grn],
-          ['供应商', sup],
-          ['收货时间', date],
-          ['验收人', by],
-          ['入库时间', date],
-        ),
+    ),
+    card(
+      '单据关联',
+      facts(
+        ['采购单', link(`${po} ›`, toOrder)],
+        ['验收单', grn],
+        ['供应商', sup],
+        ['收货时间', date],
+        ['验收人', by],
+        ['入库时间', date],
       ),
-      card(
-        `入库明细（${lines.length} 项）`,
-        table(lines, [
-          ['物料', ({ name }) => named(name)],
-          ['入库数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
-          ['单价', priceOf, 'n'],
-          ['金额', valueOf, 'n'],
-        ]),
-      ),
-      value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
-      actions(
-        button('🖨 打印入库单', () => printNote(note)),
-        button('📊 查看库存', to('vWhDetail', whId)),
-      ),
-      notes(
-        '入库数量 = 验收合格数量，不良品不入库',
-        '入库后库存自动增加，库位为所选仓位',
-        '付款凭验收单 + 本入库单',
-      ),
+    ),
+    card(
+      `入库明细（${lines.length} 项）`,
+      table(lines, [
+        ['物料', ({ name }) => named(name)],
+        ['入库数量', ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
+        ['单价', priceOf, 'n'],
+        ['金额', valueOf, 'n'],
+      ]),
+    ),
+    value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
+    actions(
+      button('🖨 打印入库单', () => printNote(note)),
+      button('📊 查看库存', to('vWhDetail', whId)),
+    ),
+    notes(
+      '入库数量 = 验收合格数量，不良品不入库',
+      '入库后库存自动增加，库位为所选仓位',
+      '付款凭验收单 + 本入库单',
     ),
   )
 }

@@ -18,13 +18,13 @@ import { daysBetween, dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, toned } from '../../kit/figures'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { countedRows, row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, redraw, show } from '../../shell/routing'
+import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -62,38 +62,36 @@ export async function vPoDetail(no: string) {
     ['已验收金额', toned(yuan(payable), 'blue')],
     ['已付款', toned(yuan(settled), 'green')],
   )
-  c(
-    page(
-      { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
-      html`<div class="two">
-        ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
-        ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}
-      </div>`,
-      card('采购明细', stack(lines.map(orderedLine))),
-      inTransit(lines, transitAmt),
-      countedRows('验收单', receipts, receiptRow, '尚未验收'),
-      countedRows('入库单', file.notes, noteRow, '尚未入库'),
-      countedRows('付款单', payments, paymentRow, '尚未生成付款单'),
-      card(
-        '三单匹配规则',
-        notes(
-          '付款金额 = 验收合格数量 × 单价，未验收部分不付款',
-          '验收合格数不能超过采购数量',
-          '付款单必须关联采购单与验收单，全程可追溯',
-          '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
-        ),
+  drawPage(
+    { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
+    html`<div class="two">
+      ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
+      ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}
+    </div>`,
+    card('采购明细', stack(lines.map(orderedLine))),
+    inTransit(lines, transitAmt),
+    countedRows('验收单', receipts, receiptRow, '尚未验收'),
+    countedRows('入库单', file.notes, noteRow, '尚未入库'),
+    countedRows('付款单', payments, paymentRow, '尚未生成付款单'),
+    card(
+      '三单匹配规则',
+      notes(
+        '付款金额 = 验收合格数量 × 单价，未验收部分不付款',
+        '验收合格数不能超过采购数量',
+        '付款单必须关联采购单与验收单，全程可追溯',
+        '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
       ),
-      isDue ? nothing : pay,
-      actionBar(
-        isFull
-          ? nothing
-          : ifMay(
-              BUYING,
-              button('不再到货', () => end(lines, no)),
-            ),
-        mayCome ? receive(isDue ? undefined : 'main') : nothing,
-        isDue ? pay : nothing,
-      ),
+    ),
+    isDue ? nothing : pay,
+    actionBar(
+      isFull
+        ? nothing
+        : ifMay(
+            BUYING,
+            button('不再到货', () => end(lines, no)),
+          ),
+      mayCome ? receive(isDue ? undefined : 'main') : nothing,
+      isDue ? pay : nothing,
     ),
   )
 }

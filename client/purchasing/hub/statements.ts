@@ -13,12 +13,12 @@ import type {
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
-import { card, empty, facts, page } from '../../kit/page'
+import { card, empty, facts } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing'
 import { barred } from '../pieces'
 import { hubLock, warehouseNote } from './pieces'
 import { hub, showHub } from './records'
@@ -37,37 +37,35 @@ export async function vSupAccount() {
     ({ sup }) => sup || NAMELESS,
     ({ supId }) => supId,
   )
-  c(
-    page(
-      {
-        back: ['返回采购付款', () => showHub('采购单')],
-        title: '供应商往来对账',
-        sub: `${accounts.length} 家供应商 · 应付/预付/在途汇总`,
-      },
-      kpis(
-        kpi('应付未付', ...inLargeUnit(total('payable')), '已验收未付款'),
-        kpi('预付款余额', ...inLargeUnit(total('preBal')), '可冲抵货款'),
-        kpi('在途金额', ...inLargeUnit(total('transit')), '已发货未到货'),
-        kpi('累计付款', ...inLargeUnit(total('paid')), '历史已付'),
+  drawPage(
+    {
+      back: ['返回采购付款', () => showHub('采购单')],
+      title: '供应商往来对账',
+      sub: `${accounts.length} 家供应商 · 应付/预付/在途汇总`,
+    },
+    kpis(
+      kpi('应付未付', ...inLargeUnit(total('payable')), '已验收未付款'),
+      kpi('预付款余额', ...inLargeUnit(total('preBal')), '可冲抵货款'),
+      kpi('在途金额', ...inLargeUnit(total('transit')), '已发货未到货'),
+      kpi('累计付款', ...inLargeUnit(total('paid')), '历史已付'),
+    ),
+    card(
+      '',
+      facts(
+        ['采购总额', yuan(total('amt'))],
+        ['已验收金额', yuan(total('recv'))],
+        ['净应付', [toned(yuan(net), net > 0 ? 'red' : 'green'), '（应付−预付余额）']],
       ),
-      card(
-        '',
-        facts(
-          ['采购总额', yuan(total('amt'))],
-          ['已验收金额', yuan(total('recv'))],
-          ['净应付', [toned(yuan(net), net > 0 ? 'red' : 'green'), '（应付−预付余额）']],
-        ),
-      ),
-      warehouseNote(owed),
-      card(
-        '按供应商明细',
-        rows(
-          accounts,
-          (account) => accountRow(account, names.get(account)!),
-          empty(
-            '暂无供应商往来',
-            button('采购付款管理', () => showHub('采购单'), 'small main'),
-          ),
+    ),
+    warehouseNote(owed),
+    card(
+      '按供应商明细',
+      rows(
+        accounts,
+        (account) => accountRow(account, names.get(account)!),
+        empty(
+          '暂无供应商往来',
+          button('采购付款管理', () => showHub('采购单'), 'small main'),
         ),
       ),
     ),
@@ -97,22 +95,20 @@ export async function vSupDetail(supId: string) {
     [],
     apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),
   )
-  c(
-    page(
-      {
-        back: ['返回对账', () => show('vSupAccount')],
-        title: account.sup || NAMELESS,
-        sub: `往来明细 · ${orders.length} 张采购单`,
-      },
-      kpis(
-        kpi('应付未付', ...inLargeUnit(account.payable), '待付款'),
-        kpi('预付余额', ...inLargeUnit(account.preBal), '可冲抵'),
-        kpi('在途', ...inLargeUnit(account.transit), '未到货'),
-      ),
-      countedRows('采购单', orders, orderRow, '无采购单'),
-      countedRows('预付款', prepayments, prepaymentRow, '无预付款'),
-      countedRows('付款单', payments, paymentRow, '无付款单'),
+  drawPage(
+    {
+      back: ['返回对账', () => show('vSupAccount')],
+      title: account.sup || NAMELESS,
+      sub: `往来明细 · ${orders.length} 张采购单`,
+    },
+    kpis(
+      kpi('应付未付', ...inLargeUnit(account.payable), '待付款'),
+      kpi('预付余额', ...inLargeUnit(account.preBal), '可冲抵'),
+      kpi('在途', ...inLargeUnit(account.transit), '未到货'),
     ),
+    countedRows('采购单', orders, orderRow, '无采购单'),
+    countedRows('预付款', prepayments, prepaymentRow, '无预付款'),
+    countedRows('付款单', payments, paymentRow, '无付款单'),
   )
 }
 

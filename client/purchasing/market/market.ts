@@ -8,11 +8,11 @@ import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page } from '../../kit/page'
+import { callout, card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadLists } from '../../shell/mirrors'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -49,16 +49,14 @@ export async function vMarketHome(presel?: string) {
       entry.set({ text: quick })
     },
   )
-  c(
-    page(
-      { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
-      card(
-        '',
-        entry.view('🔍 查询', ({ text }) => searchMarket(text)),
-      ),
-      referenceOnly(),
-      card('市场参考价', rows(marketBase(), referenceRow)),
+  drawPage(
+    { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
+    card(
+      '',
+      entry.view('🔍 查询', ({ text }) => searchMarket(text)),
     ),
+    referenceOnly(),
+    card('市场参考价', rows(marketBase(), referenceRow)),
   )
 }
 
@@ -90,18 +88,16 @@ function trendTag(text: string) {
 export function vMarketCustom(kw: string) {
   state.v = 'mkt'
   const news = newsBox(kw, () =>
-    c(
-      page(
-        { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
-        callout(
-          isDemoCompany()
-            ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
-            : '该商品暂无内置基准价，只能查询行情资讯',
-          'amber',
-        ),
-        card('联网资讯', news.view),
-        button('🔍 刷新资讯', news.ask),
+    drawPage(
+      { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
+      callout(
+        isDemoCompany()
+          ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
+          : '该商品暂无内置基准价，只能查询行情资讯',
+        'amber',
       ),
+      card('联网资讯', news.view),
+      button('🔍 刷新资讯', news.ask),
     ),
   )
   void news.ask()
@@ -119,38 +115,36 @@ export function vMarketDetail(text: string) {
   const news = newsBox(name, draw)
 
   function draw() {
-    c(
-      page(
-        { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
-        referenceOnly(),
-        kpis(
-          kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
-          kpi('最低报价', words(lowest?.p ?? '—')),
-          kpi('价格走势', words(trend), '', `${shortDay(date)} · ${src}`),
-          kpi('来源数量', quotes.length, '个', '含批发平台'),
-        ),
-        card(
-          '价格走势（历史）',
-          history(kw, unit, period, (chosen) => ((period = chosen), draw())),
-        ),
-        card(
-          '各来源报价对比',
-          table(
-            quotes,
-            [
-              ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`, 'name'],
-              ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
-              ['规格', ({ spec }) => named(spec)],
-              ['日期', ({ date }) => shortDay(date)],
-            ],
-            { none: '暂无来源报价' },
-          ),
-        ),
-        makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
-        text.includes('纸') ? card('上游期货参考', futures()) : nothing,
-        card('实时资讯', news.view),
-        button('🔍 刷新最新资讯', news.ask),
+    drawPage(
+      { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
+      referenceOnly(),
+      kpis(
+        kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
+        kpi('最低报价', words(lowest?.p ?? '—')),
+        kpi('价格走势', words(trend), '', `${shortDay(date)} · ${src}`),
+        kpi('来源数量', quotes.length, '个', '含批发平台'),
       ),
+      card(
+        '价格走势（历史）',
+        history(kw, unit, period, (chosen) => ((period = chosen), draw())),
+      ),
+      card(
+        '各来源报价对比',
+        table(
+          quotes,
+          [
+            ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`, 'name'],
+            ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
+            ['规格', ({ spec }) => named(spec)],
+            ['日期', ({ date }) => shortDay(date)],
+          ],
+          { none: '暂无来源报价' },
+        ),
+      ),
+      makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
+      text.includes('纸') ? card('上游期货参考', futures()) : nothing,
+      card('实时资讯', news.view),
+      button('🔍 刷新最新资讯', news.ask),
     )
   }
   void news.ask()

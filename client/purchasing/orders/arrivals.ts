@@ -11,13 +11,13 @@ import { button } from '../../kit/buttons'
 import { ask, isMeant, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { asStored } from '../../shell/demo-words'
 import { worded } from '../../shell/industry-words'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here, show } from '../../shell/routing'
+import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
@@ -67,19 +67,17 @@ export async function vPoQC(iid: number) {
     const { no, mat, vendor, qty, got, unit } = line
     const { total = 0, good = 0 } = entry.draft
     const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
-    c(
-      page(
-        { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
-        card(
-          '',
-          html`<div class="form">
-            ${facts(['供应商', vendor], ['订购 / 已到', ordered])} ${entry.fields('total', 'good')}
-            ${facts(['不合格数量', fmt(rest(total, good))])} ${entry.fields('why', 'wh', 'loc')}
-            ${button('提交质检 · 合格入库', submit, 'main')}
-          </div>`,
-        ),
-        notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
+    drawPage(
+      { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
+      card(
+        '',
+        html`<div class="form">
+          ${facts(['供应商', vendor], ['订购 / 已到', ordered])} ${entry.fields('total', 'good')}
+          ${facts(['不合格数量', fmt(rest(total, good))])} ${entry.fields('why', 'wh', 'loc')}
+          ${button('提交质检 · 合格入库', submit, 'main')}
+        </div>`,
       ),
+      notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
     )
   }
   draw()
@@ -142,14 +140,12 @@ export async function vReturnDeal(no: string) {
     })
   })
   const { mat, vendor, why } = sentBack
-  c(
-    page(
-      { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
-      card(
-        '',
-        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', worded(why)]),
-      ),
-      card('', view),
+  drawPage(
+    { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
+    card(
+      '',
+      facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', worded(why)]),
     ),
+    card('', view),
   )
 }

@@ -16,7 +16,7 @@ import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
@@ -25,7 +25,7 @@ import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
@@ -49,29 +49,27 @@ export async function vPurchases() {
   const count = (st: PurchaseState) => states[st] ?? 0
   const waiting = sum(statesWith(PURCHASE_STATES, 'undecided'), count)
   const awaited = statesWith(PURCHASE_STATES, 'awaited')
-  c(
-    page(
-      { ...head, title: '📑 采购订单' },
-      kpis(
-        kpi('采购单数', fmt(orders), '单', '累计'),
-        kpi('采购金额', ...inLargeUnit(amount), '含在途'),
-        kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
-        kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
-        kpi('已入库', count('已入库'), '单', '完成闭环'),
-      ),
-      ifMay(BUYING, adding('＋ 新建采购单', to('vPoNew'))),
-      ways(
-        ifMay(MRP_EDIT, button('🎯 按销售订单算料', to('vMRP'))),
-        button('⚖ 供应商比价', to('vPriceCompare')),
-        button('📊 质量趋势', to('vQCTrend')),
-        button('⭐ 供应商评级', () => show('vVendorRating')),
-        button('🏭 供应商档案', to('vVendors')),
-        button('📄 供应商报价单', to('vQuotation')),
-        button('💳 采购付款', to('vPurchase')),
-      ),
-      card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
-      RETURNS.length ? card('退货单', returnTable()) : nothing,
+  drawPage(
+    { ...head, title: '📑 采购订单' },
+    kpis(
+      kpi('采购单数', fmt(orders), '单', '累计'),
+      kpi('采购金额', ...inLargeUnit(amount), '含在途'),
+      kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
+      kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
+      kpi('已入库', count('已入库'), '单', '完成闭环'),
     ),
+    ifMay(BUYING, adding('＋ 新建采购单', to('vPoNew'))),
+    ways(
+      ifMay(MRP_EDIT, button('🎯 按销售订单算料', to('vMRP'))),
+      button('⚖ 供应商比价', to('vPriceCompare')),
+      button('📊 质量趋势', to('vQCTrend')),
+      button('⭐ 供应商评级', () => show('vVendorRating')),
+      button('🏭 供应商档案', to('vVendors')),
+      button('📄 供应商报价单', to('vQuotation')),
+      button('💳 采购付款', to('vPurchase')),
+    ),
+    card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
+    RETURNS.length ? card('退货单', returnTable()) : nothing,
   )
 }
 
@@ -257,5 +255,5 @@ export async function vPoNew() {
     title: '新建采购单',
     sub: '选供应商与物料，自动算金额',
   }
-  c(page(head, card('', view)))
+  drawPage(head, card('', view))
 }

@@ -15,14 +15,14 @@ import { adding } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card } from '../../kit/page'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
@@ -52,52 +52,50 @@ export async function vQuotation() {
   const count = (wanted: string) => listed.filter(({ status }) => status === wanted).length
   const [valid, ending] = [count('有效'), count('即将到期')]
   const expired = total - valid - ending
-  c(
-    page(
-      { ...head, title: '📄 供应商报价单' },
-      kpis(
-        kpi('报价单', total, '份', '全部记录'),
-        kpi('有效报价', valid, '份', '现行可用'),
-        kpi('即将到期', ending, '份', '7 天内', 'wn'),
-        kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
-      ),
-      ifMay(BUYING, adding('＋ 录入报价单', to('vQuoNew'))),
-      card('按物料比价', [
-        table(
-          listed,
+  drawPage(
+    { ...head, title: '📄 供应商报价单' },
+    kpis(
+      kpi('报价单', total, '份', '全部记录'),
+      kpi('有效报价', valid, '份', '现行可用'),
+      kpi('即将到期', ending, '份', '7 天内', 'wn'),
+      kpi('已过期', expired, '份', '需重新询价', expired ? 'dn' : ''),
+    ),
+    ifMay(BUYING, adding('＋ 录入报价单', to('vQuoNew'))),
+    card('按物料比价', [
+      table(
+        listed,
+        [
+          ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
           [
-            ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
-            [
-              '供应商',
-              ({ vendor, isLowest }) =>
-                html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
-            ],
-            ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
-            ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
-            ['有效期', ({ valid }) => shortDay(valid)],
-            ['状态', ({ status }) => tag(status, COLOURS[status])],
-            [
-              '对比',
-              ({ isLowest, above }) =>
-                isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
-            ],
+            '供应商',
+            ({ vendor, isLowest }) =>
+              html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
           ],
-          { key: ({ id }) => id },
-        ),
-        quotationsReach.more('查看更早的报价单', listed.length < total),
-      ]),
-      card(
-        '报价明细',
-        table(listed, [
-          ['单号', ({ id }) => id],
-          ['供应商', ({ vendor }) => shortName(vendor)],
-          ['物料', ({ mat }) => named(mat), 'name'],
-          ['单价', ({ price }) => `¥${price}`, 'n'],
-          ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
-          ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
+          ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
+          ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
           ['有效期', ({ valid }) => shortDay(valid)],
-        ]),
+          ['状态', ({ status }) => tag(status, COLOURS[status])],
+          [
+            '对比',
+            ({ isLowest, above }) =>
+              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
+          ],
+        ],
+        { key: ({ id }) => id },
       ),
+      quotationsReach.more('查看更早的报价单', listed.length < total),
+    ]),
+    card(
+      '报价明细',
+      table(listed, [
+        ['单号', ({ id }) => id],
+        ['供应商', ({ vendor }) => shortName(vendor)],
+        ['物料', ({ mat }) => named(mat), 'name'],
+        ['单价', ({ price }) => `¥${price}`, 'n'],
+        ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
+        ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
+        ['有效期', ({ valid }) => shortDay(valid)],
+      ]),
     ),
   )
 }
@@ -142,7 +140,7 @@ export async function vQuoNew() {
     title: '录入报价单',
     sub: '录入供应商报价并自动计算含税价',
   }
-  c(page(head, card('', view)))
+  drawPage(head, card('', view))
 }
 
 function entered({ id, vendor, mat, price, taxIn }: Quotation, lowest: number) {

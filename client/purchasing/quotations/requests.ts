@@ -6,7 +6,7 @@ import { adding, button, buttons, link, links, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, notes, page } from '../../kit/page'
+import { callout, card, empty, facts, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
@@ -15,7 +15,7 @@ import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
-import { backTo, c, here, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
@@ -50,30 +50,28 @@ export async function vRfqHome() {
 
 function drawRequests() {
   const awarded = QUOTE_REQUESTS.filter(({ st }) => st === '已定标').length
-  c(
-    page(
-      {
-        back: backTo('返回仓储管理', 'vWms'),
-        title: '💱 采购比价',
-        sub: '同一物料 · 多家报价 · 横向对比定标',
-        tools: onlyHere(),
-      },
-      kpis(
-        kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
-        kpi(
-          '报价条数',
-          sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
-          '条',
-          '多家供应商比价',
-        ),
-        kpi('已定标', awarded, '单', '已选定供应商'),
-        kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
+  drawPage(
+    {
+      back: backTo('返回仓储管理', 'vWms'),
+      title: '💱 采购比价',
+      sub: '同一物料 · 多家报价 · 横向对比定标',
+      tools: onlyHere(),
+    },
+    kpis(
+      kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
+      kpi(
+        '报价条数',
+        sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
+        '条',
+        '多家供应商比价',
       ),
-      adding('＋ 新建询价单', to('vRfqNew')),
-      ways(button('📈 市场行情', to('vMarketHome'))),
-      rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
-      notes('询价单只保存在这台设备上'),
+      kpi('已定标', awarded, '单', '已选定供应商'),
+      kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
     ),
+    adding('＋ 新建询价单', to('vRfqNew')),
+    ways(button('📈 市场行情', to('vMarketHome'))),
+    rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
+    notes('询价单只保存在这台设备上'),
   )
 }
 
@@ -106,20 +104,18 @@ function drawRequest(id: string) {
   const request = QUOTE_REQUESTS.find((each) => each.id === id)
   if (!request) return
   const { mat, qty, unit, need, spec, quotes, st } = request
-  c(
-    page(
-      { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
-      card(
-        '',
-        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
-      ),
-      quotes.length
-        ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
-        : card('', empty('还没有报价，点击下方按钮录入')),
-      buttons(
-        button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
-        st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
-      ),
+  drawPage(
+    { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
+    card(
+      '',
+      facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
+    ),
+    quotes.length
+      ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
+      : card('', empty('还没有报价，点击下方按钮录入')),
+    buttons(
+      button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
+      st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
     ),
   )
 }
@@ -262,7 +258,7 @@ export async function vRfqNew() {
     formSaved()
     return show('vRfqDetail', id)
   })
-  c(page({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, card('', view)))
+  drawPage({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, card('', view))
 }
 
 /** The clock's last six digits come round every seventeen minutes. */

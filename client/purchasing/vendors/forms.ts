@@ -1,11 +1,11 @@
 import type { NewVendor, VendorFields } from '../../../api/purchasing/vendors'
 import { type Vendor, VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -49,7 +49,7 @@ export async function vVendorNew() {
     title: '新增供应商',
     sub: '登记后即可在入库单选择',
   }
-  c(page(head, card('', save)))
+  drawPage(head, card('', save))
 }
 
 export async function vVendorEdit(id: string) {
@@ -66,7 +66,7 @@ export async function vVendorEdit(id: string) {
       next: toDetail,
     }),
   )
-  c(page({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, card('', save)))
+  drawPage({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, card('', save))
 }
 
 function materialsField(value: string[]) {

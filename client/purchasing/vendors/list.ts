@@ -10,14 +10,14 @@ import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
-import { card, facts, notes, page } from '../../kit/page'
+import { card, facts, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
@@ -73,24 +73,22 @@ export async function vVendors() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回仓储管理', 'vWms'),
-          title: '🏭 供应商档案',
-          sub: `${VENDORS.length} 家供应商 · 采购对账`,
-        },
-        figures,
-        search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
-        ifMay(BUYING, adding('＋ 新增供应商', to('vVendorNew'))),
-        chips(cats, chosen, (cat) => ((chosen = cat), draw())),
-        rows(
-          known().filter(fits),
-          (vendor) => vendorCard(vendor, accepted[vendor.id]),
-          '未找到符合条件的供应商',
-        ),
-        owedNote(),
+    drawPage(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '🏭 供应商档案',
+        sub: `${VENDORS.length} 家供应商 · 采购对账`,
+      },
+      figures,
+      search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
+      ifMay(BUYING, adding('＋ 新增供应商', to('vVendorNew'))),
+      chips(cats, chosen, (cat) => ((chosen = cat), draw())),
+      rows(
+        known().filter(fits),
+        (vendor) => vendorCard(vendor, accepted[vendor.id]),
+        '未找到符合条件的供应商',
       ),
+      owedNote(),
     )
   draw()
 }
@@ -126,48 +124,41 @@ export async function vVendorDetail(id: string) {
   const owed = rest(amt, paid)
 
   const draw = (): void =>
-    c(
-      page(
-        { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
-        html`<div class="two">
-          ${card('', facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
-          ${card(
-            '基本信息',
-            facts(
-              ['联系人', contact],
-              ['联系电话', phone && html`${phone} ${dial(phone)}`],
-              ['地址', addr],
-              ['评级', stars(vendor)],
-              ['备注', note],
-            ),
-          )}
-        </div>`,
-        card('供应物料', supplies(vendor)),
-        card(
-          '采购与账务',
-          kpis(
-            kpi('累计采购额', ...inLargeUnit(amt), `${orders} 笔订单`),
-            ...(isDemoCompany()
-              ? [
-                  kpi('累计已付', ...inLargeUnit(paid), '账期结算'),
-                  kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
-                ]
-              : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
-            kpi(
-              '本月入库',
-              documents.list.filter(({ kind }) => kind === '入库').length,
-              '笔',
-              '最近入库记录',
-            ),
+    drawPage(
+      { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
+      html`<div class="two">
+        ${card('', facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
+        ${card(
+          '基本信息',
+          facts(
+            ['联系人', contact],
+            ['联系电话', phone && html`${phone} ${dial(phone)}`],
+            ['地址', addr],
+            ['评级', stars(vendor)],
+            ['备注', note],
           ),
+        )}
+      </div>`,
+      card('供应物料', supplies(vendor)),
+      card(
+        '采购与账务',
+        kpis(
+          kpi('累计采购额', ...inLargeUnit(amt), `${orders} 笔订单`),
+          ...(isDemoCompany()
+            ? [
+                kpi('累计已付', ...inLargeUnit(paid), '账期结算'),
+                kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
+              ]
+            : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
+          kpi('本月入库', documents.list.filter(({ kind }) => kind === '入库').length, '笔', '最近入库记录'),
         ),
-        card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
-        ifMay(
-          BUYING,
-          button('编辑供应商', () => show('vVendorEdit', id), 'main'),
-        ),
-        owedNote(),
       ),
+      card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
+      ifMay(
+        BUYING,
+        button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+      ),
+      owedNote(),
     )
   draw()
 }

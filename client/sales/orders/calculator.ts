@@ -6,11 +6,11 @@ import { actionBar, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
+import { callout, card, facts, loading, notes, type View } from '../../kit/page'
 import { inTrade, worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
-import { backTo, c, newest } from '../../shell/routing'
+import { backTo, drawPage, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { quoteParams } from './quote-params'
@@ -73,27 +73,25 @@ export function vQuote() {
   }
 
   const draw = () =>
-    c(
-      page(
-        {
-          back: backTo('返回', 'vErp'),
-          title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
-          sub: '输入参数，自动算料出价',
-        },
-        html`<div class="two">
-          ${card('', html`<div class="form">${inputs.fields()}</div>`)} ${card('', result)}
-        </div>`,
-        card(
-          '算料说明',
-          notes(
-            inTrade('开数按大版最优排布自动计算（含旋转）', '每张可出件数按最优排布自动计算（含旋转）'),
-            inTrade('用纸量含 8% 印刷损耗', '用料量含 8% 加工损耗'),
-            '报价 = 综合成本 × 1.35（毛利 35%）',
-            '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
-          ),
+    drawPage(
+      {
+        back: backTo('返回', 'vErp'),
+        title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
+        sub: '输入参数，自动算料出价',
+      },
+      html`<div class="two">
+        ${card('', html`<div class="form">${inputs.fields()}</div>`)} ${card('', result)}
+      </div>`,
+      card(
+        '算料说明',
+        notes(
+          inTrade('开数按大版最优排布自动计算（含旋转）', '每张可出件数按最优排布自动计算（含旋转）'),
+          inTrade('用纸量含 8% 印刷损耗', '用料量含 8% 加工损耗'),
+          '报价 = 综合成本 × 1.35（毛利 35%）',
+          '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
         ),
-        ifMay('erp.edit', actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main'))),
       ),
+      ifMay('erp.edit', actionBar(button('确认报价', () => inputs.submit(confirmQuote), 'main'))),
     )
   draw()
   return calcQuote()

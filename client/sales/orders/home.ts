@@ -5,13 +5,13 @@ import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
 import { paidShare } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { inTrade } from '../../shell/industry-words'
-import { c, to } from '../../shell/routing'
+import { drawPage, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { orderTable } from './pieces'
@@ -25,25 +25,23 @@ export async function vErp() {
     apiGet('/sales/home'),
     windowOf('orders', { newest: ordersReach.newest }),
   )
-  c(
-    page(
-      { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
-      isDemoCompany() ? demoFigures() : figures(totals),
-      card(
-        '功能入口',
-        entrances(
-          ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), to('vQuote')],
-          ['👥', '客户档案', '档案 · 信用 · 回款', to('openCustomers')],
-          ['📑', '合同台账', '销售 · 供应 · 到期', to('vContracts')],
-          ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
-          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, to('vQuoteList')],
-        ),
+  drawPage(
+    { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
+    isDemoCompany() ? demoFigures() : figures(totals),
+    card(
+      '功能入口',
+      entrances(
+        ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), to('vQuote')],
+        ['👥', '客户档案', '档案 · 信用 · 回款', to('openCustomers')],
+        ['📑', '合同台账', '销售 · 供应 · 到期', to('vContracts')],
+        ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
+        ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, to('vQuoteList')],
       ),
-      card('订单列表（点击查看详情）', [
-        orderTable(orders.rows),
-        ordersReach.more('查看更早的订单', orders.more),
-      ]),
     ),
+    card('订单列表（点击查看详情）', [
+      orderTable(orders.rows),
+      ordersReach.more('查看更早的订单', orders.more),
+    ]),
   )
 }
 

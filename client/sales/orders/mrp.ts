@@ -82,7 +82,6 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
   const savePlan = () =>
     saved(apiPost('/mrp/save', plan), {
       done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${roundedYuan(kept.need_amount)}`,
-      failed: '保存失败',
       next: () => (clear(), reload()),
     })
   return [
@@ -167,7 +166,6 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const orderShortages = (box: Layer) =>
     saved(apiPost('/mrp/to-po', { plan_id }), {
       done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，待审批' : ''}`,
-      failed: '生成失败',
       next: () => (box.close(), reload()),
     })
   sheet('物料需求推算', (box) => [

@@ -11,7 +11,7 @@ import { actionBar, button, decision } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { barRow } from '../../kit/figures'
-import { card, empty, facts, page, spread } from '../../kit/page'
+import { card, empty, facts, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inTrade } from '../../shell/industry-words'
@@ -19,7 +19,7 @@ import { ifMay } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amountOf, money, orderTag } from './pieces'
@@ -35,7 +35,7 @@ export async function openOrder(id: string) {
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
   )
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
-  if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
+  if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const isOpen = !!ORDER_STATES[st].open
   const reached = tl.filter(([, , reached]) => reached === 'done')
@@ -43,29 +43,27 @@ export async function openOrder(id: string) {
   const steps: Parameters<typeof timeline>[0] = (isCutShort ? reached : tl).map(([title, time, reached]) => {
     return { title, text: shortTime(time), colour: STEP_COLOURS[reached] }
   })
-  return c(
-    page(
-      { back, title: '订单详情', tools: orderTag(order) },
-      isCutShort ? card(`订单${st}`, html`<p class="note">不再生产和发货</p>`) : nothing,
-      html`<div class="two">
-        ${card('', facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
-        ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
-      </div>`,
-      card(`生产进度 ${pg}%`, [
-        barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
-        timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
-      ]),
-      card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
-      card('备注', html`<p class="lines">${note || '—'}</p>`),
-      state.role === 'staff'
-        ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-        : [
-            card('订单操作', orderActions()),
-            isOpen
-              ? ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main')))
-              : nothing,
-          ],
-    ),
+  return drawPage(
+    { back, title: '订单详情', tools: orderTag(order) },
+    isCutShort ? card(`订单${st}`, html`<p class="note">不再生产和发货</p>`) : nothing,
+    html`<div class="two">
+      ${card('', facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
+      ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
+    </div>`,
+    card(`生产进度 ${pg}%`, [
+      barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
+      timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
+    ]),
+    card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
+    card('备注', html`<p class="lines">${note || '—'}</p>`),
+    state.role === 'staff'
+      ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
+      : [
+          card('订单操作', orderActions()),
+          isOpen
+            ? ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main')))
+            : nothing,
+        ],
   )
 }
 

@@ -11,7 +11,7 @@ import { loadDocument } from '../../approval/documents/detail/document'
 import { button, decision } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
-import { callout, empty, page } from '../../kit/page'
+import { callout, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { myName, myUser } from '../../shell/company'
@@ -20,7 +20,7 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
@@ -30,17 +30,15 @@ export async function vQuoteList() {
   state.v = 'quotelist'
   const [quotes] = await ready([], windowOf('quotes', { newest: quotesReach.newest }))
   const waiting = quotes.rows.filter(({ st }) => stateOf(st).waits).length
-  c(
-    page(
-      {
-        back: backTo('返回 ERP', 'vErp'),
-        title: '报价审批',
-        tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
-      },
-      rows(quotes.rows, quoteRow, empty('暂无报价', button('智能报价', to('vQuote'), 'small main'))),
-      quotesReach.more('查看更早的报价', quotes.more),
-      may(QUOTE_DECIDING) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
-    ),
+  drawPage(
+    {
+      back: backTo('返回 ERP', 'vErp'),
+      title: '报价审批',
+      tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
+    },
+    rows(quotes.rows, quoteRow, empty('暂无报价', button('智能报价', to('vQuote'), 'small main'))),
+    quotesReach.more('查看更早的报价', quotes.more),
+    may(QUOTE_DECIDING) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
   )
 }
 

@@ -205,7 +205,6 @@ async function editReceivable(
             ]
               .filter(Boolean)
               .join('\n'),
-          failed: '保存失败',
           next,
         }),
       {

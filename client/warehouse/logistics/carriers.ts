@@ -14,14 +14,14 @@ import { actionBar, actions, adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, page } from '../../kit/page'
+import { card, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { begunBy, ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
@@ -32,32 +32,30 @@ export async function vLogiHome() {
   const [{ count, waiting, moving, fee }] = await ready([CARRIERS], loadFigures())
   // The loading bay may lose its network before anybody opens the list.
   void loadShipments()
-  c(
-    page(
-      { back: backTo('返回仓储管理', 'vWms'), title: '🚛 物流管理', sub: '物流商档案 · 车型 · 一键下单' },
-      kpis(
-        kpi('物流商', fmt(CARRIERS.length), '家', '个人/公司/物流商'),
-        kpi('待接单', waiting, '单'),
-        kpi('运输中', moving, '单'),
-        kpi('累计运费', yuan(fee), '', '含历史单'),
-      ),
-      ifMay('wms.edit', [
-        adding('＋ 录入物流商', () => show('vLogiVendorNew')),
-        actions(button('🔍 询价发货', () => show('vLogiOrderNew'), CARRIERS.length ? 'main' : '')),
-      ]),
-      rows([
-        row({
-          title: '📋 发货单记录',
-          text: `共 ${count} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
-          open: to('vLogiOrders'),
-        }),
-      ]),
-      heading('物流商档案'),
-      rows(
-        CARRIERS,
-        carrierRow,
-        empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, begunBy('wms.edit'), '🚛'),
-      ),
+  drawPage(
+    { back: backTo('返回仓储管理', 'vWms'), title: '🚛 物流管理', sub: '物流商档案 · 车型 · 一键下单' },
+    kpis(
+      kpi('物流商', fmt(CARRIERS.length), '家', '个人/公司/物流商'),
+      kpi('待接单', waiting, '单'),
+      kpi('运输中', moving, '单'),
+      kpi('累计运费', yuan(fee), '', '含历史单'),
+    ),
+    ifMay('wms.edit', [
+      adding('＋ 录入物流商', () => show('vLogiVendorNew')),
+      actions(button('🔍 询价发货', () => show('vLogiOrderNew'), CARRIERS.length ? 'main' : '')),
+    ]),
+    rows([
+      row({
+        title: '📋 发货单记录',
+        text: `共 ${count} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
+        open: to('vLogiOrders'),
+      }),
+    ]),
+    heading('物流商档案'),
+    rows(
+      CARRIERS,
+      carrierRow,
+      empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, begunBy('wms.edit'), '🚛'),
     ),
   )
 }
@@ -117,26 +115,22 @@ export async function vLogiVendorNew(vid?: number) {
       }),
     )
   const save = () =>
-    entry.submit(() =>
-      saved(apiPost('/logi/vendor/save', body()), { done: '已保存', failed: '保存失败', next: toHome }),
-    )
-  return c(
-    page(
-      {
-        back: backTo('返回物流管理', 'vLogiHome'),
-        title: held ? '✏️ 编辑物流商' : '＋ 录入物流商',
-        sub: '个人 / 公司 / 物流商 · 车辆与合同信息',
-      },
-      html`<div class="two">
-        ${part('基本信息', 'name', 'type', 'coop', 'tel', 'route')}
-        ${part('车辆信息', 'plate', 'loadT', 'carLen', 'cars')}
-        ${part('驾驶员信息', 'driver', 'licType', 'driverId', 'licExp')}
-        ${part('商务与合规', 'price', 'pay', 'contract', 'insur', 'contractNo', 'contractExp', 'note')}
-      </div>`,
-      actionBar(
-        held ? button('删除', () => removeCarrier(held.id), 'danger') : nothing,
-        button('保存物流商', save, 'main'),
-      ),
+    entry.submit(() => saved(apiPost('/logi/vendor/save', body()), { done: '已保存', next: toHome }))
+  return drawPage(
+    {
+      back: backTo('返回物流管理', 'vLogiHome'),
+      title: held ? '✏️ 编辑物流商' : '＋ 录入物流商',
+      sub: '个人 / 公司 / 物流商 · 车辆与合同信息',
+    },
+    html`<div class="two">
+      ${part('基本信息', 'name', 'type', 'coop', 'tel', 'route')}
+      ${part('车辆信息', 'plate', 'loadT', 'carLen', 'cars')}
+      ${part('驾驶员信息', 'driver', 'licType', 'driverId', 'licExp')}
+      ${part('商务与合规', 'price', 'pay', 'contract', 'insur', 'contractNo', 'contractExp', 'note')}
+    </div>`,
+    actionBar(
+      held ? button('删除', () => removeCarrier(held.id), 'danger') : nothing,
+      button('保存物流商', save, 'main'),
     ),
   )
 }
@@ -180,5 +174,5 @@ function carrierForm(held: Partial<Carrier> = {}) {
 
 async function removeCarrier(id: number) {
   if (!(await ask('确定删除该物流商？删除后不影响历史单据。'))) return
-  await saved(apiPost('/logi/vendor/del', { id }), { done: '已删除', failed: '删除失败', next: toHome })
+  await saved(apiPost('/logi/vendor/del', { id }), { done: '已删除', next: toHome })
 }

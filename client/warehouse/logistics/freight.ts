@@ -5,10 +5,10 @@ import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note, page, type View } from '../../kit/page'
+import { callout, card, empty, note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
-import { backTo, c } from '../../shell/routing'
+import { backTo, drawPage } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { heading, priceLine, sayTel, whole } from './pieces'
@@ -24,24 +24,22 @@ export function vFreightHome() {
     vol: field.number('体积（m³）', { value: 2, withUnit: true }),
   })
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回仓储管理', 'vWms'),
-          title: '🚚 物流查询比对',
-          sub: '专线 · 快运 · 多家报价横向对比',
-        },
-        card(
-          '',
-          html`<div class="form">
-            <div class="logi-across way">${asked.fields('from', 'to')}</div>
-            <div class="logi-across">${asked.fields('kg', 'vol')}</div>
-            ${button('🔍 比价', draw, 'main')}
-            <p class="note">输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准</p>
-          </div>`,
-        ),
-        comparison(asked.draft),
+    drawPage(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '🚚 物流查询比对',
+        sub: '专线 · 快运 · 多家报价横向对比',
+      },
+      card(
+        '',
+        html`<div class="form">
+          <div class="logi-across way">${asked.fields('from', 'to')}</div>
+          <div class="logi-across">${asked.fields('kg', 'vol')}</div>
+          ${button('🔍 比价', draw, 'main')}
+          <p class="note">输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准</p>
+        </div>`,
       ),
+      comparison(asked.draft),
     )
   draw()
 }

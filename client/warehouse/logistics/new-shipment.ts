@@ -10,14 +10,14 @@ import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page, type View } from '../../kit/page'
+import { callout, card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { loadLists, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -83,36 +83,34 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
 
   function draw() {
     const { weight, vol, pieces } = totalsOf(details.draft.items)
-    c(
-      page(
-        {
-          back: backTo('返回物流管理', 'vLogiHome'),
-          title: '📦 发货下单',
-          sub: '填地址货物 → 比价 → 一键下单',
-        },
-        CARRIERS.length
-          ? nothing
-          : callout(
-              html`还没有物流商，下单前请先录入
-              ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small main')}`,
-              'amber',
-            ),
-        html`<div class="two">
-          ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
-          ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
+    drawPage(
+      {
+        back: backTo('返回物流管理', 'vLogiHome'),
+        title: '📦 发货下单',
+        sub: '填地址货物 → 比价 → 一键下单',
+      },
+      CARRIERS.length
+        ? nothing
+        : callout(
+            html`还没有物流商，下单前请先录入
+            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small main')}`,
+            'amber',
+          ),
+      html`<div class="two">
+        ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
+        ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
+      </div>`,
+      card(
+        '',
+        html`<div class="form">
+          <div class="logi-across way">${details.fields('from', 'via', 'to')}</div>
+          ${details.fields('items')}
+          ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
         </div>`,
-        card(
-          '',
-          html`<div class="form">
-            <div class="logi-across way">${details.fields('from', 'via', 'to')}</div>
-            ${details.fields('items')}
-            ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
-          </div>`,
-        ),
-        chosen ? button('🔍 查询比价', compare) : actionBar(button('🔍 查询比价', compare, 'main')),
-        compared,
-        chosen ? confirmation(chosen) : nothing,
       ),
+      chosen ? button('🔍 查询比价', compare) : actionBar(button('🔍 查询比价', compare, 'main')),
+      compared,
+      chosen ? confirmation(chosen) : nothing,
     )
   }
   fillInWarehouse()

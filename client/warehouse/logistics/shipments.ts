@@ -7,7 +7,7 @@ import { actionBar, adding, busy, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
-import { card, empty, note, page, type View } from '../../kit/page'
+import { card, empty, note, type View } from '../../kit/page'
 import { printPage } from '../../kit/print'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
@@ -17,7 +17,7 @@ import { begunBy, ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { priceLine, whole } from './pieces'
@@ -34,20 +34,18 @@ export async function vLogiOrders() {
     loadFigures(),
     loadShipments(ordersReach.newest),
   )
-  c(
-    page(
-      {
-        back: backTo('返回物流管理', 'vLogiHome'),
-        title: '📦 发货单',
-        sub: `共 ${count} 单 · 点卡片看单据`,
-      },
-      ifMay(
-        'wms.edit',
-        adding('＋ 新建发货单', () => show('vLogiOrderNew')),
-      ),
-      rows(newest, shipmentRow, empty('暂无发货单', begunBy('wms.edit', note('点上方新建')))),
-      ordersReach.more('查看更早的发货单', more),
+  drawPage(
+    {
+      back: backTo('返回物流管理', 'vLogiHome'),
+      title: '📦 发货单',
+      sub: `共 ${count} 单 · 点卡片看单据`,
+    },
+    ifMay(
+      'wms.edit',
+      adding('＋ 新建发货单', () => show('vLogiOrderNew')),
     ),
+    rows(newest, shipmentRow, empty('暂无发货单', begunBy('wms.edit', note('点上方新建')))),
+    ordersReach.more('查看更早的发货单', more),
   )
 }
 
@@ -91,19 +89,17 @@ export async function vLogiOrderDetail(id: number) {
     text: html`${dotted(att, location, operator)}${remark && html`<br />${remark}`}`,
     colour: at ? undefined : ('blue' as const),
   }))
-  return c(
-    page(
-      { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
-      card('', deliveryNote(order)),
-      card('🚚 物流轨迹', timeline(track)),
-      ifMay(
-        'wms.edit',
-        button('删除', () => removeOrder(id), 'danger'),
-      ),
-      actionBar(
-        button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
-        mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
-      ),
+  return drawPage(
+    { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
+    card('', deliveryNote(order)),
+    card('🚚 物流轨迹', timeline(track)),
+    ifMay(
+      'wms.edit',
+      button('删除', () => removeOrder(id), 'danger'),
+    ),
+    actionBar(
+      button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
+      mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
     ),
   )
 }
@@ -180,5 +176,5 @@ async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
 
 async function removeOrder(id: number) {
   if (!(await ask('确定删除该物流单？'))) return
-  await saved(apiPost('/logi/order/del', { id }), { done: '已删除', failed: '删除失败', next: toList })
+  await saved(apiPost('/logi/order/del', { id }), { done: '已删除', next: toList })
 }

@@ -1,12 +1,12 @@
 /** A new material, and the change of one. */
 import type { Material, MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card } from '../../kit/page'
 import { inTrade, SAMPLE_MATERIAL } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -72,19 +72,17 @@ export async function vMatNew() {
     loc,
     kg,
   } satisfies Record<keyof NewMaterial, unknown>)
-  c(
-    page(
-      { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
-      card(
-        '',
-        entry.view('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
-          saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
-            alert: true,
-            done: ({ sku }) =>
-              `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
-            next: () => show('vMaterials'),
-          }),
-        ),
+  drawPage(
+    { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
+    card(
+      '',
+      entry.view('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
+        saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
+          alert: true,
+          done: ({ sku }) =>
+            `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
+          next: () => show('vMaterials'),
+        }),
       ),
     ),
   )
@@ -104,18 +102,16 @@ export async function vMatEdit(sku: string) {
     })
   const changedWeight = () => (entry.draft.kg === weighs ? undefined : (entry.draft.kg ?? 0))
   const detail = () => show('vMatDetail', sku)
-  return c(
-    page(
-      { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
-      card(
-        '',
-        entry.view('保存修改', () =>
-          saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
-            alert: true,
-            done: ({ name }) => `已保存\n${name}`,
-            next: detail,
-          }),
-        ),
+  return drawPage(
+    { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
+    card(
+      '',
+      entry.view('保存修改', () =>
+        saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
+          alert: true,
+          done: ({ name }) => `已保存\n${name}`,
+          next: detail,
+        }),
       ),
     ),
   )

@@ -9,7 +9,7 @@ import type { Material } from '../../../api/warehouse/materials'
 import { actions, adding, button, link, links, ways } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, empty, facts, notes, page } from '../../kit/page'
+import { card, empty, facts, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { asDrawn } from '../../shell/demo-words'
@@ -17,7 +17,7 @@ import { begunBy, ifMay, may } from '../../shell/may'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, chosenHere, show, to } from '../../shell/routing'
+import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
@@ -37,48 +37,46 @@ export async function vMaterials() {
     )
   }
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回仓储', 'vWms'),
-          title: '📋 原料档案',
-          sub: '物料主数据 · 规格 · 供应商 · 库存标准',
-        },
-        kpis(
-          kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
-          kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
-          kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
-          may('prices')
-            ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
-            : kpi('档案金额', '🔒', '', '需授权查看'),
-        ),
-        ifMay('wms.edit', adding('＋ 新增原料', to('vMatNew'))),
-        ways(
-          button('🏷 类别管理', () => show('vMatCat')),
-          button('⏳ 保质期预警', to('vLotExpiry')),
-          button('🧩 BOM 配方', () => show('vBOM')),
-          button('📈 原料价格波动趋势', () => show('vPriceTrend')),
-          ifMay(
-            'prices',
-            button('🧮 原料成本结构分析', () => show('vCostStruct')),
-          ),
-        ),
-        categories.length
-          ? [
-              search(view.query, '搜索编码 / 名称 / 规格 / 供应商', (text) => ((view.query = text), draw())),
-              [...groupBy(found(), categoryName)].map(([cat, materials]) =>
-                card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
-              ),
-              found().length ? nothing : card('', empty('没有找到')),
-            ]
-          : card(
-              '',
-              empty(
-                may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
-                begunBy('wms.edit'),
-              ),
-            ),
+    drawPage(
+      {
+        back: backTo('返回仓储', 'vWms'),
+        title: '📋 原料档案',
+        sub: '物料主数据 · 规格 · 供应商 · 库存标准',
+      },
+      kpis(
+        kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
+        kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
+        kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
+        may('prices')
+          ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
+          : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
+      ifMay('wms.edit', adding('＋ 新增原料', to('vMatNew'))),
+      ways(
+        button('🏷 类别管理', () => show('vMatCat')),
+        button('⏳ 保质期预警', to('vLotExpiry')),
+        button('🧩 BOM 配方', () => show('vBOM')),
+        button('📈 原料价格波动趋势', () => show('vPriceTrend')),
+        ifMay(
+          'prices',
+          button('🧮 原料成本结构分析', () => show('vCostStruct')),
+        ),
+      ),
+      categories.length
+        ? [
+            search(view.query, '搜索编码 / 名称 / 规格 / 供应商', (text) => ((view.query = text), draw())),
+            [...groupBy(found(), categoryName)].map(([cat, materials]) =>
+              card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
+            ),
+            found().length ? nothing : card('', empty('没有找到')),
+          ]
+        : card(
+            '',
+            empty(
+              may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
+              begunBy('wms.edit'),
+            ),
+          ),
     )
   draw()
 }
@@ -124,33 +122,31 @@ export async function vMatCat() {
   state.v = 'mat'
   const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
-  c(
-    page(
-      { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
-      card(
-        '',
-        table(
-          [...groupBy(MATERIALS, categoryName)],
+  drawPage(
+    { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
+    card(
+      '',
+      table(
+        [...groupBy(MATERIALS, categoryName)],
+        [
+          ['类别', ([cat]) => cat],
+          ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
+          ['库存金额', ([, materials]) => (may('prices') ? yuan(valueOf(materials)) : '🔒'), 'n'],
           [
-            ['类别', ([cat]) => cat],
-            ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
-            ['库存金额', ([, materials]) => (may('prices') ? yuan(valueOf(materials)) : '🔒'), 'n'],
-            [
-              '低库存',
-              ([, materials]) => {
-                const lacking = countLow(materials, low)
-                return lacking ? toned(lacking, 'red') : '—'
-              },
-              'n',
-            ],
+            '低库存',
+            ([, materials]) => {
+              const lacking = countLow(materials, low)
+              return lacking ? toned(lacking, 'red') : '—'
+            },
+            'n',
           ],
-          {
-            none: empty('暂无数据', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
-          },
-        ),
+        ],
+        {
+          none: empty('暂无数据', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
+        },
       ),
-      notes('库存金额按参考单价估算'),
     ),
+    notes('库存金额按参考单价估算'),
   )
 }
 
@@ -164,74 +160,72 @@ export async function vMatDetail(sku: string) {
   )
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
-  if (!material) return c(page({ back }, empty('没有这种物料')))
+  if (!material) return drawPage({ back }, empty('没有这种物料'))
   const { name, spec, unit, price, min, shelf, std, use, loc } = material
   const cat = categoryName(material)
   const stock = WSTOCK.filter((each) => each.sku === sku)
   const isLow = lowCodes(scarce).has(sku)
-  return c(
-    page(
-      { back, title: name, sub: html`${sku} · ${cat}` },
-      kpis(
-        kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
-        kpi('安全库存', fmt(min), unit, '各仓合计低于则预警'),
-        kpi('单价', priceText(price), price ? `/${unit}` : '', '最新采购价'),
-        kpi('保质期', shelf, '月', '储存要求'),
+  return drawPage(
+    { back, title: name, sub: html`${sku} · ${cat}` },
+    kpis(
+      kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
+      kpi('安全库存', fmt(min), unit, '各仓合计低于则预警'),
+      kpi('单价', priceText(price), price ? `/${unit}` : '', '最新采购价'),
+      kpi('保质期', shelf, '月', '储存要求'),
+    ),
+    card(
+      '基本档案',
+      facts(
+        ...Object.values({
+          sku: ['物料编码', sku],
+          name: ['物料名称', name],
+          cat: ['物料类别', cat],
+          spec: ['规格型号', spec],
+          unit: ['计量单位', unit],
+          vendor: ['默认供应商', vendorName(material)],
+          price: ['参考单价', priceText(price, unit)],
+          min: ['安全库存', `${fmt(min)} ${unit}`],
+          shelf: ['保质期', `${shelf} 个月`],
+          std: ['执行标准', std],
+          use: ['主要用途', use],
+          loc: ['默认库位', loc],
+        } satisfies Record<Exclude<keyof Material, 'vid'>, [string, unknown]>),
       ),
-      card(
-        '基本档案',
-        facts(
-          ...Object.values({
-            sku: ['物料编码', sku],
-            name: ['物料名称', name],
-            cat: ['物料类别', cat],
-            spec: ['规格型号', spec],
-            unit: ['计量单位', unit],
-            vendor: ['默认供应商', vendorName(material)],
-            price: ['参考单价', priceText(price, unit)],
-            min: ['安全库存', `${fmt(min)} ${unit}`],
-            shelf: ['保质期', `${shelf} 个月`],
-            std: ['执行标准', std],
-            use: ['主要用途', use],
-            loc: ['默认库位', loc],
-          } satisfies Record<Exclude<keyof Material, 'vid'>, [string, unknown]>),
-        ),
+    ),
+    card(
+      '各仓库库存',
+      table(
+        stock,
+        [
+          ['仓库', ({ wh }) => whOf(wh).name],
+          ['库位', (each) => each.loc],
+          ['数量', amount, 'sum'],
+          ['安全线', () => min, 'n'],
+          ['状态', () => (isLow ? tag('低库存', 'red') : tag('正常', 'green'))],
+        ],
+        { none: '暂无库存' },
       ),
-      card(
-        '各仓库库存',
-        table(
-          stock,
-          [
-            ['仓库', ({ wh }) => whOf(wh).name],
-            ['库位', (each) => each.loc],
-            ['数量', amount, 'sum'],
-            ['安全线', () => min, 'n'],
-            ['状态', () => (isLow ? tag('低库存', 'red') : tag('正常', 'green'))],
-          ],
-          { none: '暂无库存' },
-        ),
+    ),
+    card(
+      '出入库记录',
+      table(
+        documents.list,
+        [
+          ['单号', ({ no }) => no],
+          ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue'), 'state'],
+          ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
+          ['关联', ({ rel }) => rel],
+          ['日期', ({ at }) => shortTime(at)],
+        ],
+        { none: '暂无记录' },
       ),
-      card(
-        '出入库记录',
-        table(
-          documents.list,
-          [
-            ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue'), 'state'],
-            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
-            ['关联', ({ rel }) => rel],
-            ['日期', ({ at }) => shortTime(at)],
-          ],
-          { none: '暂无记录' },
-        ),
+    ),
+    actions(
+      ifMay(
+        'wms.edit',
+        button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
       ),
-      actions(
-        ifMay(
-          'wms.edit',
-          button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
-        ),
-        ifMay(ORDERING, button('📑 发起采购', to('vPoNew'))),
-      ),
+      ifMay(ORDERING, button('📑 发起采购', to('vPoNew'))),
     ),
   )
 }

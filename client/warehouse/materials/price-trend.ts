@@ -3,9 +3,9 @@ import { button } from '../../kit/buttons'
 import { html } from 'lit-html'
 import { priceTrend } from '../../../api/warehouse/price-trend'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
-import { backTo, c, to } from '../../shell/routing'
+import { backTo, drawPage, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import '../warehouse.css'
@@ -36,30 +36,28 @@ export function vPriceTrend() {
   }
   const toQuotes = button('供应商比价', to('vPriceCompare'), 'small main')
   if (!isDemoCompany())
-    return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格', toQuotes))))
+    return drawPage(head, card('', empty('暂无价格走势：系统不记录原料的历史价格', toQuotes)))
   const all = PRICE_HISTORY.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
   const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
   const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length
-  return c(
-    page(
-      head,
-      kpis(
-        kpi('监测物料', all.length, '种', '重点原料'),
-        kpi('价格上涨', count('上涨'), '种', '6 个月涨幅 >3%'),
-        kpi('价格下降', count('下降'), '种', '降幅 >3%'),
-        kpi('最大涨幅', steepest.name.split(' ')[0], '', percent(steepest.change), 'wn'),
-      ),
-      all.map(seriesCard),
-      card(
-        '采购建议',
-        table(all, [
-          ['物料', ({ name }) => name],
-          ['当前价', ({ last }) => `¥${last}`, 'sum'],
-          ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
-          ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour), 'state'],
-          ['建议', ({ trend }) => ADVICE[trend].short],
-        ]),
-      ),
+  return drawPage(
+    head,
+    kpis(
+      kpi('监测物料', all.length, '种', '重点原料'),
+      kpi('价格上涨', count('上涨'), '种', '6 个月涨幅 >3%'),
+      kpi('价格下降', count('下降'), '种', '降幅 >3%'),
+      kpi('最大涨幅', steepest.name.split(' ')[0], '', percent(steepest.change), 'wn'),
+    ),
+    all.map(seriesCard),
+    card(
+      '采购建议',
+      table(all, [
+        ['物料', ({ name }) => name],
+        ['当前价', ({ last }) => `¥${last}`, 'sum'],
+        ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
+        ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour), 'state'],
+        ['建议', ({ trend }) => ADVICE[trend].short],
+      ]),
     ),
   )
 }

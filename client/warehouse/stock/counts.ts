@@ -11,7 +11,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, note, page } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { typedNumber } from '../../../api/numbers'
@@ -21,7 +21,7 @@ import { decidesOn, ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here } from '../../shell/routing'
+import { backTo, drawPage, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -93,34 +93,32 @@ export async function vWhCheck() {
   const refresh = () => here(loadLists(STOCK_COUNTS, WSTOCK)).then(draw)
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回多仓库', 'vWarehouses'),
-          title: '📋 库存盘点',
-          sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
-        },
-        ifMay('wms.edit', [
-          card('', html`<div class="form">${head.fields()}</div>`),
-          card('盘点明细（录入实盘数，留空视为与系统一致）', [
-            search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
-            table(
-              found(shelf(head.draft.wh)),
-              [
-                ['物料', ({ name, sku }) => named(name, sku)],
-                ['库位', ({ loc }) => loc],
-                ['系统数量', amount, 'n'],
-                ['实盘数量', entry, 'entry'],
-                ['差异', difference, 'n'],
-              ],
-              { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
-            ),
-            keptNote(shelf(head.draft.wh), () => draw()),
-          ]),
-          actionBar(button('提交盘点单', submit, shelf(head.draft.wh).length ? 'main' : '')),
+    drawPage(
+      {
+        back: backTo('返回多仓库', 'vWarehouses'),
+        title: '📋 库存盘点',
+        sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
+      },
+      ifMay('wms.edit', [
+        card('', html`<div class="form">${head.fields()}</div>`),
+        card('盘点明细（录入实盘数，留空视为与系统一致）', [
+          search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
+          table(
+            found(shelf(head.draft.wh)),
+            [
+              ['物料', ({ name, sku }) => named(name, sku)],
+              ['库位', ({ loc }) => loc],
+              ['系统数量', amount, 'n'],
+              ['实盘数量', entry, 'entry'],
+              ['差异', difference, 'n'],
+            ],
+            { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
+          ),
+          keptNote(shelf(head.draft.wh), () => draw()),
         ]),
-        card('历史盘点单', history(refresh, again)),
-      ),
+        actionBar(button('提交盘点单', submit, shelf(head.draft.wh).length ? 'main' : '')),
+      ]),
+      card('历史盘点单', history(refresh, again)),
     )
   draw()
 }

@@ -7,7 +7,7 @@ import { isLow, isNear, placeOf } from '../../../api/warehouse/rules'
 import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, empty, page } from '../../kit/page'
+import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
 import { worded } from '../../shell/industry-words'
@@ -15,7 +15,7 @@ import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { c, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
@@ -39,59 +39,57 @@ export async function vWms() {
   const isDemo = isDemoCompany()
   const isBegun = WSTOCK.length || !may('wms.edit')
   const { rate } = allCapacity()
-  c(
-    page(
-      { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
-      callout(
-        html`<div class="wms-lead">
-          本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small')}
-        </div>`,
-      ),
-      isBegun
-        ? nothing
-        : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
-      kpis(
-        isDemo
-          ? kpi('库存SKU', 318, '项', '纸卷 46 项')
-          : kpi('库存SKU', fmt(WSTOCK.by('sku').size), '项', `${WSTOCK.by('cat').size} 类物料`),
-        kpi('今日出入库', fmt(today.in + today.out), '笔', `出 ${today.out} / 入 ${today.in}`),
-        isDemo
-          ? kpi('库位占用', 78, '%', '旺季逐步升高')
-          : rate === undefined
-            ? kpi('库位占用', '—', '', '仓库未登记容量')
-            : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
-        kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
-      ),
-      button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin'), picks.waiting ? 'main' : ''),
-      card(
-        '',
-        tiles([
-          tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
-          tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
-          tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
-          tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
-          // Who may not see prices still takes the goods in there.
-          ...(may('prices') || may('wms.edit')
-            ? [tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`)]
-            : []),
-          tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
-          tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
-          tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
-        ]),
-      ),
-      card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock(scarce))),
-      card(
-        '今日出入库',
-        table<Move>(
-          isDemo ? demoMoves() : today.newest,
-          [
-            ['时间', ({ at }) => at.slice(11, 16)],
-            ['物料', ({ mat }) => mat],
-            ['方向', ({ kind }) => documentKindTag(kind)],
-            ['库位', ({ loc }) => loc],
-          ],
-          { none: '今天还没有出入库' },
-        ),
+  drawPage(
+    { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
+    callout(
+      html`<div class="wms-lead">
+        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small')}
+      </div>`,
+    ),
+    isBegun
+      ? nothing
+      : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
+    kpis(
+      isDemo
+        ? kpi('库存SKU', 318, '项', '纸卷 46 项')
+        : kpi('库存SKU', fmt(WSTOCK.by('sku').size), '项', `${WSTOCK.by('cat').size} 类物料`),
+      kpi('今日出入库', fmt(today.in + today.out), '笔', `出 ${today.out} / 入 ${today.in}`),
+      isDemo
+        ? kpi('库位占用', 78, '%', '旺季逐步升高')
+        : rate === undefined
+          ? kpi('库位占用', '—', '', '仓库未登记容量')
+          : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
+      kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
+    ),
+    button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin'), picks.waiting ? 'main' : ''),
+    card(
+      '',
+      tiles([
+        tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
+        tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
+        tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
+        tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
+        // Who may not see prices still takes the goods in there.
+        ...(may('prices') || may('wms.edit')
+          ? [tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`)]
+          : []),
+        tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
+        tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
+        tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
+      ]),
+    ),
+    card('库位状态（扫码定位）', locationMap(isDemo ? demoCells() : cellsOfStock(scarce))),
+    card(
+      '今日出入库',
+      table<Move>(
+        isDemo ? demoMoves() : today.newest,
+        [
+          ['时间', ({ at }) => at.slice(11, 16)],
+          ['物料', ({ mat }) => mat],
+          ['方向', ({ kind }) => documentKindTag(kind)],
+          ['库位', ({ loc }) => loc],
+        ],
+        { none: '今天还没有出入库' },
       ),
     ),
   )

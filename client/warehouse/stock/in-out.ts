@@ -8,14 +8,14 @@ import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
-import { callout, card, note, notes, page } from '../../kit/page'
+import { callout, card, note, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { enteredIn } from '../../shell/hints'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, newest, redraw, show } from '../../shell/routing'
+import { backTo, drawPage, here, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -75,66 +75,64 @@ export async function vWInOut() {
       .join('、')
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回仓储管理', 'vWms'),
-          title: '出入库管理',
-          sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
-        },
-        low.length ? callout(lowWarning(low), 'red') : nothing,
-        kpis(
-          kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
-          kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
-          kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCompany() ? 10 : WSTOCK.by('cat').size} 类物料`),
-          kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
-        ),
-        actions(
-          ifMay('wms.edit', [
-            button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
-            button('📤 出库单', () => show('vWNewDoc', '出库')),
-            button('🔁 调拨', () => show('vWNewDoc', '调拨')),
-          ]),
-        ),
-        card('库存明细（按仓库筛选）', [
-          chips(places, stockOf, (id) => ((stockOf = id), draw())),
-          stockTable(
-            WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
-            scarce,
-          ),
-        ]),
-        card(`出入库记录（${fmt(documents.total)} 笔）`, [
-          filter.fields(),
-          table(
-            documents.list,
-            [
-              ['单号', ({ no }) => no],
-              ['类型', ({ kind }) => documentKindTag(kind), 'state'],
-              ['物料', ({ mat }) => mat, 'name'],
-              ['仓库', ({ wh }) => wh && whOf(wh).name],
-              ['数量', movedAmount, 'sum'],
-              ['库位', ({ loc }) => loc],
-              ['关联', ({ rel }) => rel],
-              ['经手', ({ by }) => by],
-              ['时间', ({ at }) => shortTime(at)],
-              may('wms.edit') &&
-                documents.list.some(({ undoable }) => undoable) && [
-                  '操作',
-                  (each) =>
-                    each.undoable
-                      ? takeBack(
-                          () => apiPost('/wms/doc/undo', { id: each.id }),
-                          redraw,
-                          ` ${each.no} ${goodsOf(each.no)}`,
-                        )
-                      : nothing,
-                ],
-            ],
-            { key: ({ no }) => no },
-          ),
-          olderDocuments(documents, { wh: shownWarehouse }, draw),
+    drawPage(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '出入库管理',
+        sub: '入库 · 出库 · 调拨 ｜ 自动更新库存',
+      },
+      low.length ? callout(lowWarning(low), 'red') : nothing,
+      kpis(
+        kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
+        kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
+        kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCompany() ? 10 : WSTOCK.by('cat').size} 类物料`),
+        kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
+      ),
+      actions(
+        ifMay('wms.edit', [
+          button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
+          button('📤 出库单', () => show('vWNewDoc', '出库')),
+          button('🔁 调拨', () => show('vWNewDoc', '调拨')),
         ]),
       ),
+      card('库存明细（按仓库筛选）', [
+        chips(places, stockOf, (id) => ((stockOf = id), draw())),
+        stockTable(
+          WSTOCK.filter(({ wh }) => !stockOf || wh === stockOf),
+          scarce,
+        ),
+      ]),
+      card(`出入库记录（${fmt(documents.total)} 笔）`, [
+        filter.fields(),
+        table(
+          documents.list,
+          [
+            ['单号', ({ no }) => no],
+            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
+            ['物料', ({ mat }) => mat, 'name'],
+            ['仓库', ({ wh }) => wh && whOf(wh).name],
+            ['数量', movedAmount, 'sum'],
+            ['库位', ({ loc }) => loc],
+            ['关联', ({ rel }) => rel],
+            ['经手', ({ by }) => by],
+            ['时间', ({ at }) => shortTime(at)],
+            may('wms.edit') &&
+              documents.list.some(({ undoable }) => undoable) && [
+                '操作',
+                (each) =>
+                  each.undoable
+                    ? takeBack(
+                        () => apiPost('/wms/doc/undo', { id: each.id }),
+                        redraw,
+                        ` ${each.no} ${goodsOf(each.no)}`,
+                      )
+                    : nothing,
+              ],
+          ],
+          { key: ({ no }) => no },
+        ),
+        olderDocuments(documents, { wh: shownWarehouse }, draw),
+      ]),
     )
   draw()
 }
@@ -193,18 +191,16 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
     qty: wanted ? row && inUnit(wanted.qty, wanted.unit || row.unit, row.unit) : 1,
   }
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
-  c(
-    page(
-      { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
-      card(
-        '',
-        entry.view('提交单据 · 更新库存', (values) => book(kind, known, values)),
-      ),
-      notes(
-        '入库自动 +库存，出库自动 -库存，调拨变更库位',
-        '出库数量超过现有量会被拦截；低于安全线自动预警',
-        '单据留痕可追溯（单号/经手/关联/时间）',
-      ),
+  drawPage(
+    { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
+    card(
+      '',
+      entry.view('提交单据 · 更新库存', (values) => book(kind, known, values)),
+    ),
+    notes(
+      '入库自动 +库存，出库自动 -库存，调拨变更库位',
+      '出库数量超过现有量会被拦截；低于安全线自动预警',
+      '单据留痕可追溯（单号/经手/关联/时间）',
     ),
   )
 }

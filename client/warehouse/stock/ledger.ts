@@ -7,12 +7,12 @@ import { button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { card, empty, failed, loading, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, chosenHere, leaving, newest } from '../../shell/routing'
+import { chosenHere, drawPage, leaving, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { firstReceipt } from './pieces'
 import { choosePriceRights } from './price-rights'
@@ -45,21 +45,19 @@ export function vStock() {
   const load = () => Promise.all([loadLines(), loadSummary()])
 
   const draw = (): void =>
-    c(
-      page(
-        { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
-        summary ? figures(summary) : nothing,
-        html`<form
-          role="search"
-          class="wms-search"
-          @submit=${(event: Event) => (event.preventDefault(), load())}
-        >
-          ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
-          <button class="btn">搜索</button>
-          ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
-        </form>`,
-        card('', lines),
-      ),
+    drawPage(
+      { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
+      summary ? figures(summary) : nothing,
+      html`<form
+        role="search"
+        class="wms-search"
+        @submit=${(event: Event) => (event.preventDefault(), load())}
+      >
+        ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}
+        <button class="btn">搜索</button>
+        ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
+      </form>`,
+      card('', lines),
     )
   draw()
   return load()

@@ -8,12 +8,12 @@ import type { StockLevel } from '../../../api/warehouse/stock'
 import { button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
-import { callout, card, empty, page } from '../../kit/page'
+import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { begunBy, ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -36,77 +36,75 @@ export async function vReplenish() {
   const place = ['仓库', ({ sku }: StockLevel) => storesOf(sku)] as const
   const ordered = low.filter(({ sku }) => coming[sku])
   const need = ['建议采购', (each: StockLevel) => `${fmt(needOf(each))} ${each.unit}`, 'n'] as const
-  c(
-    page(
-      {
-        back: backTo('返回多仓库', 'vWarehouses'),
-        title: '🛒 补货建议',
-        sub: '低于安全库存自动生成采购建议',
-      },
-      kpis(
-        kpi('需立即补货', fmt(low.length), '项', '低于安全线', low.length ? 'dn' : ''),
-        kpi('接近安全线', fmt(near.length), '项', '建议关注', 'wn'),
-        estimate(low),
-        kpi(
-          '涉及供应商',
-          new Set(low.map(vendorOf).filter((name) => name !== NO_VENDOR)).size,
-          '家',
-          isDemoCompany() ? '按类别匹配' : '按默认供应商',
-        ),
+  drawPage(
+    {
+      back: backTo('返回多仓库', 'vWarehouses'),
+      title: '🛒 补货建议',
+      sub: '低于安全库存自动生成采购建议',
+    },
+    kpis(
+      kpi('需立即补货', fmt(low.length), '项', '低于安全线', low.length ? 'dn' : ''),
+      kpi('接近安全线', fmt(near.length), '项', '建议关注', 'wn'),
+      estimate(low),
+      kpi(
+        '涉及供应商',
+        new Set(low.map(vendorOf).filter((name) => name !== NO_VENDOR)).size,
+        '家',
+        isDemoCompany() ? '按类别匹配' : '按默认供应商',
       ),
-      low.length
-        ? [
-            missing.length ? nothing : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
-            card(
-              '需立即补货',
-              table(
-                low,
+    ),
+    low.length
+      ? [
+          missing.length ? nothing : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
+          card(
+            '需立即补货',
+            table(
+              low,
+              [
+                ['物料', ({ name, sku }) => named(name, sku)],
+                place,
                 [
-                  ['物料', ({ name, sku }) => named(name, sku)],
-                  place,
-                  [
-                    '库存 / 安全线',
-                    ({ qty, min, unit }) => html`<b class="toned red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
-                    'n',
-                  ],
-                  need,
-                  ordered.length > 0 && ['已申请或已订', ({ sku }) => coming[sku] ?? '—', 'n'],
-                  ['建议供应商', vendorOf],
+                  '库存 / 安全线',
+                  ({ qty, min, unit }) => html`<b class="toned red">${fmt(qty)}</b> / ${fmt(min)} ${unit}`,
+                  'n',
                 ],
-                { key: ({ sku }) => sku },
-              ),
-              '',
-              'low',
+                need,
+                ordered.length > 0 && ['已申请或已订', ({ sku }) => coming[sku] ?? '—', 'n'],
+                ['建议供应商', vendorOf],
+              ],
+              { key: ({ sku }) => sku },
             ),
-            ifMay(
-              'wms.edit',
-              missing.length
-                ? button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main')
-                : nothing,
-            ),
-          ]
-        : MATERIALS.length
-          ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
-          : card(
-              '',
-              empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
-            ),
-      near.length
-        ? card(
-            '接近安全线（建议关注）',
-            table(near, [
-              ['物料', ({ name }) => name],
-              place,
-              ['库存 / 安全线', ({ qty, min, unit }) => `${fmt(qty)} / ${fmt(min)} ${unit}`, 'n'],
-              need,
-            ]),
-          )
-        : nothing,
-      // Who buys needn't see production, from where the plan is opened too.
-      ifMay(
-        MRP_EDIT,
-        ways(ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'))), button('🎯 按销售订单算料', to('vMRP'))),
-      ),
+            '',
+            'low',
+          ),
+          ifMay(
+            'wms.edit',
+            missing.length
+              ? button(`📝 生成采购申请（${missing.length} 项）`, () => vReplenishApply(missing), 'main')
+              : nothing,
+          ),
+        ]
+      : MATERIALS.length
+        ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
+        : card(
+            '',
+            empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
+          ),
+    near.length
+      ? card(
+          '接近安全线（建议关注）',
+          table(near, [
+            ['物料', ({ name }) => name],
+            place,
+            ['库存 / 安全线', ({ qty, min, unit }) => `${fmt(qty)} / ${fmt(min)} ${unit}`, 'n'],
+            need,
+          ]),
+        )
+      : nothing,
+    // Who buys needn't see production, from where the plan is opened too.
+    ifMay(
+      MRP_EDIT,
+      ways(ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'))), button('🎯 按销售订单算料', to('vMRP'))),
     ),
   )
 }

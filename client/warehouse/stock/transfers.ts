@@ -12,7 +12,7 @@ import { button } from '../../kit/buttons'
 import { ask, askText, myConfirm } from '../../kit/dialogs'
 import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, notes, page } from '../../kit/page'
+import { card, empty, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
@@ -21,7 +21,7 @@ import { countOf, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw, to } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount, named } from './pieces'
@@ -53,62 +53,60 @@ export async function vWMove() {
   const transfersTo = (id: string) => moving.filter(({ toWh }) => toWh === id)
   const late = moving.filter(isLate).length
   const busy = WAREHOUSES.filter(({ id }) => transfersFrom(id).length || transfersTo(id).length)
-  c(
-    page(
-      {
-        back: backTo('返回多仓库', 'vWarehouses'),
-        title: '🔁 跨仓调拨',
-        sub: '源仓 → 目标仓 · 转运途中实时统计',
-      },
-      card(
-        '🚛 转运在途',
-        html`<div class="wms-figures">
-            <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
-            <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
-            <p>${named(toned(`${late} 单`, late > 0 && 'red'), '超时未到')}</p>
-          </div>
-          <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
-        `${moving.length} 单在途`,
-      ),
-      busy.length
-        ? card(
-            '按仓库分布（出库在途 / 待收货）',
-            table(busy, [
-              ['仓库', ({ name, id }) => named(name, id), 'name'],
-              ['现有库存', ({ id }) => figuresText(together(rowsIn(id))), 'n'],
-              ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
-              ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
-            ]),
-          )
-        : nothing,
-      moving.length ? card(`运输中（${moving.length}）`, rows(moving, movingRow)) : nothing,
-      card(
-        '调拨规则',
-        notes(
-          html`<b>成品仓之间</b>可互调（${goodsStores()
-              .map(({ name }) => name)
-              .join(' / ')}）`,
-          html`<b>原料仓之间</b>（含冷库）也可互调，批次和有效期随货走`,
-          html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
-          '半成品、外协仓单独管理',
-        ),
-      ),
-      ifMay('wms.edit', card('新建调拨', transferForm(newest))),
-      card(`调拨台账（${total}）`, [
-        table(
-          transfers,
-          [
-            ['单号', ({ no }) => no],
-            ['物料', ({ name }) => name, 'name'],
-            ['数量', amount, 'sum'],
-            ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
-            ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
-          ],
-          { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
-        ),
-        transfersReach.more('查看更早的调拨', more),
-      ]),
+  drawPage(
+    {
+      back: backTo('返回多仓库', 'vWarehouses'),
+      title: '🔁 跨仓调拨',
+      sub: '源仓 → 目标仓 · 转运途中实时统计',
+    },
+    card(
+      '🚛 转运在途',
+      html`<div class="wms-figures">
+          <p>${named(html`<b>${figuresText(together(moving))}</b>`, '在途数量')}</p>
+          <p>${named(html`<b>${moving.length} 单</b>`, '在途单数')}</p>
+          <p>${named(toned(`${late} 单`, late > 0 && 'red'), '超时未到')}</p>
+        </div>
+        <p class="note">在途 = 已发出但目标仓未确认收货的数量</p>`,
+      `${moving.length} 单在途`,
     ),
+    busy.length
+      ? card(
+          '按仓库分布（出库在途 / 待收货）',
+          table(busy, [
+            ['仓库', ({ name, id }) => named(name, id), 'name'],
+            ['现有库存', ({ id }) => figuresText(together(rowsIn(id))), 'n'],
+            ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
+            ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
+          ]),
+        )
+      : nothing,
+    moving.length ? card(`运输中（${moving.length}）`, rows(moving, movingRow)) : nothing,
+    card(
+      '调拨规则',
+      notes(
+        html`<b>成品仓之间</b>可互调（${goodsStores()
+            .map(({ name }) => name)
+            .join(' / ')}）`,
+        html`<b>原料仓之间</b>（含冷库）也可互调，批次和有效期随货走`,
+        html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
+        '半成品、外协仓单独管理',
+      ),
+    ),
+    ifMay('wms.edit', card('新建调拨', transferForm(newest))),
+    card(`调拨台账（${total}）`, [
+      table(
+        transfers,
+        [
+          ['单号', ({ no }) => no],
+          ['物料', ({ name }) => name, 'name'],
+          ['数量', amount, 'sum'],
+          ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
+          ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
+        ],
+        { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
+      ),
+      transfersReach.more('查看更早的调拨', more),
+    ]),
   )
 }
 

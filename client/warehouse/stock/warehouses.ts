@@ -10,14 +10,14 @@ import { adding, button, buttons, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, facts, page } from '../../kit/page'
+import { card, facts } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, show, to } from '../../shell/routing'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -53,34 +53,32 @@ export async function vWarehouses() {
   const low = lowCodes(scarce)
   const moving = underway(transfers.rows)
   const { cap, used, rate } = allCapacity()
-  c(
-    page(
-      {
-        back: backTo('返回仓储管理', 'vWms'),
-        title: '🏢 多仓库管理',
-        sub: `${WAREHOUSES.length} 个仓库 · 容量与库存`,
-      },
-      kpis(
-        kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
-        cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
-        overallUse(rate),
-        kpi('低库存', low.size, '项', '需补货', 'wn'),
-      ),
-      ifMay(
-        'wms.edit',
-        adding('＋ 新增仓库', () => show('vWhNew')),
-      ),
-      ways(
-        button('🔁 跨仓调拨', to('vWMove')),
-        button('📋 库存盘点', to('vWhCheck')),
-        button('📈 周转分析', to('vStockTurn')),
-        button('🛒 补货建议', to('vReplenish')),
-        ifMay('prices', button('🏭 供应商', to('vVendors'))),
-      ),
-      card(
-        '',
-        rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low)),
-      ),
+  drawPage(
+    {
+      back: backTo('返回仓储管理', 'vWms'),
+      title: '🏢 多仓库管理',
+      sub: `${WAREHOUSES.length} 个仓库 · 容量与库存`,
+    },
+    kpis(
+      kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
+      cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
+      overallUse(rate),
+      kpi('低库存', low.size, '项', '需补货', 'wn'),
+    ),
+    ifMay(
+      'wms.edit',
+      adding('＋ 新增仓库', () => show('vWhNew')),
+    ),
+    ways(
+      button('🔁 跨仓调拨', to('vWMove')),
+      button('📋 库存盘点', to('vWhCheck')),
+      button('📈 周转分析', to('vStockTurn')),
+      button('🛒 补货建议', to('vReplenish')),
+      ifMay('prices', button('🏭 供应商', to('vVendors'))),
+    ),
+    card(
+      '',
+      rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low)),
     ),
   )
 }
@@ -122,73 +120,68 @@ export async function vWhDetail(id: string) {
   const low = lowCodes(scarce)
   const { name, type, mgr, area, stack, stacks, cap, loc } = whOf(id)
   const draw = () =>
-    c(
-      page(
-        {
-          back: backTo('返回多仓库', 'vWarehouses'),
-          title: html`🏢 ${name}`,
-          sub: html`${id} · ${type} · 负责人 ${mgr}`,
-        },
+    drawPage(
+      {
+        back: backTo('返回多仓库', 'vWarehouses'),
+        title: html`🏢 ${name}`,
+        sub: html`${id} · ${type} · 负责人 ${mgr}`,
+      },
+      ifMay(
+        'wms.edit',
+        adding('📥 入库', () => show('vWNewDoc', '入库')),
+      ),
+      kpis(
+        kpi('面积', fmt(area), '㎡'),
+        kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
+        kpi('容量 / 已用', html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}</span>`),
+        kpi('占用率', rateText(occupancyOf(id))),
+      ),
+      card(
+        '',
+        facts(
+          ['仓库名称', name],
+          ['位置', loc],
+          ['堆位数量', `${stacks} 个（${stack}）`],
+          ['面积', `${fmt(area)} ㎡`],
+          ['负责人', mgr],
+        ),
+      ),
+      card(
+        '库存明细',
+        table(
+          rowsIn(id),
+          [
+            ['物料', (each) => named(each.name, each.sku)],
+            ['类别', categoryName],
+            ['数量', amount, 'sum'],
+            ['安全线', ({ min }) => min, 'n'],
+            ['库位', (each) => each.loc],
+            ['状态', (each) => (low.has(each.sku) ? tag('低库存', 'red') : tag('充足', 'green'))],
+          ],
+          { none: '该仓库暂无库存' },
+        ),
+      ),
+      card(`出入库记录（${fmt(documents.total)}）`, [
+        table(
+          documents.list,
+          [
+            ['单号', ({ no }) => no],
+            ['类型', ({ kind }) => documentKindTag(kind), 'state'],
+            ['物料', ({ mat }) => mat, 'name'],
+            ['数量', movedAmount, 'sum'],
+            ['经手', ({ by }) => by],
+            ['时间', ({ at }) => shortTime(at)],
+          ],
+          { none: '暂无记录' },
+        ),
+        olderDocuments(documents, query, draw),
+      ]),
+      buttons(
+        button('🧱 堆位图', () => show('vWhStacks', id)),
+        button('🔁 跨仓调拨', to('vWMove')),
         ifMay(
           'wms.edit',
-          adding('📥 入库', () => show('vWNewDoc', '入库')),
-        ),
-        kpis(
-          kpi('面积', fmt(area), '㎡'),
-          kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
-          kpi(
-            '容量 / 已用',
-            html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}</span>`,
-          ),
-          kpi('占用率', rateText(occupancyOf(id))),
-        ),
-        card(
-          '',
-          facts(
-            ['仓库名称', name],
-            ['位置', loc],
-            ['堆位数量', `${stacks} 个（${stack}）`],
-            ['面积', `${fmt(area)} ㎡`],
-            ['负责人', mgr],
-          ),
-        ),
-        card(
-          '库存明细',
-          table(
-            rowsIn(id),
-            [
-              ['物料', (each) => named(each.name, each.sku)],
-              ['类别', categoryName],
-              ['数量', amount, 'sum'],
-              ['安全线', ({ min }) => min, 'n'],
-              ['库位', (each) => each.loc],
-              ['状态', (each) => (low.has(each.sku) ? tag('低库存', 'red') : tag('充足', 'green'))],
-            ],
-            { none: '该仓库暂无库存' },
-          ),
-        ),
-        card(`出入库记录（${fmt(documents.total)}）`, [
-          table(
-            documents.list,
-            [
-              ['单号', ({ no }) => no],
-              ['类型', ({ kind }) => documentKindTag(kind), 'state'],
-              ['物料', ({ mat }) => mat, 'name'],
-              ['数量', movedAmount, 'sum'],
-              ['经手', ({ by }) => by],
-              ['时间', ({ at }) => shortTime(at)],
-            ],
-            { none: '暂无记录' },
-          ),
-          olderDocuments(documents, query, draw),
-        ]),
-        buttons(
-          button('🧱 堆位图', () => show('vWhStacks', id)),
-          button('🔁 跨仓调拨', to('vWMove')),
-          ifMay(
-            'wms.edit',
-            button('📤 出库', () => show('vWNewDoc', '出库')),
-          ),
+          button('📤 出库', () => show('vWNewDoc', '出库')),
         ),
       ),
     )
@@ -210,18 +203,16 @@ export function vWhNew() {
     stacks: figure('堆位数量', true),
     cap: figure('容量'),
   })
-  c(
-    page(
-      { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },
-      card(
-        '',
-        entry.view('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
-          saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
-            alert: true,
-            done: ({ name }) => `已新增仓库：${name}`,
-            next: () => show('vWarehouses'),
-          }),
-        ),
+  drawPage(
+    { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },
+    card(
+      '',
+      entry.view('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
+        saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
+          alert: true,
+          done: ({ name }) => `已新增仓库：${name}`,
+          next: () => show('vWarehouses'),
+        }),
       ),
     ),
   )
@@ -243,42 +234,40 @@ export async function vWhStacks(id: string) {
     html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => tellPosition(position)}>
       <b>${position.code}</b>${stateOf(position)}
     </button>`
-  c(
-    page(
-      {
-        back: [`返回${warehouse.name}`, () => show('vWhDetail', id)],
-        title: html`🧱 堆位图 · ${warehouse.name}`,
-        sub: html`${warehouse.stack} · 共 ${positions.length} 个堆位`,
-      },
-      kpis(
-        kpi('堆位总数', positions.length, '个', `📐 ${fmt(warehouse.area)} ㎡`),
-        kpi('已占用', taken.length, '个', `占用率 ${occupancy(taken.length, positions.length)}%`),
-        kpi('空闲', positions.length - taken.length, '个', '可继续入库'),
-        isDemoCompany()
-          ? kpi('已满', positions.filter(({ full }) => full).length, '个', '需出库腾位', 'wn')
-          : kpi('已满', '—', '', '未登记堆位容量'),
-      ),
-      card(
-        '堆位状态图（点击查看）',
-        html`<div class="wms-cells">${positions.map(cell)}</div>
-          <p class="wms-legend">
-            ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
-          </p>`,
-        elsewhere ? `${elsewhere} 项库存不在这些堆位上` : '',
-      ),
-      card(
-        '堆位明细',
-        table(
-          lying,
-          [
-            ['堆位', ({ code }) => code],
-            ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
-            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'sum'],
-            ['类别', ({ row }) => row && categoryName(row)],
-            ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
-          ],
-          { none: '暂无占用' },
-        ),
+  drawPage(
+    {
+      back: [`返回${warehouse.name}`, () => show('vWhDetail', id)],
+      title: html`🧱 堆位图 · ${warehouse.name}`,
+      sub: html`${warehouse.stack} · 共 ${positions.length} 个堆位`,
+    },
+    kpis(
+      kpi('堆位总数', positions.length, '个', `📐 ${fmt(warehouse.area)} ㎡`),
+      kpi('已占用', taken.length, '个', `占用率 ${occupancy(taken.length, positions.length)}%`),
+      kpi('空闲', positions.length - taken.length, '个', '可继续入库'),
+      isDemoCompany()
+        ? kpi('已满', positions.filter(({ full }) => full).length, '个', '需出库腾位', 'wn')
+        : kpi('已满', '—', '', '未登记堆位容量'),
+    ),
+    card(
+      '堆位状态图（点击查看）',
+      html`<div class="wms-cells">${positions.map(cell)}</div>
+        <p class="wms-legend">
+          ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
+        </p>`,
+      elsewhere ? `${elsewhere} 项库存不在这些堆位上` : '',
+    ),
+    card(
+      '堆位明细',
+      table(
+        lying,
+        [
+          ['堆位', ({ code }) => code],
+          ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
+          ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'sum'],
+          ['类别', ({ row }) => row && categoryName(row)],
+          ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
+        ],
+        { none: '暂无占用' },
       ),
     ),
   )

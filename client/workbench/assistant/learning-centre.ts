@@ -86,4 +86,4 @@ function teach(q: string, reload: Reload) {
 }
 
 const save = (q: string, intent: Intent, done: string, next: Reload) =>
-  saved(apiPost('/ai/alias/save', { q, intent }), { done, failed: '保存失败', next })
+  saved(apiPost('/ai/alias/save', { q, intent }), { done, next })

@@ -7,7 +7,7 @@ import { callout, card, locked, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { c, doNav, to } from '../../shell/routing'
+import { doNav, drawPage, to } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -21,7 +21,7 @@ export function vExecDash(): void | Promise<void> {
     title: '📊 管理层驾驶舱',
     sub: `全局经营 · 生产 · 库存 · 数据安全 ｜ ${today()}`,
   } as const
-  if (!may({ role: 'admin', module: 'dashboard' })) return c(page(head, locked('管理层驾驶舱仅管理层可见')))
+  if (!may({ role: 'admin', module: 'dashboard' })) return drawPage(head, locked('管理层驾驶舱仅管理层可见'))
   return service({
     frame: (content) => page(head, content),
     load: () => apiGet('/cockpit'),

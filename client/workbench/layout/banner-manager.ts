@@ -30,11 +30,7 @@ export function manageBanners(redraw: () => unknown) {
     box.redraw()
   }
   const add = (banner: NewBanner, box: Layer) =>
-    saved(apiPost('/dashboard/banner/save', banner), {
-      done: '✅ 已添加',
-      failed: '保存失败',
-      next: () => changed(box),
-    })
+    saved(apiPost('/dashboard/banner/save', banner), { done: '✅ 已添加', next: () => changed(box) })
 
   const pick = async (box: Layer) => {
     const [file] = await chooseFiles({ accept: 'image/*,video/*' })
@@ -51,11 +47,7 @@ export function manageBanners(redraw: () => unknown) {
   }
   const remove = async ({ id }: Banner, box: Layer) => {
     if (!(await ask('确定删除这条内容？'))) return
-    await saved(apiPost('/dashboard/banner/del', { id }), {
-      done: '已删除',
-      failed: '删除失败',
-      next: () => changed(box),
-    })
+    await saved(apiPost('/dashboard/banner/del', { id }), { done: '已删除', next: () => changed(box) })
   }
 
   sheet('企业风采', (box) => {

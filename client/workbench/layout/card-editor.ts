@@ -30,7 +30,6 @@ export async function editCards(redraw: () => unknown) {
     if (!items.length) return toast('至少保留一张卡片', false)
     return saved(apiPost('/ind/cards/save', editOf({ items: before }, { items })), {
       done: ({ count }) => `已保存 ${count} 张`,
-      failed: '保存失败',
       next: () => next(box),
     })
   }

@@ -20,7 +20,6 @@ export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
   const keep = (layout: Layout, box: Layer) =>
     saved(apiPost('/dashboard/layout', editOf({ layout: before }, { layout })), {
       alert: true,
-      failed: '保存失败',
       async next() {
         toast('✅ 工作台已更新')
         box.close()

@@ -6,13 +6,13 @@ import { button } from '../../kit/buttons'
 import { todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
-import { notes, page } from '../../kit/page'
+import { notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { syncEmployees } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet, settled } from '../../shell/rest'
-import { c, doNav, to } from '../../shell/routing'
+import { doNav, drawPage, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 
@@ -22,21 +22,19 @@ export async function vReports() {
     [],
     syncEmployees().then(() => apiGet('/report/list')),
   )
-  c(
-    page(
-      {
-        back: ['返回工作台', () => doNav('wk')],
-        title: '📤 报表中心',
-        sub: `${kinds.length} 类报表 · 支持导出 Excel / 打印`,
-      },
-      rows(kinds, kindRow, '没有你可以查看的报表，请联系管理员'),
-      notes(
-        '导出为 CSV，Excel / WPS 直接打开，中文不乱码',
-        '打印会新开一页排版好的表格，可直接打印或存 PDF',
-        isDemoCompany()
-          ? '演示数据为模拟值，接真实数据源后自动同步'
-          : `考勤按本月统计${state.role === 'admin' ? '' : '；花名册与考勤只含本部门'}`,
-      ),
+  drawPage(
+    {
+      back: ['返回工作台', () => doNav('wk')],
+      title: '📤 报表中心',
+      sub: `${kinds.length} 类报表 · 支持导出 Excel / 打印`,
+    },
+    rows(kinds, kindRow, '没有你可以查看的报表，请联系管理员'),
+    notes(
+      '导出为 CSV，Excel / WPS 直接打开，中文不乱码',
+      '打印会新开一页排版好的表格，可直接打印或存 PDF',
+      isDemoCompany()
+        ? '演示数据为模拟值，接真实数据源后自动同步'
+        : `考勤按本月统计${state.role === 'admin' ? '' : '；花名册与考勤只含本部门'}`,
     ),
   )
 }

@@ -141,7 +141,6 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
         doc.no,
       )
       await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
-      return null
     },
   },
 
@@ -337,22 +336,18 @@ const idsOf = (people: Who[]) => people.map(({ id }) => id)
 
 /** Whoever is asked still decides on what a leaver has filed: the company may owe them that money. */
 dependOnPeople('本人待批的申请', {
-  async find({ sql, session }, { userId = 0 }) {
-    const filed = await sql<{ no: string; type: string }>`
-      select no, type from approval_documents
-      where company = ${session.company} and by_id = ${userId} and due_at is not null order by id`
-    return filed.map(({ no, type }) => `${type} ${no}`)
-  },
+  find: ({ sql, session }, { userId = 0 }) => sql<{ no: string; type: string }>`
+    select no, type from approval_documents
+    where company = ${session.company} and by_id = ${userId} and due_at is not null order by id`,
+  name: ({ no, type }) => `${type} ${no}`,
 })
 
 dependOnPeople('待审批单据', {
-  async find({ sql, session }, { userId = 0 }) {
-    const turns = await sql<{ no: string }>`
-      select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
-      where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
-      order by d.id`
-    return turns.map(({ no }) => no)
-  },
+  find: ({ sql, session }, { userId = 0 }) => sql<{ no: string }>`
+    select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+    where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
+    order by d.id`,
+  name: ({ no }) => no,
   async passOwned(change, next, former) {
     const open = await change.sql<{ no: string }>`
       select no from approval_documents where company = ${change.session.company} and due_at is not null order by id`

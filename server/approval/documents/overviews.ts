@@ -1,4 +1,5 @@
 /** The lists of documents: the centre, the feed, the message tab's part, and the to-do board's group. */
+import type { TodoItems } from '../../../api/workbench/todos'
 import {
   type ApprovalItem,
   type Circulated,
@@ -22,7 +23,7 @@ import { dayText, shortDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { approvalRights } from '../forms/lists'
 import { documentOf, type DocumentRow, type Part, type Reader, readerOf, shownTo, sightOf } from './store'
 
@@ -200,27 +201,15 @@ export const waitingDocuments: Waiting<'appr'> = {
   title: '同事提交的单据等你处理',
   sub: '到审批中心处理',
   right: 'member',
-  async find(sql, { company, user }, most) {
-    const rows = await sql<{
-      type: string
-      by: string
-      no: string
-      dept: string
-      since: number
-      count: number
-    }>`
+  async find({ sql, session: { company, user } }, most) {
+    const rows = await sql<TodoItems['appr'] & { since: number; count: number }>`
       select d.type, d.by_name as "by", d.no, d.dept, d.started_at as since, (select count(*) from approval_parts
         where company = ${company} and user_id = ${user} and part = 'turn') as count
       from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
       where p.company = ${company} and p.user_id = ${user} and p.part = 'turn' order by p.doc limit ${most}`
-    const items = rows.map(({ type, by, no, dept, since }) => ({
-      type,
-      by,
-      no,
-      dept,
-      date: shortDay(dayText(0, since)),
-    }))
-    return { count: rows[0]?.count ?? 0, items }
+    return counted(rows, ({ type, by, no, dept, since }) => {
+      return { type, by, no, dept, date: shortDay(dayText(0, since)) }
+    })
   },
 }
 

@@ -47,7 +47,6 @@ export const reminders: Endpoints<RemindersApi> = {
       await saveDocument(change, doc)
       for (const kind of ['传阅', '催阅'] as const) await readNoticesOf(change, kind, doc.no)
       await audit(change, '确认已阅', `${doc.no} · ${change.session.name}`)
-      return null
     },
   },
 

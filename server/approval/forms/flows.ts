@@ -45,7 +45,6 @@ export const flows: Endpoints<FlowsApi> = {
       const flow = await putFlow(change, before ?? newFlow(type), design, await fieldsOf(change, type))
       await snapFlow(change, flow)
       await audit(change, '保存审批流程', `${type} · ${flow.nodes.length} 个节点`)
-      return null
     },
   },
 
@@ -61,7 +60,6 @@ export const flows: Endpoints<FlowsApi> = {
         await putFlow(change, target, change.body, await fieldsOf(change, target.type))
       }
       await audit(change, '复制审批流程', `${from} → ${to.map(({ type }) => type).join('、')}`)
-      return null
     },
   },
 
@@ -75,7 +73,6 @@ export const flows: Endpoints<FlowsApi> = {
         const flow = all.find(({ type }) => type === edit.type) ?? refuse('审批流程不存在')
         await FLOWS.put(change, { ...flow, cond: edited(SummaryFields, { cond: flow.cond }, edit).cond })
       }
-      return null
     },
   },
 

@@ -29,7 +29,6 @@ export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
       const named = (keys: ServerRole[]) => keys.map((key) => ROLE_NAMES[key]).join('、') || '无'
       const detail = `角色：${named(roles)} ｜ 人员：${namesOf(users) || '无'} ｜ 可看全部：${named(viewRoles)}`
       await audit(change, '修改编辑权限', detail)
-      return null
     },
   },
 }

@@ -37,7 +37,6 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('该类型已存在')
       await TEMPLATES.put(change, newTemplate(all, name))
-      return null
     },
   },
 
@@ -56,7 +55,6 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       await TEMPLATES.put(change, { ...template, id, name })
       await renameDocuments(change, template.name, name)
       await audit(change, '重命名模板', `${template.name} → ${name}`)
-      return null
     },
   },
 
@@ -67,7 +65,6 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const { id, name } = await editable(change, change.body.id)
       await TEMPLATES.remove(change, id)
       await audit(change, '删除单据模板', name)
-      return null
     },
   },
 
@@ -80,7 +77,6 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       if (template.fields.length >= MOST_FIELDS) refuse(`一个模板最多 ${MOST_FIELDS} 个字段`)
       await TEMPLATES.put(change, { ...template, fields: checkedFields([...template.fields, field]) })
       await audit(change, '新增单据字段', `${template.name} · ${field.l}（${field.t}）`)
-      return null
     },
   },
 
@@ -94,7 +90,6 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       refuseFault(claimFormFault(template, fields))
       await checkFlowKeepsItsFields(change, template, fields)
       await TEMPLATES.put(change, { ...template, fields })
-      return null
     },
   },
 }

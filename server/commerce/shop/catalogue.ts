@@ -75,7 +75,6 @@ export const catalogue: Endpoints<CatalogueApi> = {
         name: checkedName(product.name, '商品名'),
       })
       await audit(change, '保存商品', `${product.name} ¥${product.price}`)
-      return null
     },
   },
 
@@ -106,7 +105,6 @@ export const catalogue: Endpoints<CatalogueApi> = {
         await sql`delete from shop_categories where company = ${session.company} and id = ${body.id} returning id`,
       )
       await sql`update shop_products set cat_id = 0 where company = ${session.company} and cat_id = ${body.id}`
-      return null
     },
   },
 
@@ -170,7 +168,6 @@ export const catalogue: Endpoints<CatalogueApi> = {
       for (const { item_id } of items) await storeItemOf(change, item_id)
       await putRecipe(change, product_id, items)
       await audit(change, '保存商品配方', name)
-      return null
     },
   },
 }

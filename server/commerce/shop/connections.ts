@@ -37,7 +37,6 @@ export const connections: Endpoints<ConnectionsApi> = {
       await checkFree(change, domain, id)
       await change.sql`update shops set domain = ${domain}, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定网店域名', domain)
-      return null
     },
   },
 
@@ -75,7 +74,6 @@ export const connections: Endpoints<ConnectionsApi> = {
       const { id, domain } = await ownShop(change)
       await change.sql`update shops set domain = null, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '解绑网店域名', domain)
-      return null
     },
   },
 
@@ -98,7 +96,6 @@ export const connections: Endpoints<ConnectionsApi> = {
       const { id } = await ownShop(change)
       await change.sql`update shops set wx_sub_mchid = ${sub_mchid} where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定微信商户号', sub_mchid)
-      return null
     },
   },
 
@@ -118,7 +115,6 @@ export const connections: Endpoints<ConnectionsApi> = {
         on conflict (company, platform) do update set app_key = excluded.app_key, note = excluded.note,
           app_secret = coalesce(nullif(excluded.app_secret, ''), marketplace_accounts.app_secret)`
       await audit(change, '保存平台账号', platform)
-      return null
     },
   },
 
@@ -139,7 +135,6 @@ export const connections: Endpoints<ConnectionsApi> = {
     async run(change) {
       await change.sql`delete from marketplace_accounts where company = ${change.session.company} and platform = ${change.body.platform}`
       await audit(change, '删除平台账号', change.body.platform)
-      return null
     },
   },
 }

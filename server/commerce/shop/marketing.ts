@@ -50,7 +50,6 @@ export const marketing: Endpoints<MarketingApi> = {
       if ((checkedDay(body.end_date, '截止日期') || dayText()) < dayText()) refuse('截止日期不能早于今天')
       await addCoupon(change, (await ownShop(change)).id, { ...body, name: checkedName(body.name, '券名称') })
       await audit(change, '新建优惠券', `${body.name} ${body.total} 张`)
-      return null
     },
   },
 
@@ -94,7 +93,6 @@ export const marketing: Endpoints<MarketingApi> = {
       found(
         await sql`update shop_reviews set reply = ${body.reply.trim()} where company = ${session.company} and id = ${body.id} returning id`,
       )
-      return null
     },
   },
 }

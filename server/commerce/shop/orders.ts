@@ -1,4 +1,5 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
+import type { TodoItems } from '../../../api/workbench/todos'
 import { Type } from '@sinclair/typebox'
 import { isOpen, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
@@ -11,7 +12,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { settleNoticesOf } from '../../messaging/notices'
@@ -119,7 +120,6 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
           : ''
       if (missing && !body.confirmed) return { question: `${missing}\n仍要恢复这个订单吗？` }
       await moveOrder(change, order, status)
-      return null
     },
   },
 
@@ -150,14 +150,11 @@ export const waitingOrders: Waiting<'shop'> = {
   title: '客户在网店下了单，接单后自动移除',
   sub: '有网店订单等待接单',
   right: edit,
-  async find(sql, { company }, most) {
-    const rows = await sql<{ no: string; customer: string; items: string; time: string; count: number }>`
+  async find({ sql, session: { company } }, most) {
+    const rows = await sql<TodoItems['shop'] & { count: number }>`
       select order_no as no, customer, items, substr(created_at, 1, 16) as time, count(*) over () as count
       from shop_orders where company = ${company} and status in ${WAITING} order by id limit ${most}`
-    return {
-      count: rows[0]?.count ?? 0,
-      items: rows.map(({ no, customer, items, time }) => ({ no, customer, items, time })),
-    }
+    return counted(rows, ({ no, customer, items, time }) => ({ no, customer, items, time }))
   },
 }
 

@@ -73,7 +73,6 @@ export const shops: Endpoints<ShopsApi> = {
       const { id, name } = await ownShop(change, change.body.id)
       await makeCurrent(change, id)
       await audit(change, '切换当前网店', name)
-      return null
     },
   },
 
@@ -97,7 +96,6 @@ export const shops: Endpoints<ShopsApi> = {
       await sql`delete from shop_coupons where company = ${company} and shop = ${id}`
       await sql`delete from shops where company = ${company} and id = ${id}`
       await audit(change, '删除网店', name)
-      return null
     },
   },
 

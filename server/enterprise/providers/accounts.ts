@@ -84,7 +84,6 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
           on conflict (phone) do nothing returning id`
         if (!added) refuse('该手机号已提交过申请，请勿重复提交')
         await tellOperator({ sql }, { kind: 'provider', id, name })
-        return null
       })
     },
   },
@@ -141,7 +140,6 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
       const { provider } = await bossOf(change)
       const { license_img, ...details } = edited(ProviderDetails, await applicationOf(sql, provider), body)
       await sql`update providers set data = ${JSON.stringify(details)}, license_img = ${license_img} where id = ${provider}`
-      return null
     },
   },
 }

@@ -111,7 +111,7 @@ export const leads: Endpoints<LeadsApi> = {
       const seller = await sellerOf(change)
       const row = await ownLead(sql, seller, body.id)
       if (body.stage && row.stage !== 'deal') await closeDeal(sql, row.id, seller)
-      if (!Object.keys({ ...body.was, ...body.now }).length) return null
+      if (!Object.keys({ ...body.was, ...body.now }).length) return
       const { name: typed, ...details } = edited(
         LeadFields,
         { ...JSON.parse(row.data), name: row.name },
@@ -127,7 +127,6 @@ export const leads: Endpoints<LeadsApi> = {
       }
       await sql`update provider_leads set name = ${name}, name_key = ${foldedName(name)},
         data = ${JSON.stringify({ ...details, ...edit })} where id = ${row.id}`
-      return null
     },
   },
 
@@ -139,7 +138,6 @@ export const leads: Endpoints<LeadsApi> = {
       if (stage === 'deal') refuse('已成交的客户不可释放')
       await change.sql`update provider_leads set provider = 0, staff = 0, pool = 'city', stage = 'lead',
         protect_until = 0, flows_at = ${Date.now() + IDLE} where id = ${id}`
-      return null
     },
   },
 
@@ -166,7 +164,6 @@ export const leads: Endpoints<LeadsApi> = {
         where id = ${body.staffId} and provider = ${seller.provider} and boss = 0 and status = 1`
       if (body.staffId && !staff) refuse('员工不存在或已停用')
       await sql`update provider_leads set staff = ${body.staffId} where id = ${id}`
-      return null
     },
   },
 
@@ -185,7 +182,6 @@ export const leads: Endpoints<LeadsApi> = {
       await sql`update provider_leads set last_visit = ${now}, flows_at = ${now + IDLE},
         stage = ${stage === 'claimed' ? 'visited' : stage} where id = ${id}`
       await countEvent(sql, seller, 'visit')
-      return null
     },
   },
 }

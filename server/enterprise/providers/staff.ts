@@ -57,7 +57,6 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
         if (hash) await setPassword(sql, id, hash)
         if (status !== undefined) await sql`update provider_accounts set status = ${status} where id = ${id}`
         if (status === 0) await signOutSeller(sql, id)
-        return null
       })
     },
   },
@@ -72,7 +71,6 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
       await sql`delete from provider_accounts where id = ${body.id}`
       await signOutSeller(sql, body.id)
       await sql`update provider_leads set staff = 0 where provider = ${provider} and staff = ${body.id}`
-      return null
     },
   },
 }

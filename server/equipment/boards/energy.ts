@@ -47,7 +47,6 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         filedBy: change.session.user,
       })
       await audit(change, '抄表录入', `${area} ${kwh} kWh`)
-      return null
     },
   },
 
@@ -62,15 +61,14 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
       const told = `抄表（${area} ${kwh} kWh）已撤回`
       await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told })
       await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`)
-      return null
     },
   },
 }
 
 export const energyOfMonth: Teller<Figure> = {
   right: read,
-  async tell(sql, session) {
-    const [reading, from] = [{ sql, session }, `${thisMonth()}-01`]
+  async tell(reading) {
+    const from = `${thisMonth()}-01`
     const stretches = stretchesOf(await priced(reading, await meteredForMonth(reading)), from)
     const begin = beginOf(stretches, from)
     const [ofShifts, ofSegments] = await Promise.all([

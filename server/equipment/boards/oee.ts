@@ -47,7 +47,6 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
         filedBy: change.session.user,
       })
       await audit(change, '设备停机录入', `${machine} 停机 ${down_min} 分钟`)
-      return null
     },
   },
 
@@ -62,7 +61,6 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       const what = `${machine} 停机 ${down_min} 分钟`
       await noteMistake(change, stopped(machine, down_min), { day: date, told: `停机记录（${what}）已撤回` })
       await audit(change, '撤回停机记录', `${date} ${what}`)
-      return null
     },
   },
 }

@@ -7,8 +7,8 @@ import { DEVICES } from './records'
 /** No machine reports whether it is online, so the workbench shows the states that the ledger holds. */
 export const runningDevices: Teller<Figure> = {
   right: { module: 'device' },
-  async tell(sql, session) {
-    const all = await DEVICES.all({ sql, session })
+  async tell(reading) {
+    const all = await DEVICES.all(reading)
     if (!all.length) return undefined
     const [value, stopped] = [
       all.filter(({ st }) => DEVICE_STATES[st].runs).length,

@@ -34,7 +34,6 @@ export const knowledge: Endpoints<KnowledgeApi> = {
         (await FAULT_KNOWLEDGE.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
       await FAULT_KNOWLEDGE.remove(change, id)
       await audit(change, '故障知识库', `删除 ${id}`)
-      return null
     },
   },
 }

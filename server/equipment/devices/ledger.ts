@@ -107,7 +107,6 @@ export const ledger: Endpoints<LedgerApi> = {
       await move(change, await deviceOf(change, id), 'reactivate', { disposal: undefined })
       await logEvent(change, id, '启用', '重新启用')
       await audit(change, '设备启用', id)
-      return null
     },
   },
 }

@@ -92,8 +92,7 @@ export const maintenanceToDo: Waiting<'upkeep'> = {
   sub: '有设备需要保养',
   right: 'member',
   reminded: true,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
     const due = (await dueFor(reading)).toSorted((a, b) => a.next.localeCompare(b.next))
     const nameOf = await deviceNames(reading)
     return firstOf(due, most, ({ id, dev, type, next }) => ({ id, dev: nameOf(dev), type, next }))
@@ -102,8 +101,8 @@ export const maintenanceToDo: Waiting<'upkeep'> = {
 
 export const maintenanceDue: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
-    const due = await dueFor({ sql, session })
+  async tell(reading) {
+    const due = await dueFor(reading)
     return due.length
       ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
       : undefined

@@ -24,7 +24,7 @@ import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
@@ -287,8 +287,7 @@ export const unassignedRepairs: Waiting<'repair'> = {
   title: '已报修、还未指派维修人的设备',
   sub: '去指派维修人',
   right: edit,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
     const nameOf = await deviceNames(reading)
     return firstOf(await nobodysRepairs(reading), most, ({ id, dev, fault, level }) => {
       return { no: id, dev: nameOf(dev), fault, level }
@@ -309,9 +308,9 @@ export const repairsToDo: Waiting<'mend'> = {
   sub: '有设备等你维修',
   right: 'member',
   reminded: true,
-  async find(sql, session, most) {
-    const nameOf = await deviceNames({ sql, session })
-    return firstOf(await assignedTo({ sql, session }), most, ({ id, dev, fault }) => {
+  async find(reading, most) {
+    const nameOf = await deviceNames(reading)
+    return firstOf(await assignedTo(reading), most, ({ id, dev, fault }) => {
       return { no: id, dev: nameOf(dev), fault }
     })
   },
@@ -319,10 +318,10 @@ export const repairsToDo: Waiting<'mend'> = {
 
 export const ownRepairs: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
-    const own = await assignedTo({ sql, session })
+  async tell(reading) {
+    const own = await assignedTo(reading)
     if (!own.length) return undefined
-    const nameOf = await deviceNames({ sql, session })
+    const nameOf = await deviceNames(reading)
     const lines = own.slice(0, 3).map(({ id, dev, fault }) => `${id} ${nameOf(dev)}：${fault}`)
     return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
   },
@@ -344,16 +343,10 @@ dependOn('device', {
   },
 })
 
-const repairsOf = async (reading: InCompany, { userId }: Leaver) =>
-  (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId && assigneeId === userId)
-
 dependOnPeople('设备维修', {
-  find: async (reading, person) => (await repairsOf(reading, person)).map(({ id }) => id),
-  pass: {
-    right: edit,
-    async to(change, { id, name }, person) {
-      for (const repair of await repairsOf(change, person))
-        await REPAIRS.put(change, { ...repair, assignee: name, assigneeId: id })
-    },
-  },
+  find: async (reading, { userId }) =>
+    (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId && assigneeId === userId),
+  name: ({ id }) => id,
+  right: edit,
+  pass: (change, repair, { id, name }) => REPAIRS.put(change, { ...repair, assignee: name, assigneeId: id }),
 })

@@ -9,10 +9,10 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
-import type { Waiting } from '../../base/subsystem'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { memberById, whoSeesTo } from '../../org/people'
 import { CHANGING, checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
 
@@ -72,7 +72,6 @@ export const findings: Endpoints<FindingsApi> = {
       await RECTIFICATIONS.put(change, { ...order, st })
       await settleNoticesOf(change, '巡检', order.no)
       await audit(change, step, `${order.no} ${order.point}`)
-      return null
     },
   },
 }
@@ -113,26 +112,18 @@ export const waitingRectifications: Waiting<'rectify'> = {
   sub: '有整改单待处理',
   // Whoever has to put it right hears of it, beside those who manage patrols.
   right: 'member',
-  async find(sql, session, most) {
-    const open = await RECTIFICATIONS.shown({ sql, session }, { of: '未完成' })
-    const items = open
-      .slice(0, most)
-      .map(({ no, point, item, owner, due }) => ({ no, point, item, owner, due }))
-    return { count: open.length, items }
+  async find(reading, most) {
+    const open = await RECTIFICATIONS.shown(reading, { of: '未完成' })
+    return firstOf(open, most, ({ no, point, item, owner, due }) => ({ no, point, item, owner, due }))
   },
 }
 
-const openOrdersOf = async (reading: InCompany, { userId }: Leaver) =>
-  (await RECTIFICATIONS.all(reading, { of: '未完成' })).filter(({ ownerId }) => ownerId && ownerId === userId)
-
 dependOnPeople('巡检整改', {
-  find: async (reading, person) =>
-    (await openOrdersOf(reading, person)).map(({ no, point }) => `${no} ${point}`),
-  pass: {
-    right: CHANGING,
-    async to(change, { id, name }, person) {
-      for (const order of await openOrdersOf(change, person))
-        await RECTIFICATIONS.put(change, { ...order, owner: name, ownerId: id })
-    },
-  },
+  find: async (reading, { userId }) =>
+    (await RECTIFICATIONS.all(reading, { of: '未完成' })).filter(
+      ({ ownerId }) => ownerId && ownerId === userId,
+    ),
+  name: ({ no, point }) => `${no} ${point}`,
+  right: CHANGING,
+  pass: (change, order, { id, name }) => RECTIFICATIONS.put(change, { ...order, owner: name, ownerId: id }),
 })

@@ -14,7 +14,7 @@ import { Editing, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../base/plain-lists'
 import { CHANGING, PATROL_FORMS, PATROL_POINTS } from './records'
@@ -58,7 +58,6 @@ export const plan: Endpoints<PlanApi> = {
       const { id, on } = change.body
       const { point } = await PATROL_POINTS.put(change, { ...(await pointOf(change, id)), on })
       await audit(change, on ? '启用巡检点' : '停用巡检点', point)
-      return null
     },
   },
 
@@ -70,7 +69,6 @@ export const plan: Endpoints<PlanApi> = {
       const users = await membersAmong(change, point.users, '请至少选择 1 人')
       await PATROL_POINTS.put(change, { ...point, users })
       await audit(change, '设置巡检人员', `${point.point} ${users.length} 人`)
-      return null
     },
   },
 
@@ -85,7 +83,6 @@ export const plan: Endpoints<PlanApi> = {
         items: ['待补充检查项'],
       })
       await audit(change, '新增巡检单类型', name)
-      return null
     },
   },
 
@@ -98,7 +95,6 @@ export const plan: Endpoints<PlanApi> = {
       if (form.items.length >= MOST_CHECKS) refuse(`一种类型最多 ${MOST_CHECKS} 个检查项`)
       await PATROL_FORMS.put(change, { ...form, items: [...form.items, item] })
       await audit(change, '新增检查项', `${form.name} ${item}`)
-      return null
     },
   },
 
@@ -130,22 +126,17 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
   return { typeId, type: before.type, checks: before.checks }
 }
 
-/** Somebody without an account has none, nor those that nobody is named for. */
-const pointsOf = async (reading: InCompany, { userId }: Leaver) =>
-  userId
-    ? (await PATROL_POINTS.all(reading)).filter((point) => [point.ownerId, ...point.users].includes(userId))
-    : []
-
 dependOnPeople('巡检点', {
-  find: async (reading, person) => (await pointsOf(reading, person)).map(({ point }) => point),
-  pass: {
-    right: CHANGING,
-    async to(change, { id, name }, person) {
-      for (const point of await pointsOf(change, person)) {
-        const owner = point.ownerId === person.userId ? { owner: name, ownerId: id } : {}
-        const users = new Set(point.users.map((user) => (user === person.userId ? id : user)))
-        await PATROL_POINTS.put(change, { ...point, ...owner, users: [...users] })
-      }
-    },
+  // Somebody without an account has none, nor those that nobody is named for.
+  find: async (reading, { userId }) =>
+    userId
+      ? (await PATROL_POINTS.all(reading)).filter((point) => [point.ownerId, ...point.users].includes(userId))
+      : [],
+  name: ({ point }) => point,
+  right: CHANGING,
+  pass(change, point, { id, name }, { userId }) {
+    const owner = point.ownerId === userId ? { owner: name, ownerId: id } : {}
+    const users = new Set(point.users.map((user) => (user === userId ? id : user)))
+    return PATROL_POINTS.put(change, { ...point, ...owner, users: [...users] })
   },
 })

@@ -155,14 +155,14 @@ export const patrolsToDo: Waiting<'patrol'> = {
   sub: '有点位等你巡检',
   right: 'member',
   reminded: true,
-  find: async (sql, session, most) =>
-    firstOf(await dueFor({ sql, session }), most, ({ id, point, time }) => ({ id, point, time })),
+  find: async (reading, most) =>
+    firstOf(await dueFor(reading), most, ({ id, point, time }) => ({ id, point, time })),
 }
 
 export const duePatrols: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
-    const due = await dueFor({ sql, session })
+  async tell(reading) {
+    const due = await dueFor(reading)
     const lines = [`${due.length} 项 · 按可用人员授权`]
     return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined
   },

@@ -77,7 +77,6 @@ export const board: Endpoints<QualityBoardApi> = {
         values (${session.company}, ${newId()}, ${dayOf(change)}, ${body.batch.trim()}, ${body.product.trim()},
           ${body.checked}, ${body.defects}, ${body.defect_type.trim()}, ${body.note.trim()}, ${session.user})`
       await audit(change, '录入抽检', `${body.batch || body.product} 抽${body.checked} 不良${body.defects}`)
-      return null
     },
   },
 
@@ -93,7 +92,6 @@ export const board: Endpoints<QualityBoardApi> = {
       const what = `${batch || product} 抽${checked} 不良${defects}`
       await noteMistake(change, sampled(gone!), { day: gone!.day, told: `抽检（${what}）已撤回` })
       await audit(change, '撤回抽检', what)
-      return null
     },
   },
 }

@@ -16,7 +16,7 @@ import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -116,7 +116,6 @@ export const inspections: Endpoints<InspectionsApi> = {
       await settleNoticesOf(change, '质检', judged.qc_no)
       const { qc_no, result, ok_qty, ng_qty } = judged
       await audit(change, '撤回检验结果', `${qc_no} ${result} 合格${ok_qty} 不合格${ng_qty}`)
-      return null
     },
   },
 }
@@ -145,13 +144,12 @@ export const waitingInspections: Waiting<'qc'> = {
   title: '已送检，等待检验结果',
   sub: '有检验单待检',
   right: { module: 'qc', edit: true },
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const rows = await sql<InspectionOrder & { count: number }>`
       select mat_name, qc_no, batch_no, qty, unit, count(*) over () as count
       from inspection_orders where company = ${company} and result in ${states(INSPECTION_STATES, 'waiting')} order by id limit ${most}`
-    const items = rows.map(({ mat_name, qc_no, batch_no, qty, unit }) => {
+    return counted(rows, ({ mat_name, qc_no, batch_no, qty, unit }) => {
       return { name: mat_name, no: qc_no, batch: batch_no, qty, unit }
     })
-    return { count: rows[0]?.count ?? 0, items }
   },
 }

@@ -59,7 +59,6 @@ export const settings: Endpoints<ConfigApi> = {
       const { industry } = change.body
       await changeConfig(change, { industry, ...adviceOf(industry) })
       await audit(change, '套用成本核算推荐配置', PRESETS[industry].label)
-      return null
     },
   },
 
@@ -81,7 +80,6 @@ export const settings: Endpoints<ConfigApi> = {
     right: FINANCE_EDIT,
     async run(change) {
       await changeConfig(change, { wizard_done: true })
-      return null
     },
   },
 }

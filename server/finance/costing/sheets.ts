@@ -57,7 +57,6 @@ export const sheets: Endpoints<SheetsApi> = {
         refuse('与现在的试算结果不符：单价、BOM 或核算配置刚有变化，请重新试算')
       await keepSheet(change, declared(CostSheet, { period, ...trial, detail: { items, ops } }))
       await audit(change, '保存成本单', `${period} ${product_code}`)
-      return null
     },
   },
 
@@ -100,7 +99,6 @@ export const sheets: Endpoints<SheetsApi> = {
         (await PRODUCT_BILLS.get(change, change.body.id)) ?? refuse('这行 BOM 不存在，可能已被删除')
       await PRODUCT_BILLS.remove(change, line.id)
       await audit(change, '删除 BOM', `${line.product_code} ${line.sku}`)
-      return null
     },
   },
 }

@@ -154,7 +154,6 @@ export const budgets: Endpoints<BudgetsApi> = {
       const carry = (await CARRY_LOG.get(change, change.body.id)) ?? refuse('该结转不存在，可能已被撤回')
       await move(change, carry, -carry.amt)
       await CARRY_LOG.remove(change, carry.id)
-      return null
     },
   },
 }
@@ -177,9 +176,9 @@ export const budgetCheck: Check = async (reading) => {
 
 export const budgetsRunningOut: Teller<Reminder> = {
   right: SEES_BUDGETS,
-  async tell(sql, session) {
+  async tell(reading) {
+    const { session } = reading
     if (!holds(session, 'fin.view')) return undefined
-    const reading = { sql, session }
     const alerts = budgetAlerts({ budgets: await budgetsOf(reading), alert: await alertOf(reading) })
     if (!alerts.length) return undefined
     const lines = alerts.slice(0, 3).map(({ dept, item, rate }) => `${dept} · ${item} ${rate}%`)

@@ -259,12 +259,13 @@ export const waitingClaims: Waiting<'expense'> = {
   title: '费控中心的报销单，通过后计入预算并生成凭证',
   sub: '有费用报销等待审批',
   right: SEES_BUDGETS,
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
     if (!holds(session, 'fin.edit')) return { count: 0, items: [] }
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims
       where company = ${session.company} and st in ${WAITING} and by_id <> ${notDecidedBy(session)}
       order by id limit ${most}`
     if (!rows.length) return { count: 0, items: [] }
-    return { count: rows[0]!.count, items: rows.map(await expensesNamed({ sql, session })) }
+    return { count: rows[0]!.count, items: rows.map(await expensesNamed(reading)) }
   },
 }

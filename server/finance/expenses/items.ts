@@ -50,11 +50,10 @@ export const items: Endpoints<ItemsApi> = {
       const id = await ITEMS.newKey(change, Number)
       await ITEMS.put(change, { id, name, subject: expenseSubject(name), overrides: {} })
       const budget = round(change.body.budget, 0)
-      if (!budget) return null
+      if (!budget) return
       const place = await placeNamed(change, { dept: await headOffice(change), item: name })
       await setBudget(change, place, budget)
       await logChange(change, { ...place, from: 0, to: budget, memo: '新增科目' })
-      return null
     },
   },
 
@@ -67,7 +66,6 @@ export const items: Endpoints<ItemsApi> = {
       const item = await itemNamed(change, name)
       if (await isTaken(change, to)) refuse('该科目名已存在')
       await ITEMS.put(change, { ...item, name: to, formerly: [...(item.formerly ?? []), name] })
-      return null
     },
   },
 
@@ -88,7 +86,6 @@ export const items: Endpoints<ItemsApi> = {
       // The item's months go with it, so its carry-overs have nothing left to take back.
       for (const row of await CARRY_LOG.all(change))
         if (row.itemId === id) await CARRY_LOG.remove(change, row.id)
-      return null
     },
   },
 }

@@ -115,13 +115,14 @@ export const waitingRequests: Waiting<'budget'> = {
   title: '同事申请调整预算，通过后立即生效',
   sub: '有预算调整申请等待审批',
   right: BUDGET_KEEPING,
-  async find(sql, session, most) {
-    const pending = holds(session, 'fin.edit') ? await undecided({ sql, session }) : []
+  async find(reading, most) {
+    const { session } = reading
+    const pending = holds(session, 'fin.edit') ? await undecided(reading) : []
     const theirs = pending.filter(({ byId }) => mayDecideOn(session, byId))
     if (!theirs.length) return { count: 0, items: [] }
     const items = theirs
       .slice(0, most)
-      .map(await namesToday({ sql, session }))
+      .map(await namesToday(reading))
       .map(({ id, dept, item, oldV, newV, by }) => ({ id, dept, item, oldV, newV, by }))
     return { count: theirs.length, items }
   },

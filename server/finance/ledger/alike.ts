@@ -55,7 +55,6 @@ export const alike: Endpoints<AlikeApi> = {
       if (twin) await giveWay(change, twin, draft, async () => ({ id, vno }))
       await change.sql`delete from fin_alike where company = ${change.session.company} and voucher = ${id}`
       await audit(change, same ? '合并重复凭证' : '确认不是重复凭证', `${vno} ${summary}`)
-      return null
     },
   },
 }

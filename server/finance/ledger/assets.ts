@@ -113,7 +113,6 @@ export const assets: Endpoints<AssetsApi> = {
       const { code, name } = asset
       await FIXED_ASSETS.put(change, { ...asset, disposed: dayText() })
       await audit(change, '删除固定资产', `${code} ${name}`)
-      return null
     },
   },
 

@@ -125,7 +125,6 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       if (expense_id) refuse('发票已入账，请先删除它的凭证')
       await change.sql`delete from fin_invoices where company = ${change.session.company} and id = ${id}`
       await audit(change, '删除发票', number)
-      return null
     },
   },
 

@@ -115,7 +115,6 @@ export const journal: Endpoints<VouchersApi> = {
       await removeBeside(change, id)
       await freeBooked(change, id, period)
       await audit(change, '删除凭证', `${vno} ${summary}`)
-      return null
     },
   },
 }

@@ -68,7 +68,6 @@ export const reports: Endpoints<ReportsApi> = {
         await sql`insert into fin_entries (company, period, key, amount)
           values (${session.company}, ${period}, ${key}, ${cents})`
       await audit(change, '录入报表金额', `${period} ${rule.name.trim()} ${toYuan(cents)}`)
-      return null
     },
   },
 

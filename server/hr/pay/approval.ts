@@ -31,7 +31,6 @@ export const approval: Endpoints<ApprovalApi> = {
     right: READ,
     async run(change) {
       await ensureSalaryFlow(change)
-      return null
     },
   },
 

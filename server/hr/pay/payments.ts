@@ -130,7 +130,6 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       await keepSlip(change, { ...slip, st: '待发放', paidAt: '', repaid: undefined, recalled })
       await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
-      return null
     },
   },
 
@@ -172,7 +171,6 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       if (!slip || PAYSLIP_STATES[slip.st].confirmed) return refuse('当前状态不可签收')
       await keepSlip(change, { ...slip, st: '已确认', confirmAt: timeText() })
       await audit(change, '确认签收工资条', slip.name)
-      return null
     },
   },
 }

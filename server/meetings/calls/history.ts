@@ -52,7 +52,6 @@ export const callHistory: Endpoints<CallHistoryApi> = {
     async run({ sql, session, body }) {
       await sql`delete from call_records
         where company = ${session.company} and user_id = ${session.user} and id = ${body.id}`
-      return null
     },
   },
 }

@@ -39,15 +39,12 @@ const comingOf = async (reading: InCompany, user: number) =>
   (await bookingsOf(reading, user)).filter((row) => !isOver(row, Date.now()))
 
 dependOnPeople('会议室预约', {
-  find: async (reading, { userId = 0 }) => (await comingOf(reading, userId)).map(({ title }) => title),
-  pass: {
-    right: 'member',
-    async to(change, next, { userId = 0 }) {
-      for (const { company, id } of await comingOf(change, userId))
-        await change.sql`update meet_bookings set user_id = ${next.id}, user_name = ${next.name}
-          where company = ${company} and id = ${id}`
-    },
-  },
+  find: (reading, { userId = 0 }) => comingOf(reading, userId),
+  name: ({ title }) => title,
+  right: 'member',
+  pass: ({ sql }, { company, id }, next) =>
+    sql`update meet_bookings set user_id = ${next.id}, user_name = ${next.name}
+      where company = ${company} and id = ${id}`,
 })
 
 async function findBooking({ sql, session }: Acting, id: number) {

@@ -85,7 +85,6 @@ export const bookings: Endpoints<BookingsApi> = {
         '会议室',
         agreed ? row.id : undefined,
       )
-      return null
     },
   },
 
@@ -103,7 +102,6 @@ export const bookings: Endpoints<BookingsApi> = {
       await tellAdmins(change, row, '🚫 会议室预约已取消')
       if (!isOwn)
         await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议室')
-      return null
     },
   },
 }
@@ -261,9 +259,9 @@ export const waitingBookings: Waiting<'booking'> = {
   title: '同事预约了你管理的会议室，同意后才能使用',
   sub: '有会议室预约等待审批',
   right: 'member',
-  async find(sql, session, most) {
-    const all = await pendingFor({ sql, session })
-    const first = await shown({ sql, session }, all.slice(0, most))
+  async find(reading, most) {
+    const all = await pendingFor(reading)
+    const first = await shown(reading, all.slice(0, most))
     const items = first.map(({ id, title, room_name, user_name, date, start, end }) => ({
       id,
       name: title,

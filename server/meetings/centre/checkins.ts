@@ -41,7 +41,6 @@ export const checkins: Endpoints<CheckinsApi> = {
     async run(change) {
       const { company, id } = await mustHost(change, change.body.session_id)
       await change.sql`update meet_sessions set checkin_on = ${change.body.on} where company = ${company} and id = ${id}`
-      return null
     },
   },
 
@@ -54,7 +53,6 @@ export const checkins: Endpoints<CheckinsApi> = {
       if (door_id && !(await doorsOf(change)).some((door) => door.id === door_id))
         refuse('门禁点不存在或已删除')
       await change.sql`update meet_sessions set door_id = ${door_id} where company = ${company} and id = ${id}`
-      return null
     },
   },
 

@@ -62,7 +62,6 @@ export const replies: Endpoints<RepliesApi> = {
       await sql`update meet_attendees set reply = ${body.status}, delegate_name = ${delegate}
         where company = ${row.company} and session_id = ${row.id} and user_id = ${session.user}`
       await readNoticesOf(change, '会议', row.id)
-      return null
     },
   },
 
@@ -83,7 +82,6 @@ export const replies: Endpoints<RepliesApi> = {
       if (!invited.length) refuse('所选的人已在会议中，或已有邀请等待发起人确认')
       const news = `${session.name} 邀请 ${invited.join('、')} 参加「${detailsOf(row).title}」`
       await notify(change, row.host_id, '🙋 参会邀请待确认', news, '会议', row.id)
-      return null
     },
   },
 
@@ -104,7 +102,6 @@ export const replies: Endpoints<RepliesApi> = {
       const [other] = await sql`
         select 1 as one from meet_invites where company = ${row.company} and session_id = ${row.id} limit 1`
       if (!other) await readNoticesOf(change, '会议', row.id)
-      return null
     },
   },
 }
@@ -116,7 +113,7 @@ export const waitingGuests: Waiting<'guest'> = {
   title: '参会人想邀请同事参加你发起的会议，等你确认',
   sub: '有参会邀请待确认',
   right: 'member',
-  async find(sql, { company, user }, most) {
+  async find({ sql, session: { company, user } }, most) {
     const rows = await sql<Pick<SessionRow, 'id' | 'data'> & { guest: string; by: string }>`
       select s.id, s.data, t.name as guest, f.name as "by" from meet_sessions s
       join meet_invites i on i.company = s.company and i.session_id = s.id

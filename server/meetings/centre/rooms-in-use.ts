@@ -39,7 +39,6 @@ export const roomsInUse: Endpoints<RoomsInUseApi> = {
       if (!(await devicesOf(reading, row)).some(({ id }) => id === device_id))
         refuse('该设备不属于这个会议室')
       await switchDevice(reading, device_id, action)
-      return null
     },
   },
 }

@@ -70,7 +70,6 @@ export const rooms: Endpoints<RoomsApi> = {
         const text = `${name}：${lines.join('；')}\n请另订会议室，并取消原预约`
         if (user !== session.user) await notify(change, user, '🏛 你预约的会议室已停用', text, '会议室')
       }
-      return null
     },
   },
 
@@ -78,7 +77,6 @@ export const rooms: Endpoints<RoomsApi> = {
     right: KEEPS_ROOMS,
     async run(change) {
       if (!(await addSampleRooms(change)).length) refuse('演示会议室已经生成过了')
-      return null
     },
   },
 

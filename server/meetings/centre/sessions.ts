@@ -25,10 +25,10 @@ import { mayUse, newToken } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { settleNoticesOf } from '../../messaging/notices'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { comingBookings, confirmedBooking } from './booking-records'
@@ -129,7 +129,6 @@ export const sessions: Endpoints<SessionsApi> = {
       await change.sql`update meet_sessions set status = ${status} where company = ${row.company} and id = ${id}`
       if (status === open && row.status === cancelled)
         await tellAttendees(change, await findSession(change, id), '📅 会议已恢复')
-      return null
     },
   },
 
@@ -144,7 +143,6 @@ export const sessions: Endpoints<SessionsApi> = {
       await sql`delete from meet_sessions where company = ${company} and id = ${id}`
       await sql`delete from meet_attendees where company = ${company} and session_id = ${id}`
       await sql`delete from meet_invites where company = ${company} and session_id = ${id}`
-      return null
     },
   },
 }
@@ -282,14 +280,15 @@ async function callOff(change: Acting, row: SessionRow) {
 /** The meetings that the caller holds or attends, else their own bookings. */
 export const comingMeetings: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
+  async tell(reading) {
+    const { sql, session } = reading
     const { company, user } = session
     const [rows, booked] = await Promise.all([
       sql<Pick<SessionRow, 'start_at' | 'data'>>`select start_at, data from meet_sessions s
         where company = ${company} and over_at >= ${minuteText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
           select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))
         order by start_at limit 3`,
-      comingBookings({ sql, session }),
+      comingBookings(reading),
     ])
     const lines = rows.length
       ? rows.map((row) => `${detailsOf(row).title} · ${whenAndWhere(row)}`)
@@ -298,27 +297,18 @@ export const comingMeetings: Teller<Reminder> = {
   },
 }
 
-const comingHeldBy = ({ sql, session: { company } }: InCompany, { userId = 0 }: Leaver) =>
-  sql<SessionRow>`select * from meet_sessions where company = ${company} and host_id = ${userId}
-    and status = ${SESSION.open} and over_at >= ${minuteText()} order by start_at, id`
-
 // Only its host lets guests into a meeting and opens its check-in.
 dependOnPeople('会议', {
-  async find(reading, person) {
-    // Whoever lets the host go needn't be invited, and so reads only when it is.
-    const seesAll = mayUse(reading.session, RUNS_COMPANY)
-    const rows = await comingHeldBy(reading, person)
-    return rows.map((row) => (seesAll ? detailsOf(row).title : row.start_at))
-  },
-  pass: {
-    right: 'member',
-    async to(change, next, person) {
-      for (const { company, id } of await comingHeldBy(change, person)) {
-        await change.sql`update meet_sessions set host_id = ${next.id}, host_name = ${next.name}
-          where company = ${company} and id = ${id}`
-        await change.sql`delete from meet_invites
-          where company = ${company} and session_id = ${id} and to_id = ${next.id}`
-      }
-    },
+  find: ({ sql, session: { company } }, { userId = 0 }) =>
+    sql<SessionRow>`select * from meet_sessions where company = ${company} and host_id = ${userId}
+      and status = ${SESSION.open} and over_at >= ${minuteText()} order by start_at, id`,
+  // Whoever lets the host go needn't be invited, and so reads only when it is.
+  name: (row: SessionRow, { session }) =>
+    mayUse(session, RUNS_COMPANY) ? detailsOf(row).title : row.start_at,
+  right: 'member',
+  async pass({ sql }, { company, id }, next) {
+    await sql`update meet_sessions set host_id = ${next.id}, host_name = ${next.name}
+      where company = ${company} and id = ${id}`
+    await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${next.id}`
   },
 })

@@ -153,7 +153,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       const when = checkedTime(change.body.when)
       await store(change, { ...announcement, when })
       await audit(change, '修改公告定时', `${announcement.title} → ${when}`)
-      return null
     },
   },
 
@@ -165,7 +164,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       // A pinned draft would take a place at the top that nobody but its author could free.
       await store(change, { ...announcement, st: 'draft', top: false })
       await audit(change, '取消公告定时', announcement.title)
-      return null
     },
   },
 
@@ -175,12 +173,11 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const { id, on } = change.body
       const announcement = await seen(change, id)
-      if (announcement.top === on) return null
+      if (announcement.top === on) return
       if (on && isDraft(announcement)) refuse('草稿发布后才能置顶')
       if (on) await checkRoomAtTop(change)
       await store(change, { ...announcement, top: on })
       await audit(change, on ? '置顶公告' : '取消置顶公告', announcement.title)
-      return null
     },
   },
 
@@ -192,7 +189,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       if (await markRead(change, announcement.id, change.session))
         await audit(change, '确认公告已读', announcement.title)
       await readNoticesOf(change, '公告', announcement.id)
-      return null
     },
   },
 
@@ -225,7 +221,6 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       await publishDue(change.sql, change.session.company, Date.now())
       await remindUnread(change)
-      return null
     },
   },
 
@@ -240,8 +235,8 @@ export const toConfirm: Waiting<'ann'> = {
   sub: '有公告待确认已读',
   right: 'member',
   reminded: true,
-  find: async (sql, session, most) =>
-    firstOf((await pending({ sql, session })).toReversed(), most, ({ id, title, at }) => {
+  find: async (reading, most) =>
+    firstOf((await pending(reading)).toReversed(), most, ({ id, title, at }) => {
       return { id, title, date: shortDay(at) }
     }),
 }
@@ -249,10 +244,11 @@ export const toConfirm: Waiting<'ann'> = {
 /** A worker hears of what addresses them. Who leads hears of all that they haven't confirmed. */
 export const waitingAnnouncements: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
+  async tell(reading) {
+    const { session } = reading
     const isWorker = session.role === 'staff'
     if (!isWorker && !mayUse(session, { module: 'notice' })) return undefined
-    const open = await (isWorker ? pending : unconfirmed)({ sql, session })
+    const open = await (isWorker ? pending : unconfirmed)(reading)
     if (!open.length) return undefined
     const lines = open.slice(0, 2).map(({ title }) => title)
     return { icon: '📢', title: `${open.length} 条公告待确认已读`, lines, view: 'ann', count: open.length }

@@ -103,7 +103,6 @@ export const community: Endpoints<CommunityApi> = {
       const ids = [...new Set(told.map(({ id }) => id))]
       await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区', id)
       await audit(change, '发布社区动态', cut(text, 20) || media!.name)
-      return null
     },
   },
 
@@ -117,7 +116,6 @@ export const community: Endpoints<CommunityApi> = {
         ? sql`insert into post_likes (company, post, user_id) values (${session.company}, ${body.id}, ${session.user})
             on conflict (company, post, user_id) do nothing`
         : sql`delete from post_likes where company = ${session.company} and post = ${body.id} and user_id = ${session.user}`)
-      return null
     },
   },
 
@@ -131,7 +129,6 @@ export const community: Endpoints<CommunityApi> = {
       await postOf(change, body.id)
       await sql`insert into post_comments (company, post, id, user_id, name, content, at)
         values (${session.company}, ${body.id}, ${newId()}, ${session.user}, ${session.name}, ${text}, ${timeText()})`
-      return null
     },
   },
 
@@ -141,12 +138,11 @@ export const community: Endpoints<CommunityApi> = {
     async run(change) {
       const { sql, session, body } = change
       const { name, text, top } = await postOf(change, body.id)
-      if (top === body.on) return null
+      if (top === body.on) return
       const pinned = await sql`select id from posts where company = ${session.company} and top = 1`
       if (body.on && pinned.length >= 3) refuse('最多置顶 3 条动态\n请先取消其他置顶')
       await sql`update posts set top = ${body.on} where company = ${session.company} and id = ${body.id}`
       await audit(change, body.on ? '置顶动态' : '取消置顶动态', `${name}：${cut(text, 18)}`)
-      return null
     },
   },
 

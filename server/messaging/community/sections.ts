@@ -57,7 +57,6 @@ export const sectionEndpoints: Endpoints<
       const section = (await SECTIONS.get(change, id)) ?? refuse('该板块已被删除')
       await SECTIONS.put(change, { ...section, on })
       await audit(change, on ? '启用社区板块' : '停用社区板块', section.name)
-      return null
     },
   },
 

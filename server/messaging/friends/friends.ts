@@ -114,7 +114,6 @@ export const friends: Endpoints<FriendsApi> = {
       const [request] = await sql<{ asker: number }>`
         select asker from friend_requests where id = ${body.id} and asked = ${session.user}`
       await befriend(change, request?.asker ?? refuse('该申请不存在或已处理'))
-      return null
     },
   },
 
@@ -125,7 +124,6 @@ export const friends: Endpoints<FriendsApi> = {
       const [request] = await sql<{ asked_company: number }>`
         delete from friend_requests where id = ${body.id} and asked = ${session.user} returning asked_company`
       if (request) await settleNoticesOf(at(sql, request.asked_company), '好友', body.id)
-      return null
     },
   },
 
@@ -163,7 +161,6 @@ export const friends: Endpoints<FriendsApi> = {
         await sql`select 1 as one from friends where user_id = ${fid} and friend = ${user} and seen >= ${sent}`
       if (theirs)
         await notify(at(sql, friend_company), fid, `💬 好友 ${name} 发来消息`, cut(content, 60), '好友', user)
-      return null
     },
   },
 }

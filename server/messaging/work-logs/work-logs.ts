@@ -79,7 +79,6 @@ export const workLogs: Endpoints<WorkLogsApi> = {
       const date = dayText()
       await keepLog(change, user, deptId, { id: newId(), name, dept, date, values, labels })
       await audit(change, '提交工作日志', `${name} ${shortDay(date)}`)
-      return null
     },
   },
 
@@ -96,7 +95,6 @@ export const workLogs: Endpoints<WorkLogsApi> = {
         .filter((id) => id !== writer)
       if (!to.length) refuse(`${log.name} 没有可提醒的上级`)
       await notify(change, to, `⚠️ ${log.name} 的工作日志有困难待关注`, log.values.issue!, '日志', log.id)
-      return null
     },
   },
 

@@ -74,7 +74,6 @@ export const attendance: Endpoints<AttendanceApi> = {
         values (${session.company}, ${start}, ${end}, ${rule.late_min}, ${rule.enabled})
         on conflict (company) do update set work_in = excluded.work_in, work_out = excluded.work_out,
           late_min = excluded.late_min, enabled = excluded.enabled`
-      return null
     },
   },
 }

@@ -40,7 +40,6 @@ export const accessDemo: Endpoints<AccessDemoApi> = {
     right: RUNS_PARK,
     async run({ sql, session }) {
       await fill(sql, session.company, { id: session.user, name: session.name })
-      return null
     },
   },
 
@@ -48,7 +47,6 @@ export const accessDemo: Endpoints<AccessDemoApi> = {
     right: RUNS_PARK,
     async run({ sql, session }) {
       await clear(sql, session.company)
-      return null
     },
   },
 }

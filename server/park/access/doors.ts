@@ -121,7 +121,6 @@ export const doors: Endpoints<DoorsApi> = {
         await storePassage(sql, door, opener, { at: timeText(), direction: 'in', result: 'pass' })
         await doorHeard(sql, door)
       })
-      return null
     },
   },
 

@@ -58,7 +58,6 @@ export const escalation: Endpoints<EscalationApi> = {
           sms_tpl, wecom_webhook, enabled)
         values (${company}, ${minutes('sms_after_min')}, ${minutes('wechat_after_min')}, ${minutes('wait_remind_min')},
           ${next.sms_sign}, ${next.sms_tpl}, ${encipher(webhook)}, ${next.enabled})`
-      return null
     },
   },
 

@@ -90,7 +90,6 @@ export const persons: Endpoints<PersonsApi> = {
     async run({ sql, session: { company }, body: { id } }) {
       await personOf(sql, company, id)
       await sql`delete from access_persons where company = ${company} and id = ${id}`
-      return null
     },
   },
 }

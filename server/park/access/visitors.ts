@@ -15,7 +15,7 @@ import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import { type Sql, states } from '../../base/database'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -124,7 +124,6 @@ export const visitors: Endpoints<VisitorsApi> = {
       const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
       if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
       await sql`update visitors set status = ${'已离开' satisfies Whereabouts}, out_time = ${timeText()} where company = ${company} and id = ${id}`
-      return null
     },
   },
 
@@ -139,7 +138,6 @@ export const visitors: Endpoints<VisitorsApi> = {
       const { inside, over } = WHEREABOUTS[visit.status]
       if (!inside && !over && visit.host_id !== user)
         await notify({ sql, session }, visit.host_id, '🚪 访客登记已被删除', visitText(visit), 'visitor')
-      return null
     },
   },
 
@@ -167,10 +165,9 @@ export const visitors: Endpoints<VisitorsApi> = {
       await sql`update visitors set approve_status = ${pass ? 1 : 2}, approve_by = ${session.name},
         approve_at = ${timeText().slice(0, 16)} where company = ${session.company} and id = ${id}`
       await settleNoticesOf({ sql, session }, '接待', id)
-      if (visit.demo) return null
+      if (visit.demo) return
       const title = pass ? `✅ ${session.name}同意接待，请放行` : `⛔ ${session.name}不接待，请拦截`
       await tellGate(sql, visit, title, visitText(visit))
-      return null
     },
   },
 }
@@ -182,14 +179,11 @@ export const waitingVisitors: Waiting<'visitor'> = {
   title: '访客来找你，确认后门岗才放行',
   sub: '有访客等待你确认接待',
   right: 'member',
-  async find(sql, { company, user }, most) {
+  async find({ sql, session: { company, user } }, most) {
     const rows = await sql<Pick<Visit, 'id' | 'name' | 'org' | 'visit_at'> & { count: number }>`
       select id, name, org, visit_at, count(*) over () as count from visitors
       where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
-    return {
-      count: rows[0]?.count ?? 0,
-      items: rows.map(({ id, name, org, visit_at: time }) => ({ id, name, org, time })),
-    }
+    return counted(rows, ({ id, name, org, visit_at: time }) => ({ id, name, org, time }))
   },
 }
 
@@ -203,7 +197,6 @@ async function letIn(sql: Sql, visit: StoredVisit) {
   const isHostHere = visit.demo || (await memberById({ sql, session: { company } }, host_id))
   if (!isHostHere) refuse(`${host}已离职，请在访客登记中改选被访人`)
   await sql`update visitors set status = ${'在厂' satisfies Whereabouts}, in_time = ${timeText()} where company = ${company} and id = ${id}`
-  return null
 }
 
 /** The visits to a leaver that are still to come: they wait for the host's word, or have it. */
@@ -215,17 +208,13 @@ async function visitsTo({ sql, session }: InCompany, { userId }: Leaver) {
 }
 
 dependOnPeople('待接待访客', {
-  find: async (reading, person) => (await visitsTo(reading, person)).map(({ name }) => name),
-  pass: {
-    right: 'member',
-    async to(change, { id, name }, person) {
-      for (const visit of await visitsTo(change, person)) {
-        // What one host has decided binds no other.
-        await change.sql`update visitors set host = ${name}, host_id = ${id}, approve_status = 0, approve_by = '',
-            approve_at = ''
-          where company = ${visit.company} and id = ${visit.id}`
-        if (!visit.demo) await tellHost(change.sql, { ...visit, host: name, host_id: id })
-      }
-    },
+  find: visitsTo,
+  name: ({ name }) => name,
+  right: 'member',
+  async pass({ sql }, visit, { id, name }) {
+    // What one host has decided binds no other.
+    await sql`update visitors set host = ${name}, host_id = ${id}, approve_status = 0, approve_by = '', approve_at = ''
+      where company = ${visit.company} and id = ${visit.id}`
+    if (!visit.demo) await tellHost(sql, { ...visit, host: name, host_id: id })
   },
 })

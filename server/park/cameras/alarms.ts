@@ -6,7 +6,7 @@ import { newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, File, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { greysOf, smallCopyOf } from '../../outside/cameras/ffmpeg'
 import { inTurns, orRefusal } from '../../outside/rounds'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -55,7 +55,6 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
       // Whoever handled it first stays on record.
       await sql`update camera_alarms set status = 1, handled_by = ${session.user}, handled_at = ${timeText()}
         where company = ${session.company} and id = ${body.id} and status = 0`
-      return null
     },
   },
 
@@ -121,10 +120,10 @@ export const openCameraAlarms: Waiting<'camera'> = {
   title: '摄像头巡检发现了异常，请查看画面后处理',
   sub: '有监控告警等待处理',
   right: RUNS_PARK,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const found = await sql<{ id: number; title: string; count: number }>`
       select id, title, count(*) over () as count from camera_alarms
       where company = ${company} and status = 0 order by id limit ${most}`
-    return { count: found[0]?.count ?? 0, items: found.map(({ id, title }) => ({ id, name: title })) }
+    return counted(found, ({ id, title }) => ({ id, name: title }))
   },
 }

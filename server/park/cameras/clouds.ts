@@ -49,7 +49,6 @@ export const clouds: Endpoints<CameraCloudsApi> = {
         on conflict (company, provider) do update set app_key = excluded.app_key, saved_at = excluded.saved_at,
           secret = coalesce(nullif(excluded.secret, ''), camera_clouds.secret)`
       await audit({ sql, session }, '修改摄像头云平台设置', CLOUDS[provider].name)
-      return null
     },
   },
 

@@ -94,7 +94,6 @@ export const records: Endpoints<CameraRecordsApi> = {
       await silenceEnded(sql, { company: session.company, kind: '摄像头', device: id })
       await audit({ sql, session }, '删除摄像头', name)
       after(() => stopStream(id))
-      return null
     },
   },
 }

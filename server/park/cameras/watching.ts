@@ -51,7 +51,6 @@ export const watching: Endpoints<WatchingApi> = {
       if (isDemo(camera)) refuse('演示摄像头没有云台')
       if (camera.access_type !== 'direct') refuse('云台不支持')
       await turn(inTheClear(camera), body.dir)
-      return null
     },
   },
 

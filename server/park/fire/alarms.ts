@@ -7,7 +7,7 @@ import { MINUTE, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { readNoticesOf } from '../../messaging/notices'
 import type { Presence } from './presence'
 import { tellOutcome } from './receivers'
@@ -49,7 +49,6 @@ export const alarms: Endpoints<FireAlarmsApi> = {
       const { name, open } = ALARM_STATES[HANDLINGS[action]]
       // Whoever hasn't read yet of an alarm that is confirmed needs to all the more.
       await (open ? readNoticesOf(change, 'fire', id) : tellOutcome(change, alarm, name))
-      return null
     },
   },
 }
@@ -61,11 +60,11 @@ export const openAlarms: Waiting<'alarm'> = {
   title: '消防设备触发了预警规则，请到现场核实后处置',
   sub: '有消防告警等待处置',
   right: SETTLES_ALARMS,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const found = await sql<{ id: number; title: string; count: number }>`
       select id, title, count(*) over () as count from fire_alarms
       where company = ${company} and status < 2 and demo <= ${company === DEMO_COMPANY} order by id limit ${most}`
-    return { count: found[0]?.count ?? 0, items: found.map(({ id, title }) => ({ id, name: title })) }
+    return counted(found, ({ id, title }) => ({ id, name: title }))
   },
 }
 

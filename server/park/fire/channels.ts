@@ -70,7 +70,6 @@ export const channels: Endpoints<FireChannelsApi> = {
         if (enabled || url) checkWebhook(channel, url)
         await put({ channel, enabled, receivers: '[]', webhook: encipher(url) })
       }
-      return null
     },
   },
 
@@ -84,7 +83,6 @@ export const channels: Endpoints<FireChannelsApi> = {
         body.webhook_url.trim(),
         `🔥 消防告警（测试）\n${session.name}发送的测试消息，无需处置`,
       )
-      return null
     },
   },
 }

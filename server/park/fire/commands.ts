@@ -57,7 +57,6 @@ export const commands: Endpoints<FireCommandsApi> = {
         values (${company}, ${newId()}, ${id}, ${action}, ${session.user}, ${session.name}, ${Date.now()},
           ${Date.now() + PATIENCE}) returning *`
       if (device.demo) await carriedOut(sql, command!)
-      return null
     },
   },
 }

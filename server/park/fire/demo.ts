@@ -47,7 +47,6 @@ export const fireDemo: Endpoints<FireDemoApi> = {
     right: RUNS_PARK,
     async run({ sql, session }) {
       await fill(sql, session.company)
-      return null
     },
   },
 
@@ -55,7 +54,6 @@ export const fireDemo: Endpoints<FireDemoApi> = {
     right: RUNS_PARK,
     async run({ sql, session }) {
       await clear(sql, session.company)
-      return null
     },
   },
 }

@@ -95,7 +95,6 @@ export const devices: Endpoints<FireDevicesApi> = {
       await sql`insert into fire_devices (company, id, name, type, code, location, gateway, protocol, unit, ctrl)
         values (${company}, ${newId()}, ${name}, ${type}, ${code}, ${location}, ${gateway}, ${protocol}, ${unit},
           ${isSwitchable(type)})`
-      return null
     },
   },
 }

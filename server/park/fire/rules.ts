@@ -55,7 +55,6 @@ export const rules: Endpoints<FireRulesApi> = {
     async run({ sql, session, body }) {
       const { id } = await ruleOf(sql, session.company, body.id)
       await sql`delete from fire_rules where company = ${session.company} and id = ${id}`
-      return null
     },
   },
 }

@@ -37,7 +37,6 @@ export const assets: Endpoints<AssetsApi> = {
           price_cents = ${toCents(Number(price))}, vendor = ${asset.vendor.trim()}, sn = ${asset.sn.trim()},
           location = ${asset.location.trim()}, remark = ${asset.remark.trim()}
         where company = ${session.company} and id = ${id}`
-      return null
     },
   },
 

@@ -116,7 +116,6 @@ export const devices: Endpoints<DevicesApi> = {
       await dropEmptyScenes(sql, session.company, id)
       await silenceEnded(sql, { company: session.company, kind: 'dev', device: id })
       await audit({ sql, session }, '删除智能设备', name)
-      return null
     },
   },
 
@@ -158,7 +157,6 @@ export const devices: Endpoints<DevicesApi> = {
       if (!owner_id) refuse('该设备未绑定')
       await sql`update office_devices set owner_id = 0, claimable = 0 where company = ${session.company} and id = ${id}`
       await audit({ sql, session }, '解绑智能设备', name)
-      return null
     },
   },
 }
@@ -166,7 +164,7 @@ export const devices: Endpoints<DevicesApi> = {
 /** A worker's workbench has no tile for the smart office, so this is the way to the devices that they have claimed. */
 export const ownDevices: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, caller) {
+  async tell({ sql, session: caller }) {
     if (mayUse(caller, { role: 'manager', module: 'office' })) return undefined
     const own = await sql<DeviceRow>`select name, room from office_devices
       where company = ${caller.company} and owner_id = ${caller.user} order by id limit 3`
@@ -242,14 +240,10 @@ async function dropEmptyScenes(sql: Sql, company: number, deleted: number) {
 }
 
 dependOnPeople('办公设备', {
-  async find({ sql, session }, { userId }) {
-    const own = await sql<DeviceRow>`select name from office_devices
-      where company = ${session.company} and owner_id = ${userId ?? 0} and owner_id > 0 order by id`
-    return own.map(({ name }) => name)
-  },
-  pass: {
-    right: 'member',
-    to: ({ sql, session }, { id }, { userId }) =>
-      sql`update office_devices set owner_id = ${id} where company = ${session.company} and owner_id = ${userId!}`,
-  },
+  find: ({ sql, session }, { userId }) => sql<DeviceRow>`select id, name from office_devices
+    where company = ${session.company} and owner_id = ${userId ?? 0} and owner_id > 0 order by id`,
+  name: ({ name }) => name,
+  right: 'member',
+  pass: ({ sql, session }, device, { id }) =>
+    sql`update office_devices set owner_id = ${id} where company = ${session.company} and id = ${device.id}`,
 })

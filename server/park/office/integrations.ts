@@ -46,7 +46,6 @@ export const integrations: Endpoints<IntegrationsApi> = {
     async run({ sql, session, body }) {
       await saveSettings(sql, session.company, body)
       await audit({ sql, session }, '修改智能设备接入设置', '')
-      return null
     },
   },
 

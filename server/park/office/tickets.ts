@@ -58,7 +58,6 @@ export const tickets: Endpoints<TicketsApi> = {
           ${session.user}, ${session.name}, ${timeText()})`
       const message = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
       await notifyThoseWho(change, RUNS_OFFICE, '🔧 办公设备报修', message, '办公报修', id)
-      return null
     },
   },
 
@@ -78,10 +77,9 @@ export const tickets: Endpoints<TicketsApi> = {
       await sql`update office_tickets set status = ${status}, handle_note = ${note.trim()},
         handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
       await settleNoticesOf(change, '办公报修', id)
-      if (ticket.reporter_id === session.user) return null
+      if (ticket.reporter_id === session.user) return
       const message = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
       await notify(change, ticket.reporter_id, `🔧 你的报修${status}`, message, '办公报修', id)
-      return null
     },
   },
 }

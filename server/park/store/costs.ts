@@ -140,7 +140,6 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
     async run(change) {
       await addPurchase(change, change.body)
       await audit(change, '记录门店采购', change.body.item)
-      return null
     },
   },
 
@@ -164,7 +163,6 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
     async run(change) {
       await addExpense(change, change.body)
       await audit(change, '记录固定支出', `${change.body.ymonth} ${COST_KINDS[change.body.category]}`)
-      return null
     },
   },
 
@@ -177,7 +175,6 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
         delete from store_expenses where company = ${session.company} and id = ${body.id} returning category, ymonth`
       if (!deleted) return refuse(GONE)
       await audit(change, '删除固定支出', `${deleted.ymonth} ${COST_KINDS[deleted.category]}`)
-      return null
     },
   },
 

@@ -168,7 +168,6 @@ export const storeStock: Endpoints<StoreStockApi> = {
       const { name, unit, warn_qty } = change.body
       if (!(await itemNamed(change, name, unit, warn_qty)).isNew) refuse(`该品类已存在：${name.trim()}`)
       await audit(change, '新增库存品类', name)
-      return null
     },
   },
 
@@ -185,7 +184,6 @@ export const storeStock: Endpoints<StoreStockApi> = {
       const { id } = await itemNamed(change, name, unit)
       await bookStoreStock(change, [{ id, qty, price, note }])
       await audit(change, '门店入库', `${name} ${qty}${unit}`)
-      return null
     },
   },
 
@@ -198,7 +196,6 @@ export const storeStock: Endpoints<StoreStockApi> = {
       const { name, unit } = await storeItemOf(change, id)
       await bookStoreStock(change, [{ id, qty: -qty, note }])
       await audit(change, '门店出库', `${name} ${qty}${unit}`)
-      return null
     },
   },
 

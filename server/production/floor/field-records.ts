@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
@@ -185,16 +185,13 @@ export const waitingFieldRecords: Waiting<'record'> = {
   title: '车间登记的领料和出入库，处理后才调整库存',
   sub: '有领料或出入库待处理',
   right: PLANNING,
-  async find(sql, session, most) {
+  async find({ sql, session }, most) {
     const rows = await sql<{ data: string; count: number }>`select data, count(*) over () as count
       from field_records where company = ${session.company} and is_waiting = 1 and user_id <> ${notDecidedBy(session)}
       order by id limit ${most}`
-    const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
-    return {
-      count: rows[0]?.count ?? 0,
-      items: records.map(({ id, kind, mat_name: name, qty, unit, user_name: by }) => {
-        return { id, kind: NAMES[kind], name, qty, unit, by }
-      }),
-    }
+    return counted(rows, ({ data }) => {
+      const { id, kind, mat_name: name, qty, unit, user_name: by }: FieldRecord = JSON.parse(data)
+      return { id, kind: NAMES[kind], name, qty, unit, by }
+    })
   },
 }

@@ -20,7 +20,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
-import type { Waiting } from '../../base/subsystem'
+import { counted, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -236,12 +236,14 @@ export const waitingPicks: Waiting<'pick'> = {
   title: '车间扫码领料，等待仓库发料',
   sub: '有领料单待发料',
   right: ISSUING,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const rows = await sql<Stored & { count: number }>`select data, (select count(*) from pick_requests
         where company = ${company} and is_waiting = 1) as count
       from pick_requests where company = ${company} and is_waiting = 1 order by id limit ${most}`
-    const items = rows.map(requestOf).map(({ no, step, by, at }) => ({ no, step, by, time: at.slice(0, 16) }))
-    return { count: rows[0]?.count ?? 0, items }
+    return counted(rows, (row) => {
+      const { no, step, by, at } = requestOf(row)
+      return { no, step, by, time: at.slice(0, 16) }
+    })
   },
 }
 

@@ -32,7 +32,8 @@ import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { dayOfShift } from '../shift-pieces'
 import type { Pay } from '../wages'
-import { bookWork, eventOf, payOfDay, type Work } from '../work'
+import { bookWork, eventOf, payOfDay } from '../work'
+import type { Work } from '../work-target'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
@@ -239,16 +240,9 @@ type Reported = Pick<
 
 /** The report in the form in which `bookWork` takes it. */
 function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
-  const {
-    wo_no: wo,
-    op_id: op,
-    op_name: at,
-    user_id: user,
-    user_name: name,
-    good_qty: qty,
-    bad_qty: bad,
-  } = report
-  return { wo, at: at || undefined, op: op || undefined, by: { id: workerId(user), name }, qty, bad, unit }
+  const { wo_no: wo, op_id, op_name, user_id, user_name: name, good_qty: qty, bad_qty: bad } = report
+  const by = { id: workerId(user_id), name }
+  return { wo, at: op_name || undefined, op: op_id || undefined, by, qty, bad, unit }
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */
@@ -326,13 +320,14 @@ export const waitingReports: Waiting<'report'> = {
   title: '工人提交的报工，确认后才计入工单进度',
   sub: '有报工待确认',
   right: PLANNING,
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
     const rows = await sql<TodoItems['report'] & { count: number }>`
       select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
         and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
     const items = rows.map(async ({ id, no, op, qty, by }) => {
-      return { id, no, op, qty, unit: await unitOf({ sql, session }, no), by }
+      return { id, no, op, qty, unit: await unitOf(reading, no), by }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

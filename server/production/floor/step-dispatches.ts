@@ -14,9 +14,9 @@ import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { allOrdersAt, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { twinMessage } from './dispatch-twins'
@@ -170,20 +170,15 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   }
 }
 
-const leftBy = async (reading: InCompany, person: Leaver) =>
-  (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
-    members.some(isLeaver(person)),
-  )
-
 dependOnPeople('派工单', {
   find: async (reading, person) =>
-    (await leftBy(reading, person)).map(({ no, stepName }) => `${no} ${stepName}`),
-  pass: {
-    right: PLANNING,
-    async to(change, { id, name }, person) {
-      const next = { id: workerId(id), name }
-      for (const order of await leftBy(change, person))
-        await STEP_DISPATCHES.put(change, { ...order, members: replaced(order.members, person, next) })
-    },
+    (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
+      members.some(isLeaver(person)),
+    ),
+  name: ({ no, stepName }) => `${no} ${stepName}`,
+  right: PLANNING,
+  pass(change, order, { id, name }, person) {
+    const members = replaced(order.members, person, { id: workerId(id), name })
+    return STEP_DISPATCHES.put(change, { ...order, members })
   },
 })

@@ -71,10 +71,11 @@ export const ownTasks: Waiting<'task'> = {
   sub: '有派给你的工序',
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
-  async find(sql, session, most) {
-    const tasks = await tasksOf({ sql, session })
+  async find(reading, most) {
+    const { session } = reading
+    const tasks = await tasksOf(reading)
     // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
-    const unended = (await ON_DUTY.all({ sql, session }))
+    const unended = (await ON_DUTY.all(reading))
       .filter(({ worker }) => worker === workerId(session.user))
       .map(({ code }) => tasks.findLast((task) => task.code === code))
     const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))

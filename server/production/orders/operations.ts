@@ -27,7 +27,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { workerId, workerMeant, workersOf } from '../floor/steps'
@@ -283,26 +283,17 @@ const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道
 const save = async (change: Acting, workOrder: WorkOrder) =>
   forCaller(change, await WORKORDERS.put(change, workOrder))
 
-const isOpenForLeaver = ({ userId, name }: Leaver) => {
-  const user = { id: userId, name }
-  return (op: Operation) => isOpenFor(op, user)
-}
-
 dependOnPeople('工单工序', {
-  async find(reading, person) {
+  async find(reading, { userId, name }) {
+    const isTheirs = (op: Operation) => isOpenFor(op, { id: userId, name })
     const orders = await unfinishedWorkOrders(reading)
-    return orders.flatMap(({ no, ops }) =>
-      ops.filter(isOpenForLeaver(person)).map(({ name }) => `${no} ${name}`),
-    )
+    return orders.flatMap(({ no, ops }) => ops.filter(isTheirs).map((op) => ({ no, op })))
   },
-  pass: {
-    right: edit,
-    async to(change, next, person) {
-      const isLeft = isOpenForLeaver(person)
-      for (const order of (await unfinishedWorkOrders(change)).filter(({ ops }) => ops.some(isLeft))) {
-        const ops = order.ops.map((op) => (isLeft(op) ? { ...op, owner: next.name, ownerId: next.id } : op))
-        await WORKORDERS.put(change, { ...order, ops })
-      }
-    },
+  name: ({ no, op }) => `${no} ${op.name}`,
+  right: edit,
+  async pass(change, { no, op: { seq } }, { id, name }) {
+    const order = (await WORKORDERS.get(change, no))!
+    const ops = order.ops.map((op) => (op.seq === seq ? { ...op, owner: name, ownerId: id } : op))
+    await WORKORDERS.put(change, { ...order, ops })
   },
 })

@@ -183,8 +183,7 @@ export const openWorkOrders: Waiting<'wo'> = {
   sub: '有工单尚未完工',
   // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
   right: PLANNING,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
     const own = (await unfinishedWorkOrders(reading)).toReversed().map(({ no, prod, qty, unit, due, st }) => {
       return { no, name: prod, qty, unit, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
@@ -208,16 +207,16 @@ export const finishedWorkOrders: Waiting<'receive'> = {
   title: '已完工、成品还没有入库的工单',
   sub: '有成品等待入库',
   right: PLANNING,
-  async find(sql, session, most) {
-    return firstOf(await unstored({ sql, session }), most, (item) => item)
+  async find(reading, most) {
+    return firstOf(await unstored(reading), most, (item) => item)
   },
 }
 
 export const runningWorkOrders: Teller<Figure> = {
   right: read,
-  async tell(sql, session) {
-    const { total, finished } = await countWorkOrders({ sql, session })
-    const running = await countRunning({ sql, session })
+  async tell(reading) {
+    const { total, finished } = await countWorkOrders(reading)
+    const running = await countRunning(reading)
     if (!total && !running) return undefined
     return {
       label: '在产工单',

@@ -129,7 +129,6 @@ export const factories: Endpoints<FactoriesApi> = {
       const { data } = await nodeOf(change, level, id)
       await removeBranch(change, id)
       await audit(change, `删除${LEVELS[level].word}`, JSON.parse(data).name)
-      return null
     },
   },
 
@@ -139,7 +138,6 @@ export const factories: Endpoints<FactoriesApi> = {
     async run(change) {
       const { price, from } = change.body
       await setKwhPrice(change, price, from)
-      return null
     },
   },
 

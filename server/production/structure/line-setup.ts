@@ -62,7 +62,6 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       if (held.length) refuse(`该车间下还有 ${held.length} 条产线，请先移走`)
       await WORKSHOPS.remove(change, id)
       await audit(change, '删除车间', name)
-      return null
     },
   },
 
@@ -107,7 +106,6 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       await ended(change, 'line', id, { title: '⛔ 产线已删除', text: `${id} ${name}`, kind: 'info' })
       await LINES.remove(change, id)
       await audit(change, '删除产线', name)
-      return null
     },
   },
 
@@ -134,7 +132,6 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       if (steps.length === line.steps.length) refuse('这道工序不存在，可能已被删除')
       if (!steps.length) refuse('至少保留一道工序')
       await LINES.put(change, { ...line, steps })
-      return null
     },
   },
 

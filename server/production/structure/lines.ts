@@ -23,7 +23,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { checkedName, memberByName, membersWho, ownerOf } from '../../org/people'
 import { isLeaver, NO_WORKER, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
@@ -69,7 +69,6 @@ export const lines: Endpoints<LinesApi> = {
       const [leader = NO_WORKER] = await workersMeant(change, [line.leader], [before.leader])
       await LINES.put(change, { ...line, name: checkedName(line.name, '产线名称'), leader })
       await audit(change, '编辑产线', id)
-      return null
     },
   },
 
@@ -107,7 +106,6 @@ export const lines: Endpoints<LinesApi> = {
         '生产',
         order.no,
       )
-      return null
     },
   },
 
@@ -176,23 +174,18 @@ onDepartmentsJoined((change, gone, into) =>
   renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined)),
 )
 
-const linesWith = async (reading: InCompany, person: Leaver) =>
-  (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person)))
-
 dependOnPeople('产线', {
-  find: async (reading, person) => (await linesWith(reading, person)).map(({ name }) => name),
-  pass: {
-    right: PLANNING,
-    async to(change, { id, name }, person) {
-      const next = { id: workerId(id), name }
-      for (const line of await linesWith(change, person)) {
-        const leader = isLeaver(person)(line.leader) ? next : line.leader
-        await LINES.put(change, { ...line, leader, members: replaced(line.members, person, next) })
-        // What the line is making counts the reports of those who were dispatched to it.
-        const dispatch = line.cur && (await LINE_DISPATCHES.get(change, line.cur.dp))
-        const members = dispatch && replaced(dispatch.members, person, next)
-        if (members) await LINE_DISPATCHES.put(change, { ...dispatch, members })
-      }
-    },
+  find: async (reading, person) =>
+    (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person))),
+  name: ({ name }) => name,
+  right: PLANNING,
+  async pass(change, line, { id, name }, person) {
+    const next = { id: workerId(id), name }
+    const leader = isLeaver(person)(line.leader) ? next : line.leader
+    await LINES.put(change, { ...line, leader, members: replaced(line.members, person, next) })
+    // What the line is making counts the reports of those who were dispatched to it.
+    const dispatch = line.cur && (await LINE_DISPATCHES.get(change, line.cur.dp))
+    const members = dispatch && replaced(dispatch.members, person, next)
+    if (members) await LINE_DISPATCHES.put(change, { ...dispatch, members })
   },
 })

@@ -96,7 +96,6 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
         await sql`update standard_operations set wage = ${wage ?? null} where company = ${session.company} and id = ${id}`
       }
       await audit(change, '批量设置工价', `${body.items.length} 道工序`)
-      return null
     },
   },
 }

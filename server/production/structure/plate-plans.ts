@@ -20,7 +20,6 @@ export const platePlans: Endpoints<PlatePlansApi> = {
     again: true,
     async run(change) {
       await PLATE_PLANS.put(change, { id: newId(), ...declared(NewPlatePlan, change.body) })
-      return null
     },
   },
 
@@ -29,7 +28,6 @@ export const platePlans: Endpoints<PlatePlansApi> = {
     body: ById,
     async run(change) {
       await PLATE_PLANS.remove(change, change.body.id)
-      return null
     },
   },
 }

@@ -118,7 +118,6 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     body: ByOrder,
     async run(change) {
       await endHubOrder(change, change.body.no, true)
-      return null
     },
   },
 

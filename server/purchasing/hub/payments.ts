@@ -286,7 +286,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       })
       const summary = `供应商退款 ${refund.no} ${prepaid.sup}`
       await postPrepayment(change, { amount: -amt, way, summary, party: payee(prepaid) })
-      return null
     },
   },
 
@@ -304,7 +303,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const told = `供应商退款 ${no}（${sup} ${yuan(-amt)}）已撤回`
       await noteMistake(change, enteredMoney('refund', refunds, -amt), { day: head.date, told })
       await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`)
-      return null
     },
   },
 }
@@ -345,8 +343,8 @@ export const waitingPayments: Waiting<'payment'> = {
   title: '货已验收、发票已到，等待付款',
   sub: '有付款单待付款',
   right: PAYING,
-  async find(sql, session, most) {
-    const waiting = await SUPPLIER_PAYMENTS.open({ sql, session })
+  async find(reading, most) {
+    const waiting = await SUPPLIER_PAYMENTS.open(reading)
     return firstOf(waiting, most, (payment) => {
       const { no, sup, planDate: due } = payment
       return { no, sup, amt: cashOf(payment), due }
@@ -361,7 +359,7 @@ export const unaskedPayments: Waiting<'payable'> = {
   title: '货已验收，收到供应商发票后申请付款',
   sub: '有已验收的采购单还没有申请付款',
   right: BILLED,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const orders = await sql<{ no: string; sup: string; payable: number; paid: number }>`
       select no, sup, payable, paid from hub_orders
       where company = ${company} and payable > paid and notes > 0 order by place`

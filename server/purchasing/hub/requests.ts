@@ -45,7 +45,6 @@ export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
       await saveOrder(change, await followReceipts(change, { ...file, order, payments }))
       await audit(change, '撤回付款单', `${no} ${sup} ${yuan(amt)}`)
       await tellBuyersAndPayers(change, '↩ 付款单已撤回，不用付款', `${po} ${sup} · ${no} ${yuan(amt)}`, po)
-      return null
     },
   },
 }

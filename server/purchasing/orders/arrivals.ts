@@ -229,8 +229,8 @@ export const waitingReturns: Waiting<'return'> = {
   title: '到货质检不合格，等待与供应商处理',
   sub: '有退货待处理',
   right: RETURNING,
-  async find(sql, session, most) {
-    return firstOf(await openReturns({ sql, session }), most, (item) => item)
+  async find(reading, most) {
+    return firstOf(await openReturns(reading), most, (item) => item)
   },
 }
 

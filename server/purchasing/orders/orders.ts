@@ -58,10 +58,11 @@ export const waitingPurchases: Waiting<'purchase'> = {
   title: '采购单通过后才向供应商下单',
   sub: '有采购单待审批',
   right: APPROVING,
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { session } = reading
     // The orders are found in the warehouse, which not every buyer may see.
     const isShown = mayUse(session, PURCHASES_READ)
-    const open = isShown ? await PURCHASES.open({ sql, session }) : []
+    const open = isShown ? await PURCHASES.open(reading) : []
     const waiting = open.filter(({ st, byId }) => PURCHASE_STATES[st].undecided && mayDecideOn(session, byId))
     return firstOf([...groupBy(waiting, ({ oid }) => oid).values()], most, (lines) => {
       const { no, vendor, at: date } = lines[0]!
@@ -116,7 +117,6 @@ export const orders: Endpoints<OrdersApi> = {
       const line = (await PURCHASES.get(change, change.body.iid)) ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，没有待到的货`)
       await endLine(change, line)
-      return null
     },
   },
 
@@ -145,7 +145,6 @@ export const orders: Endpoints<OrdersApi> = {
         await audit(change, '驳回采购单', `${no} ${reason}`)
         await notify(change, byId, '❌ 采购单被驳回', `${no}：${reason}`, '采购', no)
       }
-      return null
     },
   },
 }

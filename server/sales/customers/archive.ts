@@ -153,7 +153,6 @@ export const archive: Endpoints<ArchiveApi> = {
       const names = isCustomer(before) ? { name } : { name, formerly: formerNames(before, name) }
       await tellOwner(change, before, await listOf(id).put(change, { ...party, ...team, ...names }))
       await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
-      return null
     },
   },
 
@@ -195,7 +194,6 @@ export const archive: Endpoints<ArchiveApi> = {
         ...party,
         avatar: await keepFile(sql, session, { data: body.data }),
       })
-      return null
     },
   },
 
@@ -216,7 +214,6 @@ export const archive: Endpoints<ArchiveApi> = {
         txt,
       })
       await listOf(party.id).put(change, { ...party, visitedAt: at })
-      return null
     },
   },
 
@@ -228,7 +225,6 @@ export const archive: Endpoints<ArchiveApi> = {
       const party = await seenParty(change, change.body.party)
       if (!isCustomer(party)) refuse('只有客户才有跟进记录')
       await addFollow(change, party, change.body.txt)
-      return null
     },
   },
 
@@ -255,7 +251,6 @@ export const archive: Endpoints<ArchiveApi> = {
       await seenParty(change, product.party)
       await PRODUCTS.remove(change, product.id)
       await audit(change, '删除产品明细', `${product.party} ${product.name}`)
-      return null
     },
   },
 }

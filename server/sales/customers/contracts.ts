@@ -198,8 +198,8 @@ export const contractsEndingSoon = reckonedFrom(['contracts'], async (reading) =
 
 export const contractsDue: Teller<Reminder> = {
   right: SEES_ALL_PARTIES,
-  async tell(sql, session) {
-    const due = await contractsEndingSoon({ sql, session })
+  async tell(reading) {
+    const due = await contractsEndingSoon(reading)
     if (!due.length) return undefined
     return {
       icon: '📑',

@@ -78,7 +78,6 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       if (avatar) await dropFile(change.sql, change.session.company, avatar)
       await CUSTOMERS.remove(change, id)
       await audit(change, '删除客户', `${id} ${customer.name}`)
-      return null
     },
   },
 
@@ -101,7 +100,6 @@ export const crmChanges: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `POST ${st
       const { customer_id, type, content, next_date } = change.body
       const customer = await seenCustomer(change, customer_id)
       await addFollow(change, customer, content, type, checkedDay(next_date, '下次跟进日'))
-      return null
     },
   },
 }

@@ -16,10 +16,10 @@ import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
@@ -75,7 +75,6 @@ export const nodes: Endpoints<NodesApi> = {
         status: '待完成',
       })
       await audit(change, '添加履约节点', `${contract.no} ${name}`)
-      return null
     },
   },
 
@@ -87,7 +86,6 @@ export const nodes: Endpoints<NodesApi> = {
       const { node, no } = await ownNode(change, id, { orResponsible: true })
       await NODES.put(change, { ...node, status: done ? '已完成' : '待完成' })
       await audit(change, done ? '完成履约节点' : '重开履约节点', `${no} ${node.name}`)
-      return null
     },
   },
 
@@ -98,7 +96,6 @@ export const nodes: Endpoints<NodesApi> = {
       const { node, no } = await ownNode(change, change.body.id)
       await NODES.remove(change, node.id)
       await audit(change, '删除履约节点', `${no} ${node.name}`)
-      return null
     },
   },
 }
@@ -106,8 +103,9 @@ export const nodes: Endpoints<NodesApi> = {
 /** Overdue nodes come back to who is responsible for them, and to the company's owner. */
 export const nodesOverdue: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, session) {
-    const own = (await NODES.all({ sql, session })).filter(
+  async tell(reading) {
+    const { session } = reading
+    const own = (await NODES.all(reading)).filter(
       ({ ownerId, status }) => (session.owner || ownerId === session.user) && !NODE_STATES[status].done,
     )
     const late = dated(own).filter(({ flag }) => flag === 'overdue')
@@ -119,20 +117,14 @@ export const nodesOverdue: Teller<Reminder> = {
   },
 }
 
-const openNodesOf = async (reading: InCompany, { userId }: Leaver) =>
-  (await NODES.all(reading)).filter(
-    ({ ownerId, status }) => ownerId && ownerId === userId && !NODE_STATES[status].done,
-  )
-
 dependOnPeople('合同履约节点', {
-  find: async (reading, person) => (await openNodesOf(reading, person)).map(({ name }) => name),
-  pass: {
-    right: ASSIGNING,
-    async to(change, { id, name }, person) {
-      for (const node of await openNodesOf(change, person))
-        await NODES.put(change, { ...node, owner: name, ownerId: id })
-    },
-  },
+  find: async (reading, { userId }) =>
+    (await NODES.all(reading)).filter(
+      ({ ownerId, status }) => ownerId && ownerId === userId && !NODE_STATES[status].done,
+    ),
+  name: ({ name }) => name,
+  right: ASSIGNING,
+  pass: (change, node, { id, name }) => NODES.put(change, { ...node, owner: name, ownerId: id }),
 })
 
 /** Of these contracts, the ones that the caller may see. */

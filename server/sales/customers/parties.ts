@@ -22,7 +22,7 @@ import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
 import { notify } from '../../messaging/notices'
-import { dependOnPeople, type Leaver } from '../../org/duties'
+import { dependOnPeople } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { demoCustomers } from './demo-parties'
@@ -162,28 +162,21 @@ export async function tellOwner(change: Acting, before: Party, after: Party) {
   )
 }
 
-const ownedBy =
-  ({ userId }: Leaver) =>
-  (party: Team) =>
-    party.ownerId !== 0 && party.ownerId === userId
-
 for (const [what, list] of [
   ['客户', CUSTOMERS],
   ['供应商', SUPPLIERS],
 ] as const) {
   const parties = list as List<Party>
   dependOnPeople(what, {
-    find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(partyName),
-    pass: {
-      right: ASSIGNING,
-      async to(change, { id, name }, person) {
-        for (const party of (await parties.all(change)).filter(ownedBy(person))) {
-          const isOther = (_: unknown, at: number) => party.collabIds[at] !== id
-          const collabs = party.collabs.filter(isOther)
-          const collabIds = party.collabIds.filter(isOther)
-          await parties.put(change, { ...party, owner: name, ownerId: id, collabs, collabIds })
-        }
-      },
+    find: async (reading, { userId }) =>
+      (await parties.all(reading)).filter(({ ownerId }) => ownerId !== 0 && ownerId === userId),
+    name: partyName,
+    right: ASSIGNING,
+    pass(change, party, { id, name }) {
+      const isOther = (_: unknown, at: number) => party.collabIds[at] !== id
+      const collabs = party.collabs.filter(isOther)
+      const collabIds = party.collabIds.filter(isOther)
+      return parties.put(change, { ...party, owner: name, ownerId: id, collabs, collabIds })
     },
   })
 }

@@ -118,7 +118,6 @@ export const pipeline: Endpoints<PipelineApi> = {
       const moved = await OPPORTUNITIES.edited(change, body.id, StageMove, body, READINGS)
       await OPPORTUNITIES.put(change, { ...moved, ...atStage(moved.stage, before) })
       await audit(change, '推进商机', `${moved.title} → ${CRM_STAGES[moved.stage].name}`)
-      return null
     },
   },
 

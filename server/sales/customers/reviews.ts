@@ -130,7 +130,6 @@ export const reviews: Endpoints<ReviewsApi> = {
         '配置合同审核流程',
         `法务${legal_enabled ? '开启' : '关闭'}，领导 ${leader_levels} 级`,
       )
-      return null
     },
   },
 
@@ -212,7 +211,6 @@ export const reviews: Endpoints<ReviewsApi> = {
       else decided.cur_step++
       await moveOn(change, decided)
       await audit(change, body.action === 'pass' ? '通过合同审查' : '退回合同审查', titleOf(review))
-      return null
     },
   },
 }
@@ -224,10 +222,11 @@ export const waitingReviews: Waiting<'review'> = {
   title: '合同审查轮到你给出意见',
   sub: '有合同待你审核',
   right: 'member',
-  async find(sql, session, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
     const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
       where company = ${session.company} and waits_for is not null order by id`
-    const turns = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for, STANDING_IN)
+    const turns = await turnsOf(reading, waiting, ({ waits_for }) => waits_for, STANDING_IN)
     const own = turns.map(reviewOf).filter(({ submitter_id }) => mayDecideOn(session, submitter_id))
     return firstOf(own, most, (review) => {
       return { id: review.id, title: titleOf(review), by: review.submitter }

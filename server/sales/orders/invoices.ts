@@ -133,7 +133,6 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       if (byId && byId !== change.session.user)
         await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
-      return null
     },
   },
 
@@ -147,7 +146,6 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       const told = new Set([...(await whoSeesTo(change, ISSUING)), byId ?? 0])
       told.delete(change.session.user)
       await notify(change, [...told], '↩ 发票已红冲', `${id} ${title}`, '财务', id)
-      return null
     },
   },
 }
@@ -159,8 +157,8 @@ export const waitingInvoices: Waiting<'invoice'> = {
   title: '销售提交的开票申请，等待财务开具',
   sub: '有发票待开具',
   right: ISSUING,
-  async find(sql, session, most) {
-    const waiting = await INVOICES.open({ sql, session })
+  async find(reading, most) {
+    const waiting = await INVOICES.open(reading)
     return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
   },
 }

@@ -132,7 +132,6 @@ export const mrp: Endpoints<PlansApi> = {
       const { plan } = await planOf(change, change.body.id)
       await change.sql`delete from material_plans where company = ${change.session.company} and id = ${plan.id}`
       await audit(change, '删除物料计划', plan.plan_no)
-      return null
     },
   },
 }

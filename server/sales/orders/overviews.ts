@@ -155,8 +155,8 @@ const latelyOrdered = reckonedFrom(['orders'], async (reading) => {
 
 export const ordersOfToday: Teller<Figure> = {
   right: ERP,
-  async tell(sql, session) {
-    const { today, yesterday } = await latelyOrdered({ sql, session })
+  async tell(reading) {
+    const { today, yesterday } = await latelyOrdered(reading)
     if (!today && !yesterday) return undefined
     const note = `较昨日 ${today < yesterday ? '−' : '+'}${Math.abs(today - yesterday)}`
     return { label: '今日订单', value: today, unit: '单', note }
@@ -165,8 +165,8 @@ export const ordersOfToday: Teller<Figure> = {
 
 export const ordersToDispatch: Teller<Figure> = {
   right: ERP,
-  async tell(sql, session) {
-    const value = await countOrders({ sql, session }, 'undispatched')
+  async tell(reading) {
+    const value = await countOrders(reading, 'undispatched')
     return value ? { label: '待派工单', value, unit: '单', note: '待排产的订单', warns: true } : undefined
   },
 }

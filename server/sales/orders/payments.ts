@@ -41,7 +41,6 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
     body: ByPayment,
     async run(change) {
       await takeBackPayment(change, change.body.no)
-      return null
     },
   },
 
@@ -54,7 +53,6 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
     },
     async run(change) {
       await refundPayment(change, change.body)
-      return null
     },
   },
 }

@@ -309,7 +309,6 @@ export const receivables: Endpoints<ReceivablesApi> = {
       // What was typed by mistake has never been owed, so its payments had come in advance.
       await changeBill(change, bill, undefined, sale && !isBooked ? undefined : day)
       await audit(change, '删除应收', billLabel(bill))
-      return null
     },
   },
 

@@ -8,7 +8,7 @@ import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
 import { dayText, shortDay } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import type { InCompany } from '../../base/lists'
-import { firstOf, type Waiting } from '../../base/subsystem'
+import { counted, firstOf, type Waiting } from '../../base/subsystem'
 import { afterWork } from '../../production/orders/undispatched'
 import type { Bill } from './bill-rows'
 import { isReady, unbilledOf } from './chain-delivery'
@@ -24,8 +24,8 @@ export const unplannedOrders: Waiting<'order'> = {
   title: '还没有生产工单，或要补做的订单',
   sub: '有订单等待安排生产',
   right: MAKING,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
+    const { session } = reading
     if (mayUse(session, DISPATCHING)) {
       const lacking = new Map((await ordersThatLack(reading)).map((order) => [order.order_no, order]))
       const waiting = (await ORDERS.open(reading)).filter(
@@ -65,9 +65,9 @@ export const ordersToShip: Waiting<'ship'> = {
   title: '成品已入库，或已出库还没有生成应收账款的订单',
   sub: '有订单可以发货或结算',
   right: SELLING,
-  async find(sql, session, most) {
+  async find(reading, most) {
     return firstOf(
-      (await CHAIN_ORDERS.open({ sql, session })).filter((order) => isReady(order) || unbilledOf(order)),
+      (await CHAIN_ORDERS.open(reading)).filter((order) => isReady(order) || unbilledOf(order)),
       most,
       row,
     )
@@ -87,16 +87,15 @@ export const overdueBills: Waiting<'overdue'> = {
   title: '客户到期未付的货款',
   sub: '有应收账款已逾期',
   right: COLLECTING,
-  async find(sql, { company }, most) {
+  async find({ sql, session: { company } }, most) {
     const today = dayText()
     // An index alone counts them, however many they are.
     const bills = await sql<Bill & { count: number }>`select *, (select count(*) from receivables
           where company = ${company} and due_date > '' and due_date < ${today} and received < amount) as count
       from receivables where company = ${company} and due_date > '' and due_date < ${today} and received < amount
       order by due_date limit ${most}`
-    const items = bills.map(({ id, party, customer, order_no, amount, received, due_date }) => {
+    return counted(bills, ({ id, party, customer, order_no, amount, received, due_date }) => {
       return { id, party, no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }
     })
-    return { count: bills[0]?.count ?? 0, items }
   },
 }

@@ -44,7 +44,6 @@ export const phoneProofs: Endpoints<
         await signOut(sql, user.id)
         await welcomeNewPassword(sql, user.id)
       })
-      return null
     },
   },
 
@@ -77,7 +76,6 @@ export const phoneProofs: Endpoints<
       if (!asked) refuse('没有待确认的手机号，它可能已被更改')
       await readNoticesOf({ sql, session }, '手机号', body.phone)
       await (body.mine ? takePhone(sql, user, body.phone) : declinePhone(sql, user))
-      return null
     },
   },
 }

@@ -75,7 +75,6 @@ export const desktop: Endpoints<
           returning code`
         if (!confirmed) refuse('二维码已失效，请刷新后重新扫码')
       })
-      return null
     },
   },
 }

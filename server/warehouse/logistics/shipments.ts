@@ -82,7 +82,6 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
         tracked({ ...order, st, trackingNo }, change.session.name, timeText()),
       )
       await audit(change, '更新发货单状态', `${order.no} ${st}`)
-      return null
     },
   },
 

@@ -34,14 +34,14 @@ export const answers: Endpoints<AnswersApi> = {
   'GET /ai/dash': {
     right: 'member',
     async run(reading) {
-      const { sql, session } = reading
+      const { session } = reading
       const scope = SCOPES[session.role]
       const levels = [...(await stockLevels(reading)).values()]
       const figures: DayFigures = {
         scope,
         dept: scope === 'dept' ? session.dept : undefined,
         stock: { cnt: levels.length, low: levels.filter(isLow).length },
-        appr: { pending: (await waitingDocuments.find(sql, session, 1)).count },
+        appr: { pending: (await waitingDocuments.find(reading, 1)).count },
       }
       if (scope === 'mine') figures.att = await ownAttendance(reading)
       else if (mayUse(session, { module: 'hr' })) {

@@ -45,7 +45,6 @@ export const learning: Endpoints<LearningApi> = {
         values (${change.session.company}, ${q}, ${intent}, ${newId()})
         on conflict (company, q) do update set intent = excluded.intent, id = excluded.id`
       await audit(change, '教助手新说法', `${q} → ${INTENT_NAMES[intent]}`)
-      return null
     },
   },
 
@@ -55,7 +54,6 @@ export const learning: Endpoints<LearningApi> = {
     async run({ sql, session: { company, user, role, dept }, body: { q, intent, ok } }) {
       await sql`insert into assistant_log (company, id, user_id, role, dept, q, intent, ok, at)
         values (${company}, ${newId()}, ${user}, ${role}, ${dept}, ${q}, ${intent}, ${ok}, ${Date.now()})`
-      return null
     },
   },
 

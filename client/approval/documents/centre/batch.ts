@@ -5,11 +5,11 @@ import { type ApprovalItem, valueText } from '../../../../api/approval/documents
 import type { DataOf } from '../../../../api/contract'
 import { actionBar, button, decision } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show, to } from '../../../shell/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
@@ -36,22 +36,16 @@ export async function vBatchApprove() {
     })
   function draw() {
     const { list, count } = found
-    c(
-      page(
-        {
-          back: backTo('返回审批中心', 'vApprovalCenter'),
-          title: '批量处理',
-          sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
-        },
-        list.length ? card('', selectAll(list, draw)) : nothing,
-        rows(
-          list,
-          line,
-          empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main')),
-        ),
-        moreButton(found, shown),
-        list.length ? actionBar(...batchButtons(list, '张单据')) : nothing,
-      ),
+    drawPage(
+      {
+        back: backTo('返回审批中心', 'vApprovalCenter'),
+        title: '批量处理',
+        sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
+      },
+      list.length ? card('', selectAll(list, draw)) : nothing,
+      rows(list, line, empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main'))),
+      moreButton(found, shown),
+      list.length ? actionBar(...batchButtons(list, '张单据')) : nothing,
     )
   }
   draw()

@@ -13,12 +13,12 @@ import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions, button } from '../../../kit/buttons'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
-import { card, empty, failed, page } from '../../../kit/page'
+import { card, empty, failed } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { c, doNav, leaving, newest, show, to } from '../../../shell/routing'
+import { doNav, drawPage, leaving, newest, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
@@ -104,34 +104,30 @@ export async function vApprovalCenter(scope?: Scope) {
       ([key]) => centre.counts[key] !== undefined,
     )
     const types = [...new Set([...centre.types, view.type])].filter(Boolean)
-    c(
-      page(
-        { back: ['返回工作台', () => doNav('wk')], title: '审批', sub: `共 ${found.count} 张` },
-        html`<div class="appr-scopes">
-          ${tabs(
-            scopes.map(
-              ([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const,
-            ),
-            view.scope,
-            (scope) => choose({ scope }),
-          )}
-        </div>`,
-        html`<div class="appr-find">
-          ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
-          <div class="field">
-            <select
-              aria-label="排序"
-              @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
-            >
-              ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
-            </select>
-          </div>
-        </div>`,
-        chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
-        waitingPunches(punches),
-        list(),
-        approvalTabBar('审批中心'),
-      ),
+    drawPage(
+      { back: ['返回工作台', () => doNav('wk')], title: '审批', sub: `共 ${found.count} 张` },
+      html`<div class="appr-scopes">
+        ${tabs(
+          scopes.map(([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const),
+          view.scope,
+          (scope) => choose({ scope }),
+        )}
+      </div>`,
+      html`<div class="appr-find">
+        ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
+        <div class="field">
+          <select
+            aria-label="排序"
+            @change=${(event: Event) => choose({ sort: (event.target as HTMLSelectElement).value as Sort })}
+          >
+            ${SORTS.map((sort) => html`<option ?selected=${sort === view.sort}>${sort}</option>`)}
+          </select>
+        </div>
+      </div>`,
+      chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
+      waitingPunches(punches),
+      list(),
+      approvalTabBar('审批中心'),
     )
   }
   draw()

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
 import { actionBar, actions, button, decision } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
-import { empty, page } from '../../../kit/page'
+import { empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { myName } from '../../../shell/company'
@@ -11,7 +11,7 @@ import { buildNav } from '../../../shell/frame/frame'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, doNav, here, redraw, show, to } from '../../../shell/routing'
+import { doNav, drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
@@ -79,32 +79,30 @@ export async function vApprovalChat() {
   }
 
   function draw() {
-    c(
-      page(
-        {
-          back: ['返回消息', () => doNav('msg')],
-          title: '📋 审批通知',
-          sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
-        },
-        actions(
-          ifMay(
-            { role: 'manager', module: 'appr' },
-            button('📊 数据看板', () => show('vApprovalDash')),
-          ),
-          picks || feed.items.some(mayPick)
-            ? button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch)
-            : nothing,
+    drawPage(
+      {
+        back: ['返回消息', () => doNav('msg')],
+        title: '📋 审批通知',
+        sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
+      },
+      actions(
+        ifMay(
+          { role: 'manager', module: 'appr' },
+          button('📊 数据看板', () => show('vApprovalDash')),
         ),
-        html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
-        rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
-        shown.more('加载更多', feed.more, more),
-        picks
-          ? actionBar(
-              html`<span class="appr-picked">已选 ${picks.size} 单</span>`,
-              decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
-            )
+        picks || feed.items.some(mayPick)
+          ? button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch)
           : nothing,
       ),
+      html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
+      rows(feed.items, itemCard, empty('暂无审批动态', button('发起审批', to('vNewDoc'), 'small main'))),
+      shown.more('加载更多', feed.more, more),
+      picks
+        ? actionBar(
+            html`<span class="appr-picked">已选 ${picks.size} 单</span>`,
+            decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
+          )
+        : nothing,
     )
   }
   draw()

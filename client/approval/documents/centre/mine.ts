@@ -4,12 +4,11 @@ import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
 import { isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { adding, button } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
-import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, doNav, here, redraw, show, to } from '../../../shell/routing'
+import { doNav, drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
 import './centre.css'
@@ -17,18 +16,16 @@ import './centre.css'
 export async function vMyDocs() {
   const shown = reachHere()
   const [found] = await ready([], loadItems({ scope: 'submit' }, shown))
-  c(
-    page(
-      {
-        back: ['返回工作台', () => doNav('wk')],
-        title: '📄 我的申请',
-        sub: `${found.count} 张单据 · 我发起的`,
-      },
-      adding('+ 发起新申请', to('vApprovalCenter')),
-      html`<h2 class="appr-heading">我的单据</h2>`,
-      rows(found.list, application, '还没有单据，点上面按钮发起'),
-      moreButton(found, shown),
-    ),
+  drawPage(
+    {
+      back: ['返回工作台', () => doNav('wk')],
+      title: '📄 我的申请',
+      sub: `${found.count} 张单据 · 我发起的`,
+    },
+    adding('+ 发起新申请', to('vApprovalCenter')),
+    html`<h2 class="appr-heading">我的单据</h2>`,
+    rows(found.list, application, '还没有单据，点上面按钮发起'),
+    moreButton(found, shown),
   )
 }
 

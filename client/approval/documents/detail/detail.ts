@@ -10,11 +10,11 @@ import {
 import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
-import { callout, card, facts, note, page, type View } from '../../../kit/page'
+import { callout, card, facts, note, type View } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { drawPage } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
@@ -38,30 +38,28 @@ export async function vDocDetail(no?: string) {
 
   function draw(changed = doc) {
     doc = changed
-    c(
-      page(
-        {
-          back: toItsList(),
-          title: doc.type,
-          sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
-        },
-        banner(doc),
-        doc.rejection
-          ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
-          : nothing,
-        card(
-          '📋 提交内容',
-          facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
-        ),
-        attachmentList(doc),
-        evidenceOf(doc),
-        restButton(doc, draw),
-        card('审批流转', route(doc)),
-        confirmations(doc),
-        doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
-        panel && isMyTurn(doc, me()) ? panel() : nothing,
-        stateOf(doc.st).waits ? nothing : result(doc),
+    drawPage(
+      {
+        back: toItsList(),
+        title: doc.type,
+        sub: `${no} · ${doc.by} · ${dayOf(doc.at)}`,
+      },
+      banner(doc),
+      doc.rejection
+        ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
+        : nothing,
+      card(
+        '📋 提交内容',
+        facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
       ),
+      attachmentList(doc),
+      evidenceOf(doc),
+      restButton(doc, draw),
+      card('审批流转', route(doc)),
+      confirmations(doc),
+      doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
+      panel && isMyTurn(doc, me()) ? panel() : nothing,
+      stateOf(doc.st).waits ? nothing : result(doc),
     )
   }
   draw()

@@ -6,10 +6,10 @@ import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { mapLink } from '../../../kit/links'
-import { callout, card, facts, page, type View } from '../../../kit/page'
+import { callout, card, facts, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
@@ -28,34 +28,32 @@ export async function vDocView(no?: string) {
       ? html`${text} <a class="link" href=${map} target="_blank" rel="noopener">📍 地图查看</a>`
       : text
   }
-  c(
-    page(
-      {
-        back: backTo('返回消息', 'vChatList', { vApprovalChat: '返回审批通知' }),
-        title: type,
-        sub: `${no} · 抄送查看`,
-      },
-      confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
-      card(
-        '单据内容',
-        facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),
-      ),
-      attachmentList(doc),
-      evidenceOf(doc, true),
-      card(
-        '审批进度',
-        nodes.length ? nodeLines(doc, ({ name, users }) => `${name} · ${namesOf(users) || '—'}`) : '—',
-      ),
-      readers.length
-        ? card(
-            '传阅已阅情况',
-            readers.map(({ name, readAt }) => line(name, readAt ? '✅ 已阅' : '⏳ 未阅')),
-          )
-        : nothing,
-      isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
-      ownPart(doc),
-      resubmitButton(doc),
+  drawPage(
+    {
+      back: backTo('返回消息', 'vChatList', { vApprovalChat: '返回审批通知' }),
+      title: type,
+      sub: `${no} · 抄送查看`,
+    },
+    confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
+    card(
+      '单据内容',
+      facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),
     ),
+    attachmentList(doc),
+    evidenceOf(doc, true),
+    card(
+      '审批进度',
+      nodes.length ? nodeLines(doc, ({ name, users }) => `${name} · ${namesOf(users) || '—'}`) : '—',
+    ),
+    readers.length
+      ? card(
+          '传阅已阅情况',
+          readers.map(({ name, readAt }) => line(name, readAt ? '✅ 已阅' : '⏳ 未阅')),
+        )
+      : nothing,
+    isMyTurn(doc, me()) ? button('⚡ 去审批此单', () => show('vDocDetail', no), 'main') : nothing,
+    ownPart(doc),
+    resubmitButton(doc),
   )
 }
 

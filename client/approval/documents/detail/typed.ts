@@ -17,13 +17,13 @@ import { actionBar, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, page, stack } from '../../../kit/page'
+import { callout, card, facts, stack } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
-import { c, here, redraw, show } from '../../../shell/routing'
+import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
@@ -56,33 +56,31 @@ export async function vTodoDetail(no?: string) {
         .join('、')
     : '流程已结束'
 
-  return c(
-    page(
-      { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
-      card('', facts(...values, ['单据编号', no])),
-      card(
-        link('审批流程 ›', () => show('vFlowInfo', no)),
-        timeline([
-          filedStep(doc, '提交申请'),
-          ...levelsOf(doc).map((node) => levelStep(doc, node, node.name, '待处理', '审批意见')),
-        ]),
-      ),
-      callout(
-        `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
-      ),
-      decides
-        ? card(
-            '',
-            stack(
-              said.fields(),
-              link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
-            ),
-          )
-        : nothing,
-      takeOverButtons(doc),
-      stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
-      decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
+  return drawPage(
+    { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
+    card('', facts(...values, ['单据编号', no])),
+    card(
+      link('审批流程 ›', () => show('vFlowInfo', no)),
+      timeline([
+        filedStep(doc, '提交申请'),
+        ...levelsOf(doc).map((node) => levelStep(doc, node, node.name, '待处理', '审批意见')),
+      ]),
     ),
+    callout(
+      `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
+    ),
+    decides
+      ? card(
+          '',
+          stack(
+            said.fields(),
+            link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
+          ),
+        )
+      : nothing,
+    takeOverButtons(doc),
+    stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
+    decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
   )
 }
 
@@ -104,43 +102,39 @@ export async function vFlowInfo(no?: string) {
   const isApproved = stateOf(doc.st).passed
   const decides = isMyTurn(doc, me())
 
-  return c(
-    page(
-      { back: ['返回单据', () => show('vTodoDetail', no)], title: '审批流详情', sub: no },
-      card('申请详情', facts(...values)),
-      card('审批配置', settings(doc, doc.source)),
-      card(
-        '流转记录',
-        timeline([
-          filedStep(doc, '① 提交'),
-          ...levels.map((node, at) =>
-            levelStep(doc, node, `${number(at + 1)} ${node.name}`, '处理中', '意见'),
-          ),
-          {
-            title: html`${number(levels.length + 1)} 归档生效
-            ${isApproved ? tag('已完成', 'green') : tag('待完成')}`,
-            text: '自动归档至员工档案',
-            colour: isApproved ? 'green' : undefined,
-          },
-        ]),
-      ),
-      decides
-        ? card(
-            '审批操作',
-            html`<div class="form">
-              ${said.fields()}
-              <p class="note">
-                当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
-              </p>
-            </div>`,
-            isFlowAdmin() ? link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')) : nothing,
-          )
-        : nothing,
-      stateOf(doc.st).waits ? nothing : conclusion(doc),
-      decides
-        ? actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]))
-        : nothing,
+  return drawPage(
+    { back: ['返回单据', () => show('vTodoDetail', no)], title: '审批流详情', sub: no },
+    card('申请详情', facts(...values)),
+    card('审批配置', settings(doc, doc.source)),
+    card(
+      '流转记录',
+      timeline([
+        filedStep(doc, '① 提交'),
+        ...levels.map((node, at) => levelStep(doc, node, `${number(at + 1)} ${node.name}`, '处理中', '意见')),
+        {
+          title: html`${number(levels.length + 1)} 归档生效
+          ${isApproved ? tag('已完成', 'green') : tag('待完成')}`,
+          text: '自动归档至员工档案',
+          colour: isApproved ? 'green' : undefined,
+        },
+      ]),
     ),
+    decides
+      ? card(
+          '审批操作',
+          html`<div class="form">
+            ${said.fields()}
+            <p class="note">
+              当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
+            </p>
+          </div>`,
+          isFlowAdmin() ? link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')) : nothing,
+        )
+      : nothing,
+    stateOf(doc.st).waits ? nothing : conclusion(doc),
+    decides
+      ? actionBar(decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]))
+      : nothing,
   )
 }
 

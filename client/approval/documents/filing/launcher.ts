@@ -3,11 +3,11 @@ import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { tiles, tintedIcon } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { loadEmployees } from '../../../org/people/choices'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
@@ -29,19 +29,17 @@ function draw() {
   const shown = templatesInOrder().filter(
     (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(category),
   )
-  c(
-    page(
-      { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
-      chips(
-        asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
-        category,
-        (name) => ((category = name), draw()),
-      ),
-      html`<div class="launcher">
-        ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
-      </div>`,
-      approvalTabBar('发起审批'),
+  drawPage(
+    { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
+    chips(
+      asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
+      category,
+      (name) => ((category = name), draw()),
     ),
+    html`<div class="launcher">
+      ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
+    </div>`,
+    approvalTabBar('发起审批'),
   )
 }
 

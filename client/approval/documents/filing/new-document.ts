@@ -9,11 +9,11 @@ import { actionBar, button, link } from '../../../kit/buttons'
 import { nowHM, today } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
-import { callout, card, empty, facts, page } from '../../../kit/page'
+import { callout, card, empty, facts } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing'
+import { backTo, drawPage, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
@@ -39,7 +39,7 @@ export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
   await here(loadOrdersFor(template?.fields ?? []))
   const choices = template && isClaim(template) ? await here(settled(apiGet('/expense/choices'))) : undefined
   if (template) openForm(template, choices?.data?.items ?? [], party)
-  else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))
+  else drawPage({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除'))
 }
 
 function openForm(template: Template, items: string[], party?: ArchiveRecord) {
@@ -62,26 +62,24 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
     if (!stillShown()) return
     const asText = () =>
       [template.name, ...Object.entries(own.values()).map((pair) => pair.join('：'))].join('\n')
-    c(
-      page(
-        {
-          back: backTo('返回', 'vNewDoc'),
-          title: template.name,
-          sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
-          tools: headTools(asText),
-        },
-        formOrHistory('form', template.id),
-        restored
-          ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
-          : nothing,
-        card('', facts(['申请人', state.user], ['提交日期', today()])),
-        card('', html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
-        claim?.view() ?? nothing,
-        flow.view(),
-        actionBar(
-          button('💾 存草稿', saveDraft),
-          button('提交', () => own.submit(submitDoc), 'main', '提交中…'),
-        ),
+    drawPage(
+      {
+        back: backTo('返回', 'vNewDoc'),
+        title: template.name,
+        sub: savedAt && `${nowHM(new Date(savedAt))} 已保存`,
+        tools: headTools(asText),
+      },
+      formOrHistory('form', template.id),
+      restored
+        ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
+        : nothing,
+      card('', facts(['申请人', state.user], ['提交日期', today()])),
+      card('', html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
+      claim?.view() ?? nothing,
+      flow.view(),
+      actionBar(
+        button('💾 存草稿', saveDraft),
+        button('提交', () => own.submit(submitDoc), 'main', '提交中…'),
       ),
     )
   }

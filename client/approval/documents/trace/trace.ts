@@ -11,11 +11,11 @@ import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { pictureUrl } from '../../../kit/links'
-import { card, empty, facts, page } from '../../../kit/page'
+import { card, empty, facts } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { takeOverButtons } from '../detail/take-over'
@@ -33,37 +33,35 @@ export async function vDocTrace(no?: string) {
   const [doc] = await ready([], loadDocument(no))
   const { log, nodes } = doc
   const decide = () => show('vDocDetail', no)
-  c(
-    page(
-      { back: toItsList(), title: doc.type, sub: `${no} · ${doc.st}` },
-      kpisInLine(
-        kpi('审批记录', log.length, '条', '流水条数'),
-        kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
-        kpi('已提交', `${doc.hours}h`, '', `时限 ${doc.limit}h`),
-      ),
-      card('单据信息', [
-        facts(...Object.entries(doc.vals)),
-        html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,
-      ]),
-      attachmentList(doc),
-      evidenceOf(doc),
-      restButton(doc, () => show('vDocTrace', no)),
-      actions(
-        isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
-        button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
-      ),
-      card(`审批流水（共 ${log.length} 条）`, [
-        html`<div class="buttons trace-exports">
-          ${button('📊 导出 Excel', () => exportTrace(doc), 'small')}
-          ${button('🖨 导出 PDF / 打印', () => printTrace(doc), 'small')}
-        </div>`,
-        log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
-      ]),
-      card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
-      stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
-      takeOverButtons(doc),
-      resubmitButton(doc),
+  drawPage(
+    { back: toItsList(), title: doc.type, sub: `${no} · ${doc.st}` },
+    kpisInLine(
+      kpi('审批记录', log.length, '条', '流水条数'),
+      kpi('审批进度', `${doc.cur}/${nodes.length}`, '节点', '已完成'),
+      kpi('已提交', `${doc.hours}h`, '', `时限 ${doc.limit}h`),
     ),
+    card('单据信息', [
+      facts(...Object.entries(doc.vals)),
+      html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,
+    ]),
+    attachmentList(doc),
+    evidenceOf(doc),
+    restButton(doc, () => show('vDocTrace', no)),
+    actions(
+      isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
+      button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),
+    ),
+    card(`审批流水（共 ${log.length} 条）`, [
+      html`<div class="buttons trace-exports">
+        ${button('📊 导出 Excel', () => exportTrace(doc), 'small')}
+        ${button('🖨 导出 PDF / 打印', () => printTrace(doc), 'small')}
+      </div>`,
+      log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
+    ]),
+    card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
+    stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
+    takeOverButtons(doc),
+    resubmitButton(doc),
   )
 }
 

@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { Flow, FlowNode, Step } from '../../../../api/approval/model'
 import { flowOf, treeOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
-import { card, note, page, type View } from '../../../kit/page'
+import { card, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
-import { c, goBack, show } from '../../../shell/routing'
+import { drawPage, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS } from '../designing'
@@ -34,44 +34,42 @@ function draw(flow: Flow) {
   const tap = (key: 'v' | 'h' | 'history') =>
     key === 'history' ? show('vFlowHistory', type) : ((layout = key), draw(flow))
   const arrow = html`<i aria-hidden="true">${isWide ? '→' : '↓'}</i>`
-  c(
-    page(
-      {
-        back: ['返回', goBack],
-        title: '🗺 流程图',
-        sub: html`${type} · ${nodes.length} 个节点 · 时限 ${limit}h`,
-      },
-      chipRow(
-        '视图',
-        optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
-        tap,
-        (key) => key === layout,
-      ),
-      html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
-        <div class="chart-line">
-          <span class="chart-end blue">📄 ${isWide ? '' : `${type} `}提交</span>
-          ${treeOf(nodes).map((step) => [arrow, stepView(flow, step, arrow)])} ${arrow}
-          <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
-        </div>
-      </section>`,
-      isWide || isBroad ? note('← 左右滑动查看完整流程 →') : nothing,
-      isFlowAdmin() ? note('💡 点击任意节点可直接编辑') : nothing,
-      card(
-        '图例',
-        html`<div class="chart-legend">
-          <span class="chart-box blue">审批节点（实线）</span>
-          <span class="chart-box gray">传阅（虚线·需确认已阅）</span>
-          <span class="chart-box amber">抄送（虚线·仅知会）</span>
-          <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
-        </div>`,
-      ),
-      readers.length || ccs.length
-        ? card('', [
-            readers.length ? note(`📖 传阅人：${namesToday(readers)}`) : nothing,
-            ccs.length ? note(`📨 抄送人：${namesToday(ccs)}`) : nothing,
-          ])
-        : nothing,
+  drawPage(
+    {
+      back: ['返回', goBack],
+      title: '🗺 流程图',
+      sub: html`${type} · ${nodes.length} 个节点 · 时限 ${limit}h`,
+    },
+    chipRow(
+      '视图',
+      optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
+      tap,
+      (key) => key === layout,
     ),
+    html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
+      <div class="chart-line">
+        <span class="chart-end blue">📄 ${isWide ? '' : `${type} `}提交</span>
+        ${treeOf(nodes).map((step) => [arrow, stepView(flow, step, arrow)])} ${arrow}
+        <span class="chart-end green">✅ ${isWide ? '结束' : '流程结束 · 归档'}</span>
+      </div>
+    </section>`,
+    isWide || isBroad ? note('← 左右滑动查看完整流程 →') : nothing,
+    isFlowAdmin() ? note('💡 点击任意节点可直接编辑') : nothing,
+    card(
+      '图例',
+      html`<div class="chart-legend">
+        <span class="chart-box blue">审批节点（实线）</span>
+        <span class="chart-box gray">传阅（虚线·需确认已阅）</span>
+        <span class="chart-box amber">抄送（虚线·仅知会）</span>
+        <span>⚡ 进入条件</span><span>🔀 分支跳转</span>
+      </div>`,
+    ),
+    readers.length || ccs.length
+      ? card('', [
+          readers.length ? note(`📖 传阅人：${namesToday(readers)}`) : nothing,
+          ccs.length ? note(`📨 抄送人：${namesToday(ccs)}`) : nothing,
+        ])
+      : nothing,
   )
 }
 

@@ -8,12 +8,12 @@ import { actionBar, button, link, links, moveButtons } from '../../../kit/button
 import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { callout, card, empty, fold, note, notes, page } from '../../../kit/page'
+import { callout, card, empty, fold, note, notes } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { drawPage, redraw, show } from '../../../shell/routing'
 import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
@@ -57,7 +57,7 @@ export async function vFlowDesign(type: string) {
   void loadDepts()
   if (!(await openDesign('flowdesign'))) return
   const design = designOf(type)
-  if (!design) return c(page({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置')))
+  if (!design) return drawPage({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置'))
   const editor: Editor = {
     design,
     entered: {
@@ -75,40 +75,38 @@ export async function vFlowDesign(type: string) {
 function draw(editor: Editor) {
   const { design } = editor
   const { type, nodes } = design
-  c(
-    page(
-      { back: TO_GALLERY, title: html`${type} · 流程设计`, sub: `${nodes.length} 个审批节点` },
-      draftNotice(design),
-      linkedTemplate(type),
-      claimNotice(type),
-      readersAndCopies(editor),
-      card(
-        '审批节点（按顺序流转）',
-        nodes.length ? stack(nodes.map((node, at) => nodeCard(editor, node, at))) : empty('暂无节点，请添加'),
-        FLOWS.by('type').has(type)
-          ? links(
-              link('流程图', () => show('vFlowChartByType', type)),
-              link('统计', () => show('vFlowStats', type)),
-              link('复制', () => copyFlowPicker(design)),
-            )
-          : undefined,
-      ),
-      newNodeForm(editor),
-      timeLimit(editor),
-      html`<div class="two">
-        ${recipients(editor, 'readers', '📖 传阅人（需阅读确认，不参与审批）', '传阅人')}
-        ${recipients(editor, 'ccs', '📨 抄送人（仅知会，无需确认）', '抄送人')}
-      </div>`,
-      notes(
-        html`<b>单人</b>：指定 1 人审批`,
-        html`<b>多人会签</b>：所有审批人都同意才通过`,
-        html`<b>多人或签</b>：任一人同意即通过`,
-        html`<b>传阅</b>：审批完成后抄送，不参与审批流转`,
-        html`<b>条件</b>：如“请假天数 > 3”才需要本节点审批`,
-        html`<b>排序</b>：点 ↑ ↓ 调整节点顺序，或直接拖动卡片`,
-      ),
-      actionBar(button('保存流程', () => saveFlowNodes(editor), 'main')),
+  drawPage(
+    { back: TO_GALLERY, title: html`${type} · 流程设计`, sub: `${nodes.length} 个审批节点` },
+    draftNotice(design),
+    linkedTemplate(type),
+    claimNotice(type),
+    readersAndCopies(editor),
+    card(
+      '审批节点（按顺序流转）',
+      nodes.length ? stack(nodes.map((node, at) => nodeCard(editor, node, at))) : empty('暂无节点，请添加'),
+      FLOWS.by('type').has(type)
+        ? links(
+            link('流程图', () => show('vFlowChartByType', type)),
+            link('统计', () => show('vFlowStats', type)),
+            link('复制', () => copyFlowPicker(design)),
+          )
+        : undefined,
     ),
+    newNodeForm(editor),
+    timeLimit(editor),
+    html`<div class="two">
+      ${recipients(editor, 'readers', '📖 传阅人（需阅读确认，不参与审批）', '传阅人')}
+      ${recipients(editor, 'ccs', '📨 抄送人（仅知会，无需确认）', '抄送人')}
+    </div>`,
+    notes(
+      html`<b>单人</b>：指定 1 人审批`,
+      html`<b>多人会签</b>：所有审批人都同意才通过`,
+      html`<b>多人或签</b>：任一人同意即通过`,
+      html`<b>传阅</b>：审批完成后抄送，不参与审批流转`,
+      html`<b>条件</b>：如“请假天数 > 3”才需要本节点审批`,
+      html`<b>排序</b>：点 ↑ ↓ 调整节点顺序，或直接拖动卡片`,
+    ),
+    actionBar(button('保存流程', () => saveFlowNodes(editor), 'main')),
   )
 }
 

@@ -7,10 +7,10 @@ import { instantOf } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { todayHM } from '../../../kit/dates'
 import { tag } from '../../../kit/figures'
-import { card, empty, note, page } from '../../../kit/page'
+import { card, empty, note } from '../../../kit/page'
 import { mirror } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { c, goBack, show } from '../../../shell/routing'
+import { drawPage, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { stack } from '../controls'
 import { FLOWS } from '../records'
@@ -43,17 +43,15 @@ export async function vFlowHistory(type: string) {
       ),
       timeOf(snapshot),
     )
-  c(
-    page(
-      {
-        back: ['返回流程图', goBack],
-        title: '🕘 流程变更历史',
-        sub: html`${type} · ${snapshots.length} 次变更`,
-      },
-      snapshots.length
-        ? snapshots.map(snapshotCard).toReversed()
-        : card('', empty('暂无变更记录', note('保存一次流程后即开始记录'))),
-    ),
+  drawPage(
+    {
+      back: ['返回流程图', goBack],
+      title: '🕘 流程变更历史',
+      sub: html`${type} · ${snapshots.length} 次变更`,
+    },
+    snapshots.length
+      ? snapshots.map(snapshotCard).toReversed()
+      : card('', empty('暂无变更记录', note('保存一次流程后即开始记录'))),
   )
 }
 
@@ -63,19 +61,17 @@ export async function vFlowDiff(type: string, snapshotId: number) {
   if (!old || !now) return
   state.v = 'flowchart'
   const people = (key: 'readers' | 'ccs') => `${namesOf(old[key]) || '无'} → ${namesOf(now[key]) || '无'}`
-  c(
-    page(
-      { back: ['返回历史', goBack], title: '🔍 流程对比', sub: html`${type} · ${timeOf(old)} → 当前` },
-      Array.from({ length: Math.max(old.nodes.length, now.nodes.length) }, (_, at) => {
-        const [status, text] = nodeChange(old.nodes[at], now.nodes[at])
-        return card(html`节点 ${at + 1} ${tag(status, COLOURS[status])}`, html`<p class="lines">${text}</p>`)
-      }),
-      card('', [
-        note(`时限：${old.limit}h → ${now.limit}h${old.limit === now.limit ? '' : '（已变更）'}`),
-        note(`传阅人：${people('readers')}`),
-        note(`抄送人：${people('ccs')}`),
-      ]),
-    ),
+  drawPage(
+    { back: ['返回历史', goBack], title: '🔍 流程对比', sub: html`${type} · ${timeOf(old)} → 当前` },
+    Array.from({ length: Math.max(old.nodes.length, now.nodes.length) }, (_, at) => {
+      const [status, text] = nodeChange(old.nodes[at], now.nodes[at])
+      return card(html`节点 ${at + 1} ${tag(status, COLOURS[status])}`, html`<p class="lines">${text}</p>`)
+    }),
+    card('', [
+      note(`时限：${old.limit}h → ${now.limit}h${old.limit === now.limit ? '' : '（已变更）'}`),
+      note(`传阅人：${people('readers')}`),
+      note(`抄送人：${people('ccs')}`),
+    ]),
   )
 }
 

@@ -8,10 +8,10 @@ import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
-import { card, note, notes, page } from '../../../kit/page'
+import { card, note, notes } from '../../../kit/page'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/giving-way'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import {
   captioned,
   chipRow,
@@ -75,25 +75,23 @@ export async function vNodeEdit(type: string, at: number) {
 
 function draw(editing: Editing) {
   const { type } = editing.design
-  c(
-    page(
-      {
-        back: ['返回流程设计', () => show('vFlowDesign', type)],
-        title: '编辑节点',
-        sub: html`${type} · 第 ${editing.at + 1} 个节点`,
-      },
-      card('', nodeFields(editing)),
-      card('下一级审批人', nextApproverFields(editing)),
-      card('进入条件（选填：满足才进入本节点）', conditions(editing, 'conds', 'logic')),
-      card('分支跳转（选填：满足则跳到指定节点）', branchFields(editing)),
-      notes(
-        html`<b>审批</b>：参与审批流转，需通过才进入下一节点`,
-        html`<b>传阅</b>：审批完成后发送，需确认已阅`,
-        html`<b>抄送</b>：审批完成后发送，仅知会`,
-        html`<b>单人</b>：1 人处理 ｜ <b>会签</b>：全部同意 ｜ <b>或签</b>：任一人同意`,
-      ),
-      actionBar(button('保存节点', () => saveNode(editing), 'main')),
+  drawPage(
+    {
+      back: ['返回流程设计', () => show('vFlowDesign', type)],
+      title: '编辑节点',
+      sub: html`${type} · 第 ${editing.at + 1} 个节点`,
+    },
+    card('', nodeFields(editing)),
+    card('下一级审批人', nextApproverFields(editing)),
+    card('进入条件（选填：满足才进入本节点）', conditions(editing, 'conds', 'logic')),
+    card('分支跳转（选填：满足则跳到指定节点）', branchFields(editing)),
+    notes(
+      html`<b>审批</b>：参与审批流转，需通过才进入下一节点`,
+      html`<b>传阅</b>：审批完成后发送，需确认已阅`,
+      html`<b>抄送</b>：审批完成后发送，仅知会`,
+      html`<b>单人</b>：1 人处理 ｜ <b>会签</b>：全部同意 ｜ <b>或签</b>：任一人同意`,
     ),
+    actionBar(button('保存节点', () => saveNode(editing), 'main')),
   )
 }
 

@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
 import { kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, note, notes, page } from '../../../kit/page'
+import { card, empty, note, notes } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { stack } from '../controls'
 import { FLOWS } from '../records'
@@ -32,39 +32,37 @@ export async function vFlowStats(type: string) {
   const total = { count: sum(handled, ({ count }) => count), sum: sum(handled, (tally) => tally.sum) }
   const [slowest] = handled.toSorted((a, b) => average(b) - average(a))
   const rate = percent(overdue, documents)
-  c(
-    page(
-      {
-        back: ['返回流程设计', () => show('vFlowDesign', type)],
-        title: '⏱ 节点效率统计',
-        sub: html`${type} · ${documents} 张单据 · ${total.count} 次审批`,
-      },
-      kpis(
-        kpi('平均耗时', averageText(total), '', '全部节点'),
-        kpi('最慢节点', slowest?.name ?? '—', '', slowest && averageText(slowest)),
-        kpi(
-          '超时率',
-          rate ? rate : html`<span class="on-time">0</span>`,
-          '%',
-          `${overdue}/${documents} 单超时`,
-          rate > 30 ? 'dn' : rate ? 'wn' : '',
-        ),
+  drawPage(
+    {
+      back: ['返回流程设计', () => show('vFlowDesign', type)],
+      title: '⏱ 节点效率统计',
+      sub: html`${type} · ${documents} 张单据 · ${total.count} 次审批`,
+    },
+    kpis(
+      kpi('平均耗时', averageText(total), '', '全部节点'),
+      kpi('最慢节点', slowest?.name ?? '—', '', slowest && averageText(slowest)),
+      kpi(
+        '超时率',
+        rate ? rate : html`<span class="on-time">0</span>`,
+        '%',
+        `${overdue}/${documents} 单超时`,
+        rate > 30 ? 'dn' : rate ? 'wn' : '',
       ),
-      card('', [
-        note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
-        overdue
-          ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
-          : nothing,
-      ]),
-      card(
-        '各节点明细',
-        stack(
-          tallies.map((tally, at) => nodePanel(tally, at, limit)),
-          documents ? nothing : empty('暂无该类型单据的审批记录'),
-        ),
-      ),
-      notes('耗时 = 单据进入本节点到处理完成的间隔', '平均耗时超过时限的节点标红，可针对性催办或调整审批人'),
     ),
+    card('', [
+      note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
+      overdue
+        ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)
+        : nothing,
+    ]),
+    card(
+      '各节点明细',
+      stack(
+        tallies.map((tally, at) => nodePanel(tally, at, limit)),
+        documents ? nothing : empty('暂无该类型单据的审批记录'),
+      ),
+    ),
+    notes('耗时 = 单据进入本节点到处理完成的间隔', '平均耗时超过时限的节点标红，可针对性催办或调整审批人'),
   )
 }
 

@@ -5,12 +5,12 @@ import { actionBar, button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'
-import { card, note, page } from '../../../kit/page'
+import { card, note } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { toast } from '../../../kit/toast'
 import { workingEmployees } from '../../../org/people/employees'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, show } from '../../../shell/routing'
+import { drawPage, here, show } from '../../../shell/routing'
 import { confirmSheet, selectField, stack, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS } from '../records'
@@ -91,15 +91,13 @@ export async function vCondMgr() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
-        note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
-        html`<div class="two">${FLOWS.map(panel)}</div>`,
-        actionBar(button('保存条件设置', saveConditions, 'main')),
-        note(
-          '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
-        ),
+    drawPage(
+      { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
+      note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
+      html`<div class="two">${FLOWS.map(panel)}</div>`,
+      actionBar(button('保存条件设置', saveConditions, 'main')),
+      note(
+        '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
       ),
     )
   draw()

@@ -2,10 +2,9 @@
 import { html } from 'lit-html'
 import { actionBar, button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
-import { page } from '../../../kit/page'
 import { loadEmployees } from '../../../org/people/choices'
 import { loadDepts } from '../../../org/departments/departments'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { optionsOf } from '../controls'
 import { advancedTab } from './advanced'
@@ -37,20 +36,18 @@ function showTab(tab: keyof typeof TABS) {
 
 function draw() {
   const { name, fields, nodes } = FREE_DOC
-  c(
-    page(
-      {
-        back: ['返回审批设置', () => show('vFlowConfig', true)],
-        title: name || '新建审批模板',
-        sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
-      },
-      html`<div class="design-tabs">${tabs(optionsOf(TABS), openTab, showTab)}</div>`,
-      VIEWS[openTab](),
-      actionBar(
-        button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
-        button('🚀 发布', () => publishTemplate(() => showTab('flow')), fields.length ? 'main' : ''),
-        button('下一步 ›', () => show('vFreeFill')),
-      ),
+  drawPage(
+    {
+      back: ['返回审批设置', () => show('vFlowConfig', true)],
+      title: name || '新建审批模板',
+      sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
+    },
+    html`<div class="design-tabs">${tabs(optionsOf(TABS), openTab, showTab)}</div>`,
+    VIEWS[openTab](),
+    actionBar(
+      button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
+      button('🚀 发布', () => publishTemplate(() => showTab('flow')), fields.length ? 'main' : ''),
+      button('下一步 ›', () => show('vFreeFill')),
     ),
   )
 }

@@ -7,10 +7,10 @@ import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/f
 import { actionBar, button } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { card, note, page } from '../../../kit/page'
+import { card, note } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { c, here, screenNow, show } from '../../../shell/routing'
+import { drawPage, here, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { flowPreview } from '../../documents/filing/flow-preview'
@@ -96,19 +96,17 @@ export async function vFreeFill() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: ['返回设计', () => show('vFreeDoc')],
-          title: name,
-          sub: `${fields.length} 个字段 · 自由单据`,
-        },
-        card('', own.view()),
-        nodes.length
-          ? flow.view()
-          : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
-        actionBar(button('提交单据', () => own.submit(submitFreeDoc), 'main', '提交中…')),
-      ),
+    drawPage(
+      {
+        back: ['返回设计', () => show('vFreeDoc')],
+        title: name,
+        sub: `${fields.length} 个字段 · 自由单据`,
+      },
+      card('', own.view()),
+      nodes.length
+        ? flow.view()
+        : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
+      actionBar(button('提交单据', () => own.submit(submitFreeDoc), 'main', '提交中…')),
     )
   draw()
 }

@@ -5,10 +5,10 @@ import { attachmentLimits } from '../../../../api/approval/templates'
 import { button, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { addingBelow, field, form, type Values } from '../../../kit/form'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { gotoFlowForType } from '../classic/draft'
 import { confirmSheet } from '../controls'
 import { openDesign, saveDesign } from '../designing'
@@ -55,22 +55,20 @@ export async function vFTplEdit(id: string) {
 
   function draw(): void {
     const template = TEMPLATES.by('id').get(id)
-    if (!template) return c(page({ back }, empty('模板不存在，可能已被删除')))
+    if (!template) return drawPage({ back }, empty('模板不存在，可能已被删除'))
     const { name, fields } = template
-    return c(
-      page(
-        { back, title: name, sub: `${fields.length} 个字段` },
-        addingBelow('＋ 添加字段'),
-        formNotice(name, fields),
-        html`<div class="two">
-          ${card('字段列表', rows(fields, fieldRow))}
-          ${card(
-            '添加字段',
-            entry.view('+ 添加字段', (values) => addField(values, fields)),
-          )}
-        </div>`,
-        button('⚙️ 配置此单据的审批流程（审批人/传阅/抄送）', () => gotoFlowForType(name)),
-      ),
+    return drawPage(
+      { back, title: name, sub: `${fields.length} 个字段` },
+      addingBelow('＋ 添加字段'),
+      formNotice(name, fields),
+      html`<div class="two">
+        ${card('字段列表', rows(fields, fieldRow))}
+        ${card(
+          '添加字段',
+          entry.view('+ 添加字段', (values) => addField(values, fields)),
+        )}
+      </div>`,
+      button('⚙️ 配置此单据的审批流程（审批人/传阅/抄送）', () => gotoFlowForType(name)),
     )
   }
   draw()

@@ -5,10 +5,10 @@ import type { Template } from '../../../../api/approval/model'
 import { actions, adding, button, link, links } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { card, note, notes, page } from '../../../kit/page'
+import { card, note, notes } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
 import { row, rows } from '../../../kit/rows'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { confirmSheet, stack } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
@@ -44,25 +44,23 @@ export async function vTplManage() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
-        rows(templatesInOrder().map(templateRow)),
-        card(
-          '备份与迁移',
-          stack(
-            actions(
-              button('📤 导出模板', exportTemplates),
-              button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
-            ),
-            isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
+    drawPage(
+      { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
+      rows(templatesInOrder().map(templateRow)),
+      card(
+        '备份与迁移',
+        stack(
+          actions(
+            button('📤 导出模板', exportTemplates),
+            button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
           ),
+          isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
         ),
-        notes(
-          '删除模板不会删除已有单据与流程配置',
-          '改名为同步更新关联流程与历史单据类型',
-          '导出内容含字段与审批节点，可迁移到其他设备',
-        ),
+      ),
+      notes(
+        '删除模板不会删除已有单据与流程配置',
+        '改名为同步更新关联流程与历史单据类型',
+        '导出内容含字段与审批节点，可迁移到其他设备',
       ),
     )
   draw()
@@ -73,14 +71,12 @@ export async function vFTpl() {
 }
 
 function drawList() {
-  c(
-    page(
-      { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
-      html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
-      adding('+ 新增单据类型', addTemplate),
-      note(
-        '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
-      ),
+  drawPage(
+    { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
+    html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
+    adding('+ 新增单据类型', addTemplate),
+    note(
+      '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
     ),
   )
 }

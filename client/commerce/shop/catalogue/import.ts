@@ -50,7 +50,6 @@ export async function shImportOpen(site_id = 0): Promise<void> {
     if (!read?.rows.length) return toast('请先粘贴或选择文件并预览', false)
     toast('导入中...')
     return saved(apiPost('/shop/import/products', { site_id, rows: read.rows }), {
-      failed: '导入失败',
       next: (done) => (box.close(), tell(done)),
     })
   }

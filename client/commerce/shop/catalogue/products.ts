@@ -80,7 +80,6 @@ function productCard(tab: Tab, products: Product[], shop: number) {
   const view = fields.view(product ? '保存修改' : '添加商品', () =>
     saved(apiPost('/shop/product/save', productBody(fields, shop, product)), {
       alert: true,
-      failed: '保存失败',
       next: () => (edit(tab, 0), tab.reload()),
     }),
   )
@@ -132,7 +131,7 @@ function categoryChip({ reload }: Tab, { id, name }: Category) {
 
 async function addCategory({ reload }: Tab) {
   const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
-  if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
+  if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, next: reload })
 }
 
 function productForm(categories: () => Category[], product?: Product) {

@@ -112,9 +112,5 @@ function saveRecipe(lines: Line[], save: (items: Items) => Promise<Reply<null>>,
     .map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) }))
     .filter(({ qty }) => qty > 0)
   if (!items.length) return toast('请至少填一个原料用量', false)
-  return saved(save(items), {
-    done: '配方已保存',
-    failed: '保存失败',
-    next: box.close,
-  })
+  return saved(save(items), { done: '配方已保存', next: box.close })
 }

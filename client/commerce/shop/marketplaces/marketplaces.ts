@@ -113,7 +113,6 @@ function editAccount(
     if (await ask('确定删除该平台的 AppKey 配置？'))
       await saved(apiPost('/shop/platform/del', { platform }), {
         done: '已删除',
-        failed: '删除失败',
         next: () => (box.close(), reload()),
       })
   }

@@ -20,7 +20,6 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
     saved(apiPost('/shop/domain/set', typed), {
       alert: true,
       done: '已保存，请按下方说明配置 DNS',
-      failed: '保存失败',
       next: reload,
     })
 

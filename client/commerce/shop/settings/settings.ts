@@ -42,7 +42,6 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
         saved(apiPost('/shop/save', body()), {
           alert: true,
           done: ({ slug }) => `已保存，店铺链接：${shopAddress(slug)}`,
-          failed: '保存失败',
           next: () => around.open(),
         }),
       )

@@ -55,11 +55,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
 }
 
 function makeCurrent({ id, name }: ListedShop, next: () => unknown) {
-  return saved(apiPost('/shop/site/current', { id }), {
-    done: `现在管理的是「${name}」`,
-    failed: '切换失败',
-    next,
-  })
+  return saved(apiPost('/shop/site/current', { id }), { done: `现在管理的是「${name}」`, next })
 }
 
 async function addShop(next: () => unknown) {
@@ -68,14 +64,13 @@ async function addShop(next: () => unknown) {
   if (!name) return toast('请输入店名', false)
   await saved(apiPost('/shop/site/create', { name }), {
     done: ({ slug }) => `已创建：${name}（/shop/${slug}）`,
-    failed: '创建失败',
     next,
   })
 }
 
 async function deleteShop({ id, name }: ListedShop, next: () => unknown) {
   if (await ask(`确定删除网店「${name}」？\n商品、分类、优惠券将一并删除，不可恢复。`))
-    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', failed: '删除失败', next })
+    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', next })
 }
 
 function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
@@ -123,7 +118,6 @@ function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unkn
             if (!values.scope.length) return toast('请选同步内容', false)
             toast('同步中...')
             return saved(apiPost('/shop/sync', values), {
-              failed: '同步失败',
               next: ({ result }) => (box.close(), tell(result), reload()),
             })
           },

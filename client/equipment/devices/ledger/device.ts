@@ -17,7 +17,7 @@ import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, askText } from '../../../kit/dialogs'
 import { columns, fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { card, empty, facts, page } from '../../../kit/page'
+import { card, empty, facts } from '../../../kit/page'
 import { row, rows, timeline } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
@@ -25,7 +25,7 @@ import { ifMay, may } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek } from '../figures'
@@ -45,31 +45,29 @@ export async function vEquipDetail(id: string) {
   const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
   /** It stands still, and nobody has been told to repair it. */
   const isUnreported = isStopped(device) && !repairs.some(({ st }) => REPAIR_STATES[st].open)
-  c(
-    page(
-      { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
-      card('', masterData(device)),
-      actions(
-        button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) && !isUnreported ? 'main' : ''),
-        button('🛠 报修', () => show('vDevFix', id), isUnreported ? 'main' : ''),
-        ifMay(
-          'device.edit',
-          button('✏️ 编辑', () => show('vEquipEdit', id)),
-        ),
+  drawPage(
+    { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
+    card('', masterData(device)),
+    actions(
+      button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) && !isUnreported ? 'main' : ''),
+      button('🛠 报修', () => show('vDevFix', id), isUnreported ? 'main' : ''),
+      ifMay(
+        'device.edit',
+        button('✏️ 编辑', () => show('vEquipEdit', id)),
       ),
-      ifMay('device.edit', lifeCycle(device)),
-      health(device, repairs),
-      card('设备履历', history(repairs, checks, maintenance, events)),
-      card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),
-      card(`点检记录（${checks.length}）`, rows(checks, checkRow, '暂无点检记录')),
-      card(
-        `保养计划（${plans.length}）`,
-        rows(
-          plans,
-          (plan) =>
-            row({ title: `${plan.type} · ${plan.items} · 下次 ${shortDay(plan.next)}`, mark: planTag(plan) }),
-          '暂无保养计划',
-        ),
+    ),
+    ifMay('device.edit', lifeCycle(device)),
+    health(device, repairs),
+    card('设备履历', history(repairs, checks, maintenance, events)),
+    card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),
+    card(`点检记录（${checks.length}）`, rows(checks, checkRow, '暂无点检记录')),
+    card(
+      `保养计划（${plans.length}）`,
+      rows(
+        plans,
+        (plan) =>
+          row({ title: `${plan.type} · ${plan.items} · 下次 ${shortDay(plan.next)}`, mark: planTag(plan) }),
+        '暂无保养计划',
       ),
     ),
   )

@@ -5,13 +5,13 @@ import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { saveLink } from '../../../kit/files'
 import { ROWS, stretches } from '../../../kit/long-list'
-import { notes, page } from '../../../kit/page'
+import { notes } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
 import { dotted } from '../../../kit/texts'
 import { LINES } from '../../../production/structure/records'
 import { ready } from '../../../shell/ready'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { noDevices, toHome } from '../pieces'
 import { categoryName, DEVICES, lineName } from '../records'
 
@@ -19,15 +19,13 @@ const codeOf = ({ id }: Device) => `RTS-DEV-${id}`
 
 export async function vEquipQR() {
   await ready([DEVICES, LINES])
-  c(
-    page(
-      { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
-      DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : noDevices(),
-      notes(
-        '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
-        '建议打印后粘贴到设备机身，实现扫码报修',
-        '支持单张下载与批量下载',
-      ),
+  drawPage(
+    { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
+    DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : noDevices(),
+    notes(
+      '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
+      '建议打印后粘贴到设备机身，实现扫码报修',
+      '支持单张下载与批量下载',
     ),
   )
 }

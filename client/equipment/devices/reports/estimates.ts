@@ -4,11 +4,12 @@ import { mean } from '../../../../api/equipment/devices/costs'
 import { roundedYuan, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, to } from '../../../shell/routing'
+import { drawPage, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
@@ -23,73 +24,69 @@ export async function vEquipEnergy() {
   const uses = DEVICES.map((device) => ({ ...device, ...dayOfEnergy(device) }))
   const [allKwh, allCost] = [fmt(sum(uses, ({ kwh }) => kwh)), roundedYuan(sum(uses, ({ cost }) => cost))]
   const most = Math.max(0, ...uses.map(({ kwh }) => kwh))
-  c(
-    page(
-      { back: toHome(), title: '⚡ 设备能耗核算', sub: '装机功率 × 运行时长（当日估算）' },
-      isDemoCompany()
-        ? nothing
-        : callout('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'amber'),
-      kpis(
-        kpi('核算设备', uses.length, '台', '含功率参数'),
-        kpi('当日电量', allKwh, 'kWh', '估算合计'),
-        kpi('当日成本', allCost, '', `@电价 ${KWH_PRICE}`),
-        kpi('最大耗能', uses.find(({ kwh }) => kwh === most)?.name ?? '—', '', '单台设备'),
+  drawPage(
+    { back: toHome(), title: '⚡ 设备能耗核算', sub: '装机功率 × 运行时长（当日估算）' },
+    isDemoCompany()
+      ? nothing
+      : callout(leading('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'vEnergy'), 'amber'),
+    kpis(
+      kpi('核算设备', uses.length, '台', '含功率参数'),
+      kpi('当日电量', allKwh, 'kWh', '估算合计'),
+      kpi('当日成本', allCost, '', `@电价 ${KWH_PRICE}`),
+      kpi('最大耗能', uses.find(({ kwh }) => kwh === most)?.name ?? '—', '', '单台设备'),
+    ),
+    card(
+      '按设备用电',
+      uses.length
+        ? bars(
+            uses.map(({ name, kwh }) =>
+              barRow(name, kwh, most || 1, alarming(kwh) || 'blue', `${fmt(kwh)} kWh`),
+            ),
+          )
+        : noDevices(),
+    ),
+    card(
+      '设备用电明细',
+      table(
+        uses,
+        [
+          ['设备', ({ name }) => name],
+          ['工序', ({ step }) => step],
+          ['功率', ({ kw }) => `${kw} kW`, 'n'],
+          ['预估运行', ({ hours }) => `${hours} h`, 'n'],
+          ['稼动率', ({ util }) => `${util}%`, 'n'],
+          ['当日电量', ({ kwh }) => toned(`${fmt(kwh)} kWh`, alarming(kwh)), 'n'],
+          ['当日成本', ({ cost }) => roundedYuan(cost), 'sum'],
+        ],
+        { total: ['合计', '', '', '', '', `${allKwh} kWh`, allCost] },
       ),
-      card(
-        '按设备用电',
-        uses.length
-          ? bars(
-              uses.map(({ name, kwh }) =>
-                barRow(name, kwh, most || 1, alarming(kwh) || 'blue', `${fmt(kwh)} kWh`),
-              ),
-            )
-          : noDevices(),
-      ),
-      card(
-        '设备用电明细',
-        table(
-          uses,
-          [
-            ['设备', ({ name }) => name],
-            ['工序', ({ step }) => step],
-            ['功率', ({ kw }) => `${kw} kW`, 'n'],
-            ['预估运行', ({ hours }) => `${hours} h`, 'n'],
-            ['稼动率', ({ util }) => `${util}%`, 'n'],
-            ['当日电量', ({ kwh }) => toned(`${fmt(kwh)} kWh`, alarming(kwh)), 'n'],
-            ['当日成本', ({ cost }) => roundedYuan(cost), 'sum'],
-          ],
-          { total: ['合计', '', '', '', '', `${allKwh} kWh`, allCost] },
-        ),
-      ),
-      notes(
-        '日电量 ≈ 装机功率 × 预估运行小时 × 负载率 0.6',
-        `电价 ${KWH_PRICE} 元/kWh · 数据为估算，接入电表后自动采集`,
-        '高耗能设备建议错峰运行',
-      ),
+    ),
+    notes(
+      '日电量 ≈ 装机功率 × 预估运行小时 × 负载率 0.6',
+      `电价 ${KWH_PRICE} 元/kWh · 数据为估算，接入电表后自动采集`,
+      '高耗能设备建议错峰运行',
     ),
   )
 }
 
 export async function vOEELegacy() {
   const [uses, { spares }] = await ready([DEVICES], loadSpareUses(), apiGet('/device/upkeep/figures'))
-  c(
-    page(
-      { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },
-      isDemoCompany()
-        ? madeUpShifts()
-        : card(
-            '',
-            empty(
-              '设备台账没有停机与产量记录，OEE 按报工数据计算',
-              button('打开 OEE 看板', to('vOEE'), 'small main'),
-            ),
+  drawPage(
+    { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },
+    isDemoCompany()
+      ? madeUpShifts()
+      : card(
+          '',
+          empty(
+            '设备台账没有停机与产量记录，OEE 按报工数据计算',
+            button('打开 OEE 看板', to('vOEE'), 'small main'),
           ),
-      card('备件消耗记录', spareUseTable(uses, '暂无消耗', spares)),
-      notes(
-        'OEE = 可用率 × 性能开动率 × 合格品率',
-        '≥85% 优秀 / ≥70% 良好 / ≥60% 一般 / <60% 待改善',
-        '世界级制造 OEE 基准约 85%',
-      ),
+        ),
+    card('备件消耗记录', spareUseTable(uses, '暂无消耗', spares)),
+    notes(
+      'OEE = 可用率 × 性能开动率 × 合格品率',
+      '≥85% 优秀 / ≥70% 良好 / ≥60% 一般 / <60% 待改善',
+      '世界级制造 OEE 基准约 85%',
     ),
   )
 }

@@ -14,7 +14,7 @@ import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, note, notes, page } from '../../../kit/page'
+import { card, empty, note, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
@@ -25,7 +25,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, doNav, show, to } from '../../../shell/routing'
+import { backTo, doNav, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -49,50 +49,44 @@ export async function vDevices() {
   const stopped = DEVICES.filter(isStopped).length
   const ledger = card('设备台账', DEVICES.length ? deviceTable() : noDevices())
   const repairs = repairCard(found)
-  c(
-    page(
-      { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
-      kpis(
-        kpi('设备总数', DEVICES.length, '台', '在册设备'),
-        kpi('运行正常', DEVICES.filter(isUsable).length, '台', '无异常'),
-        kpi(
-          '待点检',
-          DEVICES.filter((device) => isUnchecked(device)).length,
-          '台',
-          '超周期未检',
-          DEVICES.some((device) => isUnchecked(device)) ? 'wn' : '',
-        ),
-        kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
+  drawPage(
+    { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
+    kpis(
+      kpi('设备总数', DEVICES.length, '台', '在册设备'),
+      kpi('运行正常', DEVICES.filter(isUsable).length, '台', '无异常'),
+      kpi(
+        '待点检',
+        DEVICES.filter((device) => isUnchecked(device)).length,
+        '台',
+        '超周期未检',
+        DEVICES.some((device) => isUnchecked(device)) ? 'wn' : '',
       ),
-      ways(
-        button(`🗓 设备保养计划（${MAINTENANCE_PLANS.filter(isDue).length} 项待处理）`, () =>
-          show('vMaintPlans'),
-        ),
-        button('📊 OEE 综合效率', to('vOEE')),
-        button('📦 备件库存', to('vSpares')),
-      ),
-      // Whoever has a repair to do has come for it.
-      found.rows.some(isMine) ? [repairs, ledger] : [ledger, repairs],
-      card('点检记录', [
-        table(
-          checks.rows,
-          [
-            ['单号', ({ id }) => id],
-            ['设备', deviceName, 'name'],
-            ['点检人', ({ by }) => by],
-            ['日期', ({ at }) => shortDay(at)],
-            ['项数', ({ items }) => items, 'n'],
-            [
-              '结果',
-              ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing],
-              'state',
-            ],
-          ],
-          { none: '暂无点检记录' },
-        ),
-        checksReach.more('显示更早的点检记录', checks.more),
-      ]),
+      kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
     ),
+    ways(
+      button(`🗓 设备保养计划（${MAINTENANCE_PLANS.filter(isDue).length} 项待处理）`, () =>
+        show('vMaintPlans'),
+      ),
+      button('📊 OEE 综合效率', to('vOEE')),
+      button('📦 备件库存', to('vSpares')),
+    ),
+    // Whoever has a repair to do has come for it.
+    found.rows.some(isMine) ? [repairs, ledger] : [ledger, repairs],
+    card('点检记录', [
+      table(
+        checks.rows,
+        [
+          ['单号', ({ id }) => id],
+          ['设备', deviceName, 'name'],
+          ['点检人', ({ by }) => by],
+          ['日期', ({ at }) => shortDay(at)],
+          ['项数', ({ items }) => items, 'n'],
+          ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing], 'state'],
+        ],
+        { none: '暂无点检记录' },
+      ),
+      checksReach.more('显示更早的点检记录', checks.more),
+    ]),
   )
 }
 
@@ -100,7 +94,7 @@ export async function vDevices() {
 async function ownRepairs() {
   const [repairs] = await ready([DEVICES, LINES], loadRepairs())
   const back = ['返回工作台', () => doNav('wk')] as const
-  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs)))
+  drawPage({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs))
 }
 
 function deviceTable() {
@@ -213,16 +207,14 @@ export async function vDevCheck(id: string) {
         next: () => show('vDevices'),
       })
     })
-  c(
-    page(
-      { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },
-      card(
-        '',
-        html`<div class="form">
-          ${about.fields('by')}${answers.fields()}${about.fields('note')}${button('提交点检', submit, 'main')}
-        </div>`,
-      ),
-      notes('任一检查项异常将自动生成报修单并通知设备主管', `点检周期：每 ${cycle} 天一次`),
+  drawPage(
+    { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },
+    card(
+      '',
+      html`<div class="form">
+        ${about.fields('by')}${answers.fields()}${about.fields('note')}${button('提交点检', submit, 'main')}
+      </div>`,
     ),
+    notes('任一检查项异常将自动生成报修单并通知设备主管', `点检周期：每 ${cycle} 天一次`),
   )
 }

@@ -8,14 +8,14 @@ import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { addingBelow, field, form } from '../../../kit/form'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { asDrawn, asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
@@ -52,21 +52,19 @@ export async function vFaultKB() {
           .includes(searched.toLowerCase()),
     )
     const filters = [['', '全部'] as const, ...asOptions(cats)]
-    c(
-      page(
-        { back: toHome(), title: '📚 故障知识库', sub: '常见故障 · 原因 · 处理方案' },
-        kpisInLine(
-          kpi('知识条目', all.length, '条', '累计'),
-          kpi('覆盖分类', cats.length, '类', '设备类型'),
-          kpi('当前筛选', shown.length, '条', shownCategory || '全部'),
-        ),
-        html`<div class="dev-search" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
-          ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
-        </div>`,
-        chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
-        rows(shown, entryRow, empty('无匹配条目', all.length ? undefined : begunBy('device.edit'))),
-        ifMay('device.edit', [addingBelow('＋ 新增知识'), card('新增知识', adding)]),
+    drawPage(
+      { back: toHome(), title: '📚 故障知识库', sub: '常见故障 · 原因 · 处理方案' },
+      kpisInLine(
+        kpi('知识条目', all.length, '条', '累计'),
+        kpi('覆盖分类', cats.length, '类', '设备类型'),
+        kpi('当前筛选', shown.length, '条', shownCategory || '全部'),
       ),
+      html`<div class="dev-search" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
+        ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
+      </div>`,
+      chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
+      rows(shown, entryRow, empty('无匹配条目', all.length ? undefined : begunBy('device.edit'))),
+      ifMay('device.edit', [addingBelow('＋ 新增知识'), card('新增知识', adding)]),
     )
   }
   draw()

@@ -7,7 +7,7 @@ import { shortDay } from '../../../../api/times'
 import { button, step } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
@@ -16,7 +16,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, doNav, to } from '../../../shell/routing'
+import { doNav, drawPage, to } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { act } from '../../pieces'
 import { toLedger, wrapped } from '../pieces'
@@ -33,49 +33,47 @@ export async function vMaintPlans() {
   const [log] = await ready([DEVICES, MAINTENANCE_PLANS], ...(seesLedger ? [loadLog()] : []))
   const overdue = MAINTENANCE_PLANS.filter((plan) => planStatus(plan) === '已逾期')
   const named = overdue.map((plan) => `${deviceName(plan)}（${plan.type}）`).join('、')
-  c(
-    page(
-      {
-        back: seesLedger ? toLedger() : ['返回工作台', () => doNav('wk')],
-        title: '🗓 设备保养计划',
-        sub: '周期保养 · 到期提醒',
-      },
-      kpis(
-        kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
-        kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
-        kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
-        log ? kpi('本月完成', log[0].maintained, '次', '保养记录') : nothing,
-      ),
-      overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
-      card(
-        '保养计划',
-        table(
-          MAINTENANCE_PLANS,
-          [
-            ['编号', ({ id }) => id],
-            ['设备', deviceName, 'name'],
-            ['类型', ({ type }) => type],
-            ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
-            ['上次', ({ last }) => shortDay(last)],
-            ['下次', (plan) => toned(shortDay(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
-            ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
-            ['状态', planTag],
-            MAINTENANCE_PLANS.some(mayPerform) && [
-              '操作',
-              (plan) => mayPerform(plan) && step('执行保养', () => openMaintenance(plan), isDue(plan)),
-            ],
-          ],
-          {
-            key: ({ id }) => id,
-            none: empty(
-              '暂无保养计划，系统不提供计划录入',
-              button('设备点检与故障', to('vDevices'), 'small main'),
-            ),
-          },
-        ),
-      ),
-      log ? card('保养记录', logTable(log[1])) : nothing,
+  drawPage(
+    {
+      back: seesLedger ? toLedger() : ['返回工作台', () => doNav('wk')],
+      title: '🗓 设备保养计划',
+      sub: '周期保养 · 到期提醒',
+    },
+    kpis(
+      kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
+      kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
+      kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
+      log ? kpi('本月完成', log[0].maintained, '次', '保养记录') : nothing,
     ),
+    overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
+    card(
+      '保养计划',
+      table(
+        MAINTENANCE_PLANS,
+        [
+          ['编号', ({ id }) => id],
+          ['设备', deviceName, 'name'],
+          ['类型', ({ type }) => type],
+          ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
+          ['上次', ({ last }) => shortDay(last)],
+          ['下次', (plan) => toned(shortDay(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
+          ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
+          ['状态', planTag],
+          MAINTENANCE_PLANS.some(mayPerform) && [
+            '操作',
+            (plan) => mayPerform(plan) && step('执行保养', () => openMaintenance(plan), isDue(plan)),
+          ],
+        ],
+        {
+          key: ({ id }) => id,
+          none: empty(
+            '暂无保养计划，系统不提供计划录入',
+            button('设备点检与故障', to('vDevices'), 'small main'),
+          ),
+        },
+      ),
+    ),
+    log ? card('保养记录', logTable(log[1])) : nothing,
   )
 }
 

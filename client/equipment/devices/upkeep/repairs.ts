@@ -1,11 +1,10 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
-import { button } from '../../../kit/buttons'
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roundedYuan, sum } from '../../../../api/money'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts, page } from '../../../kit/page'
+import { card, facts } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
@@ -13,7 +12,7 @@ import { may } from '../../../shell/may'
 import { rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { personChosen, personField } from '../../pieces'
 import { lineNote, missing, toLedger } from '../pieces'
@@ -41,7 +40,7 @@ export async function vDevFix(id: string) {
       next: () => show('vDevices'),
     })
   })
-  c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))
+  drawPage({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view))
 }
 
 export async function vFixAssign(id: string) {
@@ -71,12 +70,10 @@ export async function vFixAssign(id: string) {
       next: () => show('vDevices'),
     })
   })
-  c(
-    page(
-      { back: toLedger(), title: '🧑‍🔧 维修指派', sub: `${id} · ${deviceName(repair)}` },
-      card('', facts(['故障描述', repair.fault], ['故障级别', `${repair.level} 级`])),
-      card('', view),
-    ),
+  drawPage(
+    { back: toLedger(), title: '🧑‍🔧 维修指派', sub: `${id} · ${deviceName(repair)}` },
+    card('', facts(['故障描述', repair.fault], ['故障级别', `${repair.level} 级`])),
+    card('', view),
   )
 }
 
@@ -84,37 +81,30 @@ const isLow = ({ qty }: { qty: number }) => qty < 5
 
 export async function vSpares() {
   const [uses] = await ready([SPARES], loadSpareUses())
-  c(
-    page(
-      { back: toLedger(), title: '📦 维修备件库存', sub: '备件台账 · 领用消耗' },
-      kpis(
-        kpi('备件种类', SPARES.length, '种', '在册备件'),
-        kpi('库存总量', fmt(sum(SPARES, ({ qty }) => qty)), '件', '可用数量'),
-        kpi('库存金额', roundedYuan(sum(SPARES, ({ qty, price }) => qty * price)), '', '占用资金'),
-        kpi('低库存', SPARES.filter(isLow).length, '种', '建议补货', 'wn'),
-      ),
-      card(
-        '备件台账',
-        table(
-          SPARES,
-          [
-            ['编码', ({ sku }) => sku],
-            ['备件名称', ({ name }) => name, 'name'],
-            ['规格', ({ spec }) => spec],
-            ['库位', ({ loc }) => loc],
-            ['库存', (spare) => toned(`${spare.qty} ${spare.unit}`, isLow(spare) && 'red'), 'n'],
-            ['单价', ({ price }) => `¥${price}`, 'n'],
-            ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
-          ],
-          {
-            none: empty(
-              '暂无备件，系统不提供备件录入',
-              button('设备点检与故障', to('vDevices'), 'small main'),
-            ),
-          },
-        ),
-      ),
-      card('领用记录', spareUseTable(uses, '暂无领用')),
+  drawPage(
+    { back: toLedger(), title: '📦 维修备件库存', sub: '备件台账 · 领用消耗' },
+    kpis(
+      kpi('备件种类', SPARES.length, '种', '在册备件'),
+      kpi('库存总量', fmt(sum(SPARES, ({ qty }) => qty)), '件', '可用数量'),
+      kpi('库存金额', roundedYuan(sum(SPARES, ({ qty, price }) => qty * price)), '', '占用资金'),
+      kpi('低库存', SPARES.filter(isLow).length, '种', '建议补货', 'wn'),
     ),
+    card(
+      '备件台账',
+      table(
+        SPARES,
+        [
+          ['编码', ({ sku }) => sku],
+          ['备件名称', ({ name }) => name, 'name'],
+          ['规格', ({ spec }) => spec],
+          ['库位', ({ loc }) => loc],
+          ['库存', (spare) => toned(`${spare.qty} ${spare.unit}`, isLow(spare) && 'red'), 'n'],
+          ['单价', ({ price }) => `¥${price}`, 'n'],
+          ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
+        ],
+        { none: '暂无备件，系统不提供备件录入' },
+      ),
+    ),
+    card('领用记录', spareUseTable(uses, '暂无领用')),
   )
 }

@@ -5,7 +5,7 @@ import { button, link } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, layer, menu } from '../../../kit/dialogs'
 import { upTo99, tag } from '../../../kit/figures'
-import { callout, card, empty, locked, page, type View } from '../../../kit/page'
+import { callout, card, empty, locked, type View } from '../../../kit/page'
 import { row, tapped, tiles } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
@@ -13,7 +13,7 @@ import { leading } from '../../../shell/hints'
 import { may, whyNot } from '../../../shell/may'
 import { device } from '../../../shell/storage/device'
 import { buildNav } from '../../../shell/frame/frame'
-import { c, chosenHere, here, newest, screenNow, show, to } from '../../../shell/routing'
+import { chosenHere, drawPage, here, newest, screenNow, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
@@ -47,24 +47,22 @@ export async function vChatList() {
 function draw() {
   const mayRead = may('chat.view')
   const unread = mayRead ? CHATS.reduce((sum, chat) => sum + chat.unread, 0) : 0
-  c(
-    page(
-      { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
-      fault && mayRead
-        ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
-        : nothing,
-      mayRead ? search(sought.query, '搜索消息 / 文件', searchFor) : nothing,
-      mayRead && sought.query.trim()
-        ? found(sought.query.trim())
-        : [
-            ways(),
-            visitsToDecide(),
-            newestNotices(),
-            circulatedCards(draw),
-            approvalChatItem(),
-            mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
-          ],
-    ),
+  drawPage(
+    { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
+    fault && mayRead
+      ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
+      : nothing,
+    mayRead ? search(sought.query, '搜索消息 / 文件', searchFor) : nothing,
+    mayRead && sought.query.trim()
+      ? found(sought.query.trim())
+      : [
+          ways(),
+          visitsToDecide(),
+          newestNotices(),
+          circulatedCards(draw),
+          approvalChatItem(),
+          mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
+        ],
   )
 }
 

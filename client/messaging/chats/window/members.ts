@@ -4,14 +4,14 @@ import type { GroupMember } from '../../../../api/messaging/chat-tools'
 import { actions, button } from '../../../kit/buttons'
 import { ask, menu, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { notes, page } from '../../../kit/page'
+import { notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../../org/people/employees'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { drawPage, redraw } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, openChat, saveChats } from '../chats'
@@ -30,28 +30,26 @@ export async function vMembers(chatId: string) {
   await ready([], loadEmployees())
   const members = chat.ckey ? (await ready([], apiGet('/corp/members')))[0] : demoMembers(chat)
   const mayRemove = !chat.ckey && state.role !== 'staff'
-  c(
-    page(
-      {
-        back: ['返回聊天', () => openChat(chatId)],
-        title: '群成员',
-        sub: html`${chat.name} · ${members.length} 人`,
-      },
-      actions(button('+ 邀请成员', () => inviteMember(chat, members))),
-      rows(members, ({ name, dept, pos, role }) =>
-        row({
-          icon: avatar({ name, color: ROLES[role].color }),
-          title: name,
-          mark: ROLES[role].mark,
-          text: dotted(dept, pos || '员工'),
-          end:
-            mayRemove && role !== 'owner'
-              ? button('移出', () => removeMember(chat, name), 'small danger')
-              : undefined,
-        }),
-      ),
-      chat.ckey ? notes('全员群包含公司里每一位有登录账号的同事，开通账号即入群，停用账号即退群') : nothing,
+  drawPage(
+    {
+      back: ['返回聊天', () => openChat(chatId)],
+      title: '群成员',
+      sub: html`${chat.name} · ${members.length} 人`,
+    },
+    actions(button('+ 邀请成员', () => inviteMember(chat, members))),
+    rows(members, ({ name, dept, pos, role }) =>
+      row({
+        icon: avatar({ name, color: ROLES[role].color }),
+        title: name,
+        mark: ROLES[role].mark,
+        text: dotted(dept, pos || '员工'),
+        end:
+          mayRemove && role !== 'owner'
+            ? button('移出', () => removeMember(chat, name), 'small danger')
+            : undefined,
+      }),
     ),
+    chat.ckey ? notes('全员群包含公司里每一位有登录账号的同事，开通账号即入群，停用账号即退群') : nothing,
   )
 }
 

@@ -5,7 +5,7 @@ import { SHIFT_STATES } from '../../../../api/production/states'
 import { kpiOf } from '../../../kit/amounts'
 import { button, buttons } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dayText } from '../../../../api/times'
@@ -14,7 +14,7 @@ import { made } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, goBack, redraw, to } from '../../../shell/routing'
+import { drawPage, goBack, redraw, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { correctShift } from '../../mistyped'
 import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
@@ -30,40 +30,38 @@ export async function vShiftLedger() {
     apiGet('/floor/picks'),
   )
   const draw = (): void =>
-    c(
-      page(
-        { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
-        kpis(
-          kpi('当前在岗', ON_DUTY.length, '人', '实时'),
-          kpi('今日上工', fmt(totals.today), '人次', '累计'),
-          kpi('已下工', fmt(totals.closed), '人次', '完成'),
-          kpiOf('累计产出', made(totals.outQty), '下工上报'),
-        ),
-        kpis(
-          kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
-          kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
-          kpi('能耗成本', yuanWithCents(totals.energyCost), '元', '自动计算'),
-          kpi('涉及工序', totals.steps, '道', '去重'),
-          kpi('上工人数', totals.workers, '人', '去重'),
-        ),
-        buttons(
-          button('⚡ 能耗看板（电 / 风 / 热 自动核算）', to('vEnergyBoard')),
-          button('⏰ 在岗超时提醒（未下工检查）', to('vStepOvertime')),
-        ),
-        card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
-        older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
-        card(
-          '领料单汇总',
-          table(requests.list, [
-            ['单号', ({ no }) => no],
-            ['工序', ({ step }) => step],
-            ['领料人', ({ by }) => by],
-            ['物料', ({ items }) => listed(items), 'name'],
-            ['状态', pickTag],
-          ]),
-        ),
-        older(requests, (before) => apiGet(`/floor/picks?before=${before}`), draw),
+    drawPage(
+      { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
+      kpis(
+        kpi('当前在岗', ON_DUTY.length, '人', '实时'),
+        kpi('今日上工', fmt(totals.today), '人次', '累计'),
+        kpi('已下工', fmt(totals.closed), '人次', '完成'),
+        kpiOf('累计产出', made(totals.outQty), '下工上报'),
       ),
+      kpis(
+        kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),
+        kpi('待发料', fmt(counts.waiting), '单', '需仓管处理', counts.waiting ? 'wn' : ''),
+        kpi('能耗成本', yuanWithCents(totals.energyCost), '元', '自动计算'),
+        kpi('涉及工序', totals.steps, '道', '去重'),
+        kpi('上工人数', totals.workers, '人', '去重'),
+      ),
+      buttons(
+        button('⚡ 能耗看板（电 / 风 / 热 自动核算）', to('vEnergyBoard')),
+        button('⏰ 在岗超时提醒（未下工检查）', to('vStepOvertime')),
+      ),
+      card('上工 / 下工记录', rows(shifts.list, shiftRow, '还没有上工记录，扫码上工后会显示在这里')),
+      older(shifts, (before) => apiGet(`/floor/shifts?before=${before}`), draw),
+      card(
+        '领料单汇总',
+        table(requests.list, [
+          ['单号', ({ no }) => no],
+          ['工序', ({ step }) => step],
+          ['领料人', ({ by }) => by],
+          ['物料', ({ items }) => listed(items), 'name'],
+          ['状态', pickTag],
+        ]),
+      ),
+      older(requests, (before) => apiGet(`/floor/picks?before=${before}`), draw),
     )
   draw()
 }

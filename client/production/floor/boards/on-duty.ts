@@ -7,11 +7,11 @@ import { stepCode } from '../../../../api/production/floor/step-codes'
 import { timeText } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
-import { card, empty, note, notes, page } from '../../../kit/page'
+import { card, empty, note, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
-import { backTo, c, to } from '../../../shell/routing'
+import { backTo, drawPage, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
@@ -43,40 +43,38 @@ export async function vStepBoard() {
   await ready([ROUTINGS, ON_DUTY])
   const steps = allSteps()
   const busy = steps.filter(({ duties }) => duties.length)
-  c(
-    page(
-      {
-        back: backTo('返回工艺路线', 'vRouting'),
-        title: '🏭 工序在岗看板',
-        sub: '全厂工序实时状态 · 谁在哪道工序',
-      },
-      kpis(
-        kpi('在岗人数', jobsByPerson(busy).length, '人', '实时'),
-        kpi('开工工序', busy.length, '道', '有人'),
-        kpi('空闲工序', steps.length - busy.length, '道', '无人'),
-        kpi(
-          '兼管人次',
-          sum(busy, ({ partTime }) => partTime),
-          '次',
-          '一人多岗',
-        ),
-        kpi('满员工序', busy.filter(({ isFull }) => isFull).length, '道', '专职上限'),
+  drawPage(
+    {
+      back: backTo('返回工艺路线', 'vRouting'),
+      title: '🏭 工序在岗看板',
+      sub: '全厂工序实时状态 · 谁在哪道工序',
+    },
+    kpis(
+      kpi('在岗人数', jobsByPerson(busy).length, '人', '实时'),
+      kpi('开工工序', busy.length, '道', '有人'),
+      kpi('空闲工序', steps.length - busy.length, '道', '无人'),
+      kpi(
+        '兼管人次',
+        sum(busy, ({ partTime }) => partTime),
+        '次',
+        '一人多岗',
       ),
-      button('👤 一人多岗视图（谁在看哪几台）', to('vPersonBoard')),
-      card('正在作业', rows(busy, busyRow, empty('当前没有工序在作业', FILLED_BY_SCANS))),
-      card(
-        `全部工序（${steps.length} 道）`,
-        table(steps, [
-          ['工序', ({ step }) => stepTitle(step)],
-          ['产品', ({ prod }) => wrapping(prod)],
-          ['在岗', ({ duties, limit }) => `${duties.length}/${limit}`, 'n'],
-          [
-            '状态',
-            ({ isFull, duties }) =>
-              isFull ? tag('满员', 'red') : duties.length ? tag('作业中', 'green') : tag('空闲'),
-          ],
-        ]),
-      ),
+      kpi('满员工序', busy.filter(({ isFull }) => isFull).length, '道', '专职上限'),
+    ),
+    button('👤 一人多岗视图（谁在看哪几台）', to('vPersonBoard')),
+    card('正在作业', rows(busy, busyRow, empty('当前没有工序在作业', FILLED_BY_SCANS))),
+    card(
+      `全部工序（${steps.length} 道）`,
+      table(steps, [
+        ['工序', ({ step }) => stepTitle(step)],
+        ['产品', ({ prod }) => wrapping(prod)],
+        ['在岗', ({ duties, limit }) => `${duties.length}/${limit}`, 'n'],
+        [
+          '状态',
+          ({ isFull, duties }) =>
+            isFull ? tag('满员', 'red') : duties.length ? tag('作业中', 'green') : tag('空闲'),
+        ],
+      ]),
     ),
   )
 }
@@ -102,27 +100,25 @@ export async function vPersonBoard() {
   await ready([ROUTINGS, ON_DUTY])
   const people = jobsByPerson(allSteps())
   const jobs = people.flat().length
-  c(
-    page(
-      {
-        back: backTo('返回工序看板', 'vStepBoard'),
-        title: '👤 一人多岗视图',
-        sub: '每个员工同时在看哪几台机',
-      },
-      kpis(
-        kpi('在岗人数', people.length, '人', '实时'),
-        kpi('在岗工位', jobs, '个', '合计'),
-        kpi('多岗人员', people.filter(({ length }) => length > 1).length, '人', '看2台以上'),
-        kpi('人均工位', jobs ? round(jobs / people.length, 1).toFixed(1) : '0', '个/人'),
-      ),
-      people.length ? people.map(personCard) : card('', empty('当前没有人在岗', FILLED_BY_SCANS)),
-      card(
-        '说明',
-        notes(
-          html`<b>专职</b>：占该工序名额，需专心操作`,
-          html`<b>兼管</b>：不占名额，适合加料、巡检、看机`,
-          '一人兼多台时，每台的能耗仍按各自设备功率×在岗时长独立核算，不重复计入',
-        ),
+  drawPage(
+    {
+      back: backTo('返回工序看板', 'vStepBoard'),
+      title: '👤 一人多岗视图',
+      sub: '每个员工同时在看哪几台机',
+    },
+    kpis(
+      kpi('在岗人数', people.length, '人', '实时'),
+      kpi('在岗工位', jobs, '个', '合计'),
+      kpi('多岗人员', people.filter(({ length }) => length > 1).length, '人', '看2台以上'),
+      kpi('人均工位', jobs ? round(jobs / people.length, 1).toFixed(1) : '0', '个/人'),
+    ),
+    people.length ? people.map(personCard) : card('', empty('当前没有人在岗', FILLED_BY_SCANS)),
+    card(
+      '说明',
+      notes(
+        html`<b>专职</b>：占该工序名额，需专心操作`,
+        html`<b>兼管</b>：不占名额，适合加料、巡检、看机`,
+        '一人兼多台时，每台的能耗仍按各自设备功率×在岗时长独立核算，不重复计入',
       ),
     ),
   )

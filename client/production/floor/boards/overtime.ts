@@ -3,12 +3,12 @@ import { html } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { clockOf } from '../pieces'
 
@@ -21,23 +21,21 @@ export async function vStepOvertime() {
     .map((shift) => ({ ...shift, hours: hoursBetween(shift.in, shift.out ?? now) }))
     .sort((a, b) => b.hours - a.hours)
   const from = (least: number) => open.filter(({ hours }) => hours >= least).length
-  c(
-    page(
-      { back: backTo('返回作业台账', 'vShiftLedger'), title: '⏰ 在岗超时提醒', sub: '长时间未下工的人' },
-      kpis(
-        kpi('在岗中', open.length, '人次', '未下工'),
-        kpi('超 8 小时', from(LONG), '人次', '提醒', from(LONG) ? 'wn' : ''),
-        kpi('超 12 小时', from(TOO_LONG), '人次', '严重', from(TOO_LONG) ? 'dn' : ''),
-        kpi('最长在岗', String(open[0]?.hours ?? 0), '小时'),
-      ),
-      open.length ? rows(open, shiftRow) : callout('✓ 当前无人在岗，无超时', 'green'),
-      card(
-        '说明',
-        notes(
-          '超过 8 小时标黄提醒，超过 12 小时标红',
-          '忘记下工会导致能耗虚高，需及时补下工上报',
-          '兼管岗同样计时，加料巡检完记得下工',
-        ),
+  drawPage(
+    { back: backTo('返回作业台账', 'vShiftLedger'), title: '⏰ 在岗超时提醒', sub: '长时间未下工的人' },
+    kpis(
+      kpi('在岗中', open.length, '人次', '未下工'),
+      kpi('超 8 小时', from(LONG), '人次', '提醒', from(LONG) ? 'wn' : ''),
+      kpi('超 12 小时', from(TOO_LONG), '人次', '严重', from(TOO_LONG) ? 'dn' : ''),
+      kpi('最长在岗', String(open[0]?.hours ?? 0), '小时'),
+    ),
+    open.length ? rows(open, shiftRow) : callout('✓ 当前无人在岗，无超时', 'green'),
+    card(
+      '说明',
+      notes(
+        '超过 8 小时标黄提醒，超过 12 小时标红',
+        '忘记下工会导致能耗虚高，需及时补下工上报',
+        '兼管岗同样计时，加料巡检完记得下工',
       ),
     ),
   )

@@ -1,10 +1,10 @@
 /** One PDF with the step codes of several routings. */
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { empty, page } from '../../../kit/page'
+import { empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
-import { backTo, c, to } from '../../../shell/routing'
+import { backTo, drawPage, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { routingOf, ROUTINGS } from '../../structure/records'
@@ -31,44 +31,42 @@ export async function vQrBatch() {
       () => files.dlQrBatchPdf(chosen),
       chosen.length ? 'main' : '',
     )
-    c(
-      page(
-        {
-          back: backTo('返回工艺路线', 'vRouting'),
-          title: '📄 批量导出工序码',
-          sub: '勾选工艺 → 打包成一个 PDF',
-        },
-        kpis(
-          kpi('工艺总数', ROUTINGS.length, '条', '可选'),
-          kpi('工序总数', pagesOf(ROUTINGS), '道', '全部'),
-          kpi('已选工艺', chosen.length, '条'),
-          kpi('PDF 页数', pages, '页', 'A4'),
-        ),
-        actions(
-          button('全选', () => tick(ROUTINGS, true)),
-          button('清空', () => tick(ROUTINGS, false)),
-        ),
-        rows(
-          ROUTINGS,
-          (routing) => {
-            const { code, prod, steps, base, unit } = routing
-            const ticked = TICKED.get(code) ?? false
-            return row({
-              title: prod,
-              text: [
-                `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`,
-                steps.map(({ seq, name }) => `${seq}.${name}`).join(' → '),
-              ],
-              ticked,
-              edge: ticked ? '#4338ca' : undefined,
-              open: () => tick([routing], !ticked),
-            })
-          },
-          empty('还没有工艺路线', button('工艺路线', to('vRouting'), 'small main')),
-        ),
-        files.panel(),
-        actionBar(exporting),
+    drawPage(
+      {
+        back: backTo('返回工艺路线', 'vRouting'),
+        title: '📄 批量导出工序码',
+        sub: '勾选工艺 → 打包成一个 PDF',
+      },
+      kpis(
+        kpi('工艺总数', ROUTINGS.length, '条', '可选'),
+        kpi('工序总数', pagesOf(ROUTINGS), '道', '全部'),
+        kpi('已选工艺', chosen.length, '条'),
+        kpi('PDF 页数', pages, '页', 'A4'),
       ),
+      actions(
+        button('全选', () => tick(ROUTINGS, true)),
+        button('清空', () => tick(ROUTINGS, false)),
+      ),
+      rows(
+        ROUTINGS,
+        (routing) => {
+          const { code, prod, steps, base, unit } = routing
+          const ticked = TICKED.get(code) ?? false
+          return row({
+            title: prod,
+            text: [
+              `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`,
+              steps.map(({ seq, name }) => `${seq}.${name}`).join(' → '),
+            ],
+            ticked,
+            edge: ticked ? '#4338ca' : undefined,
+            open: () => tick([routing], !ticked),
+          })
+        },
+        empty('还没有工艺路线', button('工艺路线', to('vRouting'), 'small main')),
+      ),
+      files.panel(),
+      actionBar(exporting),
     )
   }
   draw()

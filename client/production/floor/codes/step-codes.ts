@@ -3,11 +3,11 @@ import { html } from 'lit-html'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { actionBar, button, buttons } from '../../../kit/buttons'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/ready'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { gone } from '../../structure/pieces'
 import { routingOf, ROUTINGS } from '../../structure/records'
@@ -22,35 +22,33 @@ export async function vStepQR(rtCode: string, id: number) {
   state.v = 'stepqr'
   const code = stepCode(rtCode, step)
   const files = downloads()
-  c(
-    page(
-      { back: backToRouting(rtCode), title: '工序二维码', sub: `${routing.prod} · 第 ${step.seq} 道` },
-      html`<div class="two">
-        <section class="card floor-code">
-          <h2>${step.name}</h2>
-          <p class="note">${rtCode} · 工序 ${step.seq} · ${step.workMode}</p>
-          ${qrCanvas(code, 200)} <code>${code}</code>
-          <p class="note">员工扫码 → 直接进入本工序报工</p>
-        </section>
-        ${card(
-          '工序信息',
-          html`<div class="floor-lines">
-            <p>· 产能 ${capacityOf(step) ?? '未设'}</p>
-            <p>· 作业方式 ${step.workMode}${step.labor ? ` · 定员 ${step.labor.n} 人` : ''}</p>
-            <p>· 计价 ${step.mode} ${rateOf(routing, step)}</p>
-            <p>· 产出 ${stepOutKind(step) === 'none' ? '不产出（纯消耗）' : step.outName || '—'}</p>
-          </div>`,
-        )}
-      </div>`,
-      buttons(
-        button('⬇ 下载图片', () => files.dlStepQR(routing, step), 'main'),
-        button('📋 全部工序码', () => show('vStepQRAll', rtCode)),
-        button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing)),
-        button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing)),
-        button('🔍 模拟扫码报工', () => show('vStepScan', code)),
-      ),
-      files.panel(),
+  drawPage(
+    { back: backToRouting(rtCode), title: '工序二维码', sub: `${routing.prod} · 第 ${step.seq} 道` },
+    html`<div class="two">
+      <section class="card floor-code">
+        <h2>${step.name}</h2>
+        <p class="note">${rtCode} · 工序 ${step.seq} · ${step.workMode}</p>
+        ${qrCanvas(code, 200)} <code>${code}</code>
+        <p class="note">员工扫码 → 直接进入本工序报工</p>
+      </section>
+      ${card(
+        '工序信息',
+        html`<div class="floor-lines">
+          <p>· 产能 ${capacityOf(step) ?? '未设'}</p>
+          <p>· 作业方式 ${step.workMode}${step.labor ? ` · 定员 ${step.labor.n} 人` : ''}</p>
+          <p>· 计价 ${step.mode} ${rateOf(routing, step)}</p>
+          <p>· 产出 ${stepOutKind(step) === 'none' ? '不产出（纯消耗）' : step.outName || '—'}</p>
+        </div>`,
+      )}
+    </div>`,
+    buttons(
+      button('⬇ 下载图片', () => files.dlStepQR(routing, step), 'main'),
+      button('📋 全部工序码', () => show('vStepQRAll', rtCode)),
+      button('🖼 下载全部（一页图）', () => files.dlStepQRAll(routing)),
+      button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing)),
+      button('🔍 模拟扫码报工', () => show('vStepScan', code)),
     ),
+    files.panel(),
   )
 }
 
@@ -71,21 +69,19 @@ export async function vStepQRAll(rtCode: string) {
           </section>`,
       )}
     </div>`
-  c(
-    page(
-      {
-        back: backToRouting(rtCode),
-        title: '全部工序二维码',
-        sub: `${routing.prod} · ${routing.steps.length} 道工序`,
-      },
-      callout('· 打印后贴到每台设备/工位\n· 员工用手机扫一下就能报工，不用登录找菜单'),
-      codes(),
-      button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing)),
-      files.panel(),
-      actionBar(
-        button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes())),
-        button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main'),
-      ),
+  drawPage(
+    {
+      back: backToRouting(rtCode),
+      title: '全部工序二维码',
+      sub: `${routing.prod} · ${routing.steps.length} 道工序`,
+    },
+    callout('· 打印后贴到每台设备/工位\n· 员工用手机扫一下就能报工，不用登录找菜单'),
+    codes(),
+    button('⬇ 下载一页图（PNG）', () => files.dlStepQRAll(routing)),
+    files.panel(),
+    actionBar(
+      button('打印全部', () => printPage(`${routing.prod} · 工序二维码`, codes())),
+      button('📄 导出 PDF（每页一张 A4）', () => files.dlStepQRPdf(routing), 'main'),
     ),
   )
 }

@@ -8,12 +8,12 @@ import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, note, page } from '../../../kit/page'
+import { callout, card, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
@@ -102,40 +102,38 @@ function drawReport(
 
   function draw() {
     const energy = estimatedEnergy(step, energyHours, used.values())
-    c(
-      page(
-        { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
-        callout(
-          `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
-        ),
-        shift
-          ? nothing
-          : callout(
-              html`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账
-              ${button('▶ 去上工打卡', () => show('vStepScan', code), 'small main')}`,
-              'amber',
-            ),
-        kind === 'none'
-          ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
-          : [
-              card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
-              card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
-            ],
-        energy
-          ? card(
-              `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
-              stack(
-                energyTable(energy.rows),
-                html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
-                html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
-                energyHours < hours
-                  ? html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`
-                  : nothing,
-              ),
-            )
-          : nothing,
-        button('提交下工上报', submitReport, 'main'),
+    drawPage(
+      { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
+      callout(
+        `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
       ),
+      shift
+        ? nothing
+        : callout(
+            html`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账
+            ${button('▶ 去上工打卡', () => show('vStepScan', code), 'small main')}`,
+            'amber',
+          ),
+      kind === 'none'
+        ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
+        : [
+            card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
+            card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
+          ],
+      energy
+        ? card(
+            `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
+            stack(
+              energyTable(energy.rows),
+              html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
+              html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
+              energyHours < hours
+                ? html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`
+                : nothing,
+            ),
+          )
+        : nothing,
+      button('提交下工上报', submitReport, 'main'),
     )
   }
   draw()

@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
@@ -61,28 +61,26 @@ export async function vStepPick(code: string) {
     ])
 
   const draw = (): void =>
-    c(
-      page(
-        { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
-        callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
-        step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
-        card('', who.view('提交领料单（推给仓管）', requestPick)),
-        card(
-          '我的领料单',
-          rows(
-            requests.list,
-            (each) =>
-              row({
-                key: each.no,
-                title: each.no,
-                mark: pickTag(each),
-                text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],
-              }),
-            '暂无领料单',
-          ),
+    drawPage(
+      { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
+      callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
+      step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
+      card('', who.view('提交领料单（推给仓管）', requestPick)),
+      card(
+        '我的领料单',
+        rows(
+          requests.list,
+          (each) =>
+            row({
+              key: each.no,
+              title: each.no,
+              mark: pickTag(each),
+              text: [`${shortTime(each.at)} · ${each.by}`, listed(each.items)],
+            }),
+          '暂无领料单',
         ),
-        older(requests, (before) => apiGet(`${path}&before=${before}`), draw),
       ),
+      older(requests, (before) => apiGet(`${path}&before=${before}`), draw),
     )
   draw()
 }

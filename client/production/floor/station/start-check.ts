@@ -9,14 +9,14 @@ import type { StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
@@ -76,30 +76,28 @@ function drawCheck({ routing, step, code }: Station, worker: string, orders: rea
     row({ title, text, ticked: mode === each, open: () => ((mode = each), draw()) })
 
   function draw() {
-    c(
-      page(
-        {
-          back: backToStep(code),
-          title: '开工检查',
-          sub: `${routing.prod} · ${step.name} · ${nameOf(worker)}`,
-        },
-        card('① 岗位环境检查', rows(START_CHECKS, check)),
-        card(
-          '② 在岗方式',
-          stack(
-            rows([
-              way('专职', '专职在岗', `只干这一道，占本工序名额（${mostWorkers(step)} 人）`),
-              way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
-            ]),
-            deviceWarning(code),
-          ),
+    drawPage(
+      {
+        back: backToStep(code),
+        title: '开工检查',
+        sub: `${routing.prod} · ${step.name} · ${nameOf(worker)}`,
+      },
+      card('① 岗位环境检查', rows(START_CHECKS, check)),
+      card(
+        '② 在岗方式',
+        stack(
+          rows([
+            way('专职', '专职在岗', `只干这一道，占本工序名额（${mostWorkers(step)} 人）`),
+            way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
+          ]),
+          deviceWarning(code),
         ),
-        card('③ 线边库物资齐套检查', materials(step.ins, broughtBy)),
-        isCovered
-          ? callout('✓ 环境与物料检查通过，可以开工', 'green')
-          : callout('⚠ 物料不足，请先补料再开工', 'red'),
-        button('确认检查 · 上工打卡', checkIn, isCovered ? 'main' : ''),
       ),
+      card('③ 线边库物资齐套检查', materials(step.ins, broughtBy)),
+      isCovered
+        ? callout('✓ 环境与物料检查通过，可以开工', 'green')
+        : callout('⚠ 物料不足，请先补料再开工', 'red'),
+      button('确认检查 · 上工打卡', checkIn, isCovered ? 'main' : ''),
     )
   }
   draw()

@@ -6,14 +6,14 @@ import type { StepDispatch, StepOrder } from '../../../../api/production/floor/s
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
 import { loadLists, newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
-import { c, here, show, to } from '../../../shell/routing'
+import { drawPage, here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
@@ -81,33 +81,31 @@ function drawStep(
   function draw() {
     // Whoever has checked in reports next.
     const isOnDuty = onDutyList(code).some(({ worker }) => worker === report.worker())
-    c(
-      page(
-        {
-          back: ['返回', () => show('vRoutingDetail', routing.code)],
-          title: '扫码报工',
-          sub: `${routing.prod} · ${step.name}`,
-        },
-        callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
-        dutyPanel(
-          station,
-          ifMay('mes.edit', [
-            button('▶ 上工打卡', startWork, isOnDuty ? '' : 'main'),
-            button('■ 下班打卡', endWork),
-          ]),
-        ),
-        ifMay(
-          'mes.edit',
-          actions(
-            button('📦 扫码领料', () => show('vStepPick', code)),
-            button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
-          ),
-        ),
-        button('📋 工序作业台账（在岗 / 上工 / 领料）', to('vShiftLedger')),
-        dispatches(station, dispatched),
-        ifMay('mes.edit', report.view(isOnDuty)),
-        notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
+    drawPage(
+      {
+        back: ['返回', () => show('vRoutingDetail', routing.code)],
+        title: '扫码报工',
+        sub: `${routing.prod} · ${step.name}`,
+      },
+      callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
+      dutyPanel(
+        station,
+        ifMay('mes.edit', [
+          button('▶ 上工打卡', startWork, isOnDuty ? '' : 'main'),
+          button('■ 下班打卡', endWork),
+        ]),
       ),
+      ifMay(
+        'mes.edit',
+        actions(
+          button('📦 扫码领料', () => show('vStepPick', code)),
+          button('📤 下工上报', () => show('vStepEndReport', code, report.worker())),
+        ),
+      ),
+      button('📋 工序作业台账（在岗 / 上工 / 领料）', to('vShiftLedger')),
+      dispatches(station, dispatched),
+      ifMay('mes.edit', report.view(isOnDuty)),
+      notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
     )
   }
   draw()

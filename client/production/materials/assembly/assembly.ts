@@ -21,12 +21,12 @@ import type {
 import { button } from '../../../kit/buttons'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadLists, newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, to } from '../../../shell/routing'
+import { drawPage, here, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -76,37 +76,35 @@ export async function vAsmLine() {
     newestIn('assemblies'),
   )
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
-  if (!goods.length) return c(page(head, noRegister()))
+  if (!goods.length) return drawPage(head, noRegister())
   const entry = form({
     fg: firstOf('组装哪个成品', goodsChoices(goods)),
     qty: quantityField('组装数量', '请填写组装数量', { hint: '0' }),
     wh: storeField(),
   })
-  c(
-    page(
-      head,
-      card(
-        '',
-        entry.view(
-          '确认组装并入库',
-          ({ fg, qty, wh = '' }) =>
-            freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
-          {
-            live: ({ fg, qty = 0 }) =>
-              needsOf(
-                goods.find(({ sku }) => sku === fg),
-                Math.max(qty, 0),
-              ),
-          },
-        ),
+  drawPage(
+    head,
+    card(
+      '',
+      entry.view(
+        '确认组装并入库',
+        ({ fg, qty, wh = '' }) =>
+          freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
+        {
+          live: ({ fg, qty = 0 }) =>
+            needsOf(
+              goods.find(({ sku }) => sku === fg),
+              Math.max(qty, 0),
+            ),
+        },
       ),
-      button('⚙️ 配置组装工艺（工序·用料）', to('vAsmSetup')),
-      notes(
-        '半成品从线边仓（WH-05）领，辅料/耗材从原料仓（WH-01）领',
-        '按组装工艺自动汇总各半成品与辅料用量',
-        '组装完成：线边仓半成品 − ，成品仓成品 +',
-        '库存不足会阻止组装',
-      ),
+    ),
+    button('⚙️ 配置组装工艺（工序·用料）', to('vAsmSetup')),
+    notes(
+      '半成品从线边仓（WH-05）领，辅料/耗材从原料仓（WH-01）领',
+      '按组装工艺自动汇总各半成品与辅料用量',
+      '组装完成：线边仓半成品 − ，成品仓成品 +',
+      '库存不足会阻止组装',
     ),
   )
 }
@@ -226,15 +224,13 @@ export async function vAsmNew() {
       ),
     )
   const draw = (): void =>
-    c(
-      page(
-        { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
-        card('① 消耗半成品', html`<div class="form">${entry.fields('semi', 'used')}</div>`),
-        card('② 产出成品', html`<div class="form">${entry.fields('fg', 'made', 'wh')}</div>`),
-        hint(entry.draft),
-        notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
-        button('确认组装并入库', submit, 'main'),
-      ),
+    drawPage(
+      { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
+      card('① 消耗半成品', html`<div class="form">${entry.fields('semi', 'used')}</div>`),
+      card('② 产出成品', html`<div class="form">${entry.fields('fg', 'made', 'wh')}</div>`),
+      hint(entry.draft),
+      notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
+      button('确认组装并入库', submit, 'main'),
     )
   draw()
 }

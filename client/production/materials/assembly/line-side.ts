@@ -13,7 +13,7 @@ import { actions, adding, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page, type View } from '../../../kit/page'
+import { callout, card, notes, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
@@ -22,7 +22,7 @@ import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
@@ -53,50 +53,48 @@ export async function vLineWork() {
     apiGet('/stock/scarce'),
   )
   const low = lowCodes(scarce)
-  c(
-    page(
-      {
-        back: backTo('返回工单', 'vWorkOrders'),
-        title: '🏭 线边仓作业',
-        sub: '半成品产出录入 · 成品组装入库',
-      },
-      ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
-      html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
-      kpisInLine(
-        kpi('半成品总量', figuresText(together(semis))),
-        kpi('今日产出', figuresText(today)),
-        kpi('已组装入库', figuresText(assembled)),
-      ),
-      ways(
-        ifMay('mes.edit', button('🔧 成品组装线', to('vAsmLine'))),
-        button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
-        button('📋 组装报工', to('vAsmReport')),
-        button('⚙️ 组装工艺', to('vAsmSetup')),
-        may('prices') || isDemoCompany()
-          ? [button('💰 成品成本卡', to('vFgCost')), button('🧮 半成品成本结转', to('vSemiCost'))]
-          : nothing,
-      ),
-      card(
-        '半成品在库',
-        table(
-          semis,
-          [
-            ['半成品', ({ name, sku }) => named(name, sku)],
-            ['库位', ({ loc }) => loc],
-            ['数量', amount, 'n'],
-            ['状态', ({ sku }) => (low.has(sku) ? tag('偏少', 'amber') : tag('正常', 'green'))],
-          ],
-          { none: '暂无半成品' },
-        ),
-      ),
-      ifMay(
-        'mes.edit',
-        actions(button('📝 录入半成品产出', to('vSemiIn')), button('🔧 成品组装入库', to('vAsmNew'))),
-      ),
-      card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
-      card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
-      notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),
+  drawPage(
+    {
+      back: backTo('返回工单', 'vWorkOrders'),
+      title: '🏭 线边仓作业',
+      sub: '半成品产出录入 · 成品组装入库',
+    },
+    ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
+    html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
+    kpisInLine(
+      kpi('半成品总量', figuresText(together(semis))),
+      kpi('今日产出', figuresText(today)),
+      kpi('已组装入库', figuresText(assembled)),
     ),
+    ways(
+      ifMay('mes.edit', button('🔧 成品组装线', to('vAsmLine'))),
+      button('📦 半成品线边库台账（入/出/结存）', to('vSemiLedger')),
+      button('📋 组装报工', to('vAsmReport')),
+      button('⚙️ 组装工艺', to('vAsmSetup')),
+      may('prices') || isDemoCompany()
+        ? [button('💰 成品成本卡', to('vFgCost')), button('🧮 半成品成本结转', to('vSemiCost'))]
+        : nothing,
+    ),
+    card(
+      '半成品在库',
+      table(
+        semis,
+        [
+          ['半成品', ({ name, sku }) => named(name, sku)],
+          ['库位', ({ loc }) => loc],
+          ['数量', amount, 'n'],
+          ['状态', ({ sku }) => (low.has(sku) ? tag('偏少', 'amber') : tag('正常', 'green'))],
+        ],
+        { none: '暂无半成品' },
+      ),
+    ),
+    ifMay(
+      'mes.edit',
+      actions(button('📝 录入半成品产出', to('vSemiIn')), button('🔧 成品组装入库', to('vAsmNew'))),
+    ),
+    card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest)),
+    card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest)),
+    notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),
   )
 }
 
@@ -207,11 +205,9 @@ export async function vSemiIn() {
     saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo, seen: seenOf(newest, 'newest') }),
   )
   const draw = (): void =>
-    c(
-      page(
-        { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-        card('', loose([source.fields(), older, stepHint(), entry])),
-      ),
+    drawPage(
+      { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
+      card('', loose([source.fields(), older, stepHint(), entry])),
     )
   draw()
 }
@@ -241,59 +237,53 @@ export async function vSemiLedger() {
     apiGet('/stock/scarce'),
   )
   const low = lowCodes(scarce)
-  c(
-    page(
-      { back: toLineWork(), title: '📦 半成品线边库', sub: '入库增加 · 组装减少 · 实时结存' },
-      kpis(
-        kpi('入库合计', figuresText(ledger.in), '', '累计产出'),
-        kpi('出库合计', figuresText(ledger.out), '', '组装消耗'),
-        kpi('当前结存', figuresText(together(semiOfLine(WSTOCK))), '', '线边仓在库'),
-        kpi('流水笔数', fmt(ledger.count), '笔', '入+出'),
-      ),
-      card(
-        '半成品结存',
-        table(
-          semiOfLine(WSTOCK),
-          [
-            ['半成品', ({ name, sku }) => named(name, sku)],
-            ['库位', ({ loc }) => loc],
-            ['结存', amount, 'n'],
-            ['下限', ({ min }) => min, 'n'],
-            [
-              '状态',
-              ({ sku }) => (low.has(sku) ? toned('低于下限', 'red') : toned('正常', 'green')),
-              'state',
-            ],
-          ],
-          { none: '线边仓暂无半成品' },
-        ),
-      ),
-      card(
-        `出入库流水（${ledger.count}）`,
-        table(
-          ledger.newest,
-          [
-            ['日期', ({ date }) => shortDay(date)],
-            ['单号', ({ no }) => no],
-            ['半成品', nameCell, 'name'],
-            [
-              '增减',
-              ({ type, qty, unit }) => toned(`${plus(qty)} ${unit}`, type === 'in' ? 'green' : 'red'),
-              'sum',
-            ],
-            ['说明', ({ note }) => note],
-            may('mes.edit') && [
-              '操作',
-              ({ assembly: id, ...moved }) =>
-                moved.type === 'in' ? undoOutput(moved) : id ? undoAssembly({ ...moved, id }) : nothing,
-              'acts',
-            ],
-          ],
-          { none: '暂无流水' },
-        ),
-        ledgerReach.more('查看更早的流水', ledger.count > ledger.newest.length),
-      ),
-      ifMay('mes.edit', [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))]),
+  drawPage(
+    { back: toLineWork(), title: '📦 半成品线边库', sub: '入库增加 · 组装减少 · 实时结存' },
+    kpis(
+      kpi('入库合计', figuresText(ledger.in), '', '累计产出'),
+      kpi('出库合计', figuresText(ledger.out), '', '组装消耗'),
+      kpi('当前结存', figuresText(together(semiOfLine(WSTOCK))), '', '线边仓在库'),
+      kpi('流水笔数', fmt(ledger.count), '笔', '入+出'),
     ),
+    card(
+      '半成品结存',
+      table(
+        semiOfLine(WSTOCK),
+        [
+          ['半成品', ({ name, sku }) => named(name, sku)],
+          ['库位', ({ loc }) => loc],
+          ['结存', amount, 'n'],
+          ['下限', ({ min }) => min, 'n'],
+          ['状态', ({ sku }) => (low.has(sku) ? toned('低于下限', 'red') : toned('正常', 'green')), 'state'],
+        ],
+        { none: '线边仓暂无半成品' },
+      ),
+    ),
+    card(
+      `出入库流水（${ledger.count}）`,
+      table(
+        ledger.newest,
+        [
+          ['日期', ({ date }) => shortDay(date)],
+          ['单号', ({ no }) => no],
+          ['半成品', nameCell, 'name'],
+          [
+            '增减',
+            ({ type, qty, unit }) => toned(`${plus(qty)} ${unit}`, type === 'in' ? 'green' : 'red'),
+            'sum',
+          ],
+          ['说明', ({ note }) => note],
+          may('mes.edit') && [
+            '操作',
+            ({ assembly: id, ...moved }) =>
+              moved.type === 'in' ? undoOutput(moved) : id ? undoAssembly({ ...moved, id }) : nothing,
+            'acts',
+          ],
+        ],
+        { none: '暂无流水' },
+      ),
+      ledgerReach.more('查看更早的流水', ledger.count > ledger.newest.length),
+    ),
+    ifMay('mes.edit', [adding('＋ 录入产出', to('vSemiIn')), actions(button('🔧 去组装', to('vAsmLine')))]),
   )
 }

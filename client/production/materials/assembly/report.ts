@@ -10,7 +10,7 @@ import { assemblyWage } from '../../../../api/production/materials/assembly/rule
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/hints'
 import { made } from '../../../shell/industry-words'
@@ -18,7 +18,7 @@ import { ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
@@ -49,59 +49,48 @@ export async function vAsmReport() {
     mode: field.one('计价方式', ['计件', '计时'], { value: '计件', required: true }),
     rate: field.number('单价 / 时薪', { note: '组装工资只在这里统计，不计入工资条，发放时请人事另加' }),
   })
-  c(
-    page(
-      { back: toLineWork(), title: '📋 组装报工', sub: '组装工时 · 计件工资 · 与定额对比' },
-      kpis(
-        kpi('报工笔数', fmt(count), '笔', '累计'),
-        kpiOf('组装数量', made(qty), '累计'),
-        kpi('工资合计', yuan(wage), '', '累计'),
-        kpi(
-          '单件工资',
-          others ? '—' : money(one ? wage / one.qty : 0, 3),
-          '',
-          others ? '有多种单位' : '平均',
-        ),
-      ),
-      ifMay(
-        'mes.edit',
-        card(
-          '新报工',
-          report.view('提交组装报工', (typed) => save({ ...whole(typed), seen: seenOf(last, 'newest') }), {
-            live: (typed) => expected(whole(typed), goods),
-          }),
-        ),
-      ),
+  drawPage(
+    { back: toLineWork(), title: '📋 组装报工', sub: '组装工时 · 计件工资 · 与定额对比' },
+    kpis(
+      kpi('报工笔数', fmt(count), '笔', '累计'),
+      kpiOf('组装数量', made(qty), '累计'),
+      kpi('工资合计', yuan(wage), '', '累计'),
+      kpi('单件工资', others ? '—' : money(one ? wage / one.qty : 0, 3), '', others ? '有多种单位' : '平均'),
+    ),
+    ifMay(
+      'mes.edit',
       card(
-        `报工记录（${count}）`,
-        table(
-          newest,
-          [
-            ['单号', ({ no }) => no],
-            ['成品', nameCell, 'name'],
-            ['数量', (each) => amount(each), 'n'],
-            ['工时', ({ hours }) => `${hours} h`, 'n'],
-            ['工资', (each) => money(each.wage), 'sum'],
-            ['报工人', ({ by }) => by],
-            may('mes.edit') && [
-              '操作',
-              ({ no, ...report }) =>
-                mayTakeBack(report)
-                  ? takeBack(() => apiPost('/asm/report/undo', { no }), redraw, `组装报工 ${no}`)
-                  : nothing,
-              'acts',
-            ],
-          ],
-          { none: '暂无报工' },
-        ),
-        count > newest.length && `最近 ${newest.length} 笔`,
-      ),
-      notes(
-        '计件：工资 = 数量 × 单价',
-        '计时：工资 = 工时 × 时薪 × 定员',
-        '与定额人工对比：工艺定员×工时×¥32',
+        '新报工',
+        report.view('提交组装报工', (typed) => save({ ...whole(typed), seen: seenOf(last, 'newest') }), {
+          live: (typed) => expected(whole(typed), goods),
+        }),
       ),
     ),
+    card(
+      `报工记录（${count}）`,
+      table(
+        newest,
+        [
+          ['单号', ({ no }) => no],
+          ['成品', nameCell, 'name'],
+          ['数量', (each) => amount(each), 'n'],
+          ['工时', ({ hours }) => `${hours} h`, 'n'],
+          ['工资', (each) => money(each.wage), 'sum'],
+          ['报工人', ({ by }) => by],
+          may('mes.edit') && [
+            '操作',
+            ({ no, ...report }) =>
+              mayTakeBack(report)
+                ? takeBack(() => apiPost('/asm/report/undo', { no }), redraw, `组装报工 ${no}`)
+                : nothing,
+            'acts',
+          ],
+        ],
+        { none: '暂无报工' },
+      ),
+      count > newest.length && `最近 ${newest.length} 笔`,
+    ),
+    notes('计件：工资 = 数量 × 单价', '计时：工资 = 工时 × 时薪 × 定员', '与定额人工对比：工艺定员×工时×¥32'),
   )
 }
 

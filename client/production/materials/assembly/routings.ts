@@ -19,13 +19,13 @@ import { actionBar, adding, button } from '../../../kit/buttons'
 import { fmt, tag, toned } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
@@ -39,26 +39,24 @@ import { ASSEMBLY_ROUTINGS } from '../records'
 export async function vAsmSetup() {
   state.v = 'asmsetup'
   const [goods] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/goods'))
-  c(
-    page(
-      { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
-      callout(
-        '· 每个成品可配置多道组装工序\n· 每道工序填需要的半成品/辅料及单件用量\n· 组装时按工艺自动汇总用料、校验库存',
-      ),
-      goods.length
-        ? [
-            rows(
-              ASSEMBLY_ROUTINGS,
-              (routing) => routingRow(routing, goods),
-              empty('暂无组装工艺', begunBy('mes.edit')),
-            ),
-            ifMay(
-              'mes.edit',
-              adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),
-            ),
-          ]
-        : noRegister(),
+  drawPage(
+    { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
+    callout(
+      '· 每个成品可配置多道组装工序\n· 每道工序填需要的半成品/辅料及单件用量\n· 组装时按工艺自动汇总用料、校验库存',
     ),
+    goods.length
+      ? [
+          rows(
+            ASSEMBLY_ROUTINGS,
+            (routing) => routingRow(routing, goods),
+            empty('暂无组装工艺', begunBy('mes.edit')),
+          ),
+          ifMay(
+            'mes.edit',
+            adding('＋ 新建组装工艺', () => show('vAsmEdit', '')),
+          ),
+        ]
+      : noRegister(),
   )
 }
 
@@ -86,7 +84,7 @@ export async function vAsmEdit(code: string) {
   const routing = ASSEMBLY_ROUTINGS.by('code').get(code)
   const title = `${routing ? '编辑' : '新建'}组装工艺`
   const head = { back: backTo('返回组装工艺', 'vAsmSetup'), title, sub: '工序 · 用料 · 定员' }
-  if (!goods.length) return c(page(head, noRegister()))
+  if (!goods.length) return drawPage(head, noRegister())
 
   const general = form({
     prod: firstOf('成品', goodsChoices(goods)),
@@ -130,16 +128,14 @@ export async function vAsmEdit(code: string) {
       button('删除', () => (steps.splice(at, 1), draw()), 'small danger'),
     )
   const draw = (): void =>
-    c(
-      page(
-        head,
-        card('', loose(general.fields())),
-        html`<h2 class="mat-heading">组装工序（${steps.length}）</h2>`,
-        repeat(steps, (step) => step, stepPanel),
-        actionBar(
-          button('＋ 添加工序', () => (steps.push(stepForm()), draw())),
-          button('保存组装工艺', save, 'main'),
-        ),
+    drawPage(
+      head,
+      card('', loose(general.fields())),
+      html`<h2 class="mat-heading">组装工序（${steps.length}）</h2>`,
+      repeat(steps, (step) => step, stepPanel),
+      actionBar(
+        button('＋ 添加工序', () => (steps.push(stepForm()), draw())),
+        button('保存组装工艺', save, 'main'),
       ),
     )
   draw()

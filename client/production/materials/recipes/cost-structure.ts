@@ -5,12 +5,12 @@ import { costAdvice, costStructure } from '../../../../api/production/materials/
 import { type Colour, hue, hueStyle } from '../../../kit/colours'
 import { barRow, kpi, kpis, toned } from '../../../kit/figures'
 import { manyCards } from '../../../kit/long-list'
-import { card, notes, page } from '../../../kit/page'
+import { card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { drawPage } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { costsLocked } from '../../orders/pieces'
@@ -29,8 +29,8 @@ export async function vCostStruct() {
   const head = { back: toMaster(), title: '🧮 原料成本结构分析', sub: '跨配方原料成本占比 · 优化建议' }
   const { total, materials } = costStructure(recipes, masterPrice)
   const [top] = materials
-  if (!top) return c(page(head, noRecipes()))
-  if (!may('prices')) return c(page(head, costsLocked()))
+  if (!top) return drawPage(head, noRecipes())
+  if (!may('prices')) return drawPage(head, costsLocked())
 
   const bar = (each: Share) =>
     barRow(
@@ -40,27 +40,25 @@ export async function vCostStruct() {
       colourAt(materials.indexOf(each)),
       '',
     )
-  c(
-    page(
-      head,
-      kpis(
-        kpi('涉及原料', materials.length, '种', '跨 BOM 去重'),
-        kpi('最大占比', shareText(top), '', top.name),
-        kpi('材料总成本', ...inLargeUnit(total), '各配方合计'),
-        kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
-      ),
-      card('成本构成', ring(materials, total)),
-      card('按原料占比排名', manyCards(materials, bar, { line: 40, look: 'mat-bars' })),
-      card(
-        '优化建议',
-        table(materials, [
-          ['原料', nameCell],
-          ['占比', (each) => toned(shareText(each), isLarge(each) && 'red'), 'n'],
-          ['建议', ({ share }) => nameCell({ name: costAdvice(share) })],
-        ]),
-      ),
-      notes('成本按各 BOM 用量 × (1+损耗率) × 最新采购价累计', '重点关注占比 >30% 的原料，优先做降本'),
+  drawPage(
+    head,
+    kpis(
+      kpi('涉及原料', materials.length, '种', '跨 BOM 去重'),
+      kpi('最大占比', shareText(top), '', top.name),
+      kpi('材料总成本', ...inLargeUnit(total), '各配方合计'),
+      kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
     ),
+    card('成本构成', ring(materials, total)),
+    card('按原料占比排名', manyCards(materials, bar, { line: 40, look: 'mat-bars' })),
+    card(
+      '优化建议',
+      table(materials, [
+        ['原料', nameCell],
+        ['占比', (each) => toned(shareText(each), isLarge(each) && 'red'), 'n'],
+        ['建议', ({ share }) => nameCell({ name: costAdvice(share) })],
+      ]),
+    ),
+    notes('成本按各 BOM 用量 × (1+损耗率) × 最新采购价累计', '重点关注占比 >30% 的原料，优先做降本'),
   )
 }
 

@@ -7,13 +7,13 @@ import { button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, redraw, show } from '../../../shell/routing'
+import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
@@ -41,7 +41,7 @@ export async function vBOM() {
   state.v = 'bom'
   const [recipes] = await ready([MATERIALS], apiGet('/bom/recipes'))
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
-  if (!recipes.length) return c(page(head, noRecipes()))
+  if (!recipes.length) return drawPage(head, noRecipes())
   const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
   const order = form(
     {
@@ -55,31 +55,29 @@ export async function vBOM() {
   )
   const draw = (): void => {
     const { code = '', qty = 0 } = order.draft
-    c(
-      page(
-        head,
-        kpis(
-          kpi('配方数', recipes.length, '个', '成品 BOM'),
-          kpi('涉及物料', codes.size, '种', '原料种类'),
-          kpi(
-            '平均成本',
-            pricedCost(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
-            '',
-            '单配方材料成本',
+    drawPage(
+      head,
+      kpis(
+        kpi('配方数', recipes.length, '个', '成品 BOM'),
+        kpi('涉及物料', codes.size, '种', '原料种类'),
+        kpi(
+          '平均成本',
+          pricedCost(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
+          '',
+          '单配方材料成本',
+        ),
+        kpi('含损耗率', '已计入', '', '按物料设置'),
+      ),
+      manyCards(recipes, recipeCard, { line: 330 }),
+      card(
+        '按订单算料',
+        loose([
+          order.fields(),
+          needsTable(
+            recipes.find((each) => each.code === code)!,
+            Math.max(qty, 0),
           ),
-          kpi('含损耗率', '已计入', '', '按物料设置'),
-        ),
-        manyCards(recipes, recipeCard, { line: 330 }),
-        card(
-          '按订单算料',
-          loose([
-            order.fields(),
-            needsTable(
-              recipes.find((each) => each.code === code)!,
-              Math.max(qty, 0),
-            ),
-          ]),
-        ),
+        ]),
       ),
     )
   }
@@ -133,7 +131,7 @@ export async function vPickBOM(no: string) {
   state.v = 'wo'
   const [match] = await ready([], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
-  if (!match?.recipe) return c(page(head, card('', empty('工单不存在'))))
+  if (!match?.recipe) return drawPage(head, card('', empty('工单不存在')))
 
   const { workOrder: order, recipe, needs } = match
   const gaps = shortages(needs)
@@ -142,44 +140,42 @@ export async function vPickBOM(no: string) {
     'mes.edit',
     button('改为手工单项领料', () => show('vPickNew', no)),
   )
-  c(
-    page(
-      { ...head, sub: html`${no} · ${order.prod}` },
-      callout(
-        headed(
-          `匹配配方 ${recipe.code} · 基准 ${fmt(recipe.base)} ${recipe.unit} · 本工单 ${amount(order)}`,
-          '领料路径：原料仓 → 线边仓（生产主管领料，线边仓投料生产）',
-        ),
+  drawPage(
+    { ...head, sub: html`${no} · ${order.prod}` },
+    callout(
+      headed(
+        `匹配配方 ${recipe.code} · 基准 ${fmt(recipe.base)} ${recipe.unit} · 本工单 ${amount(order)}`,
+        '领料路径：原料仓 → 线边仓（生产主管领料，线边仓投料生产）',
       ),
-      card(
-        '需料清单（含损耗）',
-        table(needs, [
-          ['物料', nameCell],
-          ['库位', ({ loc = '原料仓无货' }) => loc],
-          [
-            '需用量',
-            ({ need, picked, unit }) => named(`${fmt(need)} ${unit}`, picked ? `已领 ${fmt(picked)}` : ''),
-            'n',
-          ],
-          ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-          ['缺口', ({ short }) => lacking(short), 'state'],
-        ]),
-      ),
-      gaps
-        ? [callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'), byHand]
-        : left
-          ? ifMay(
-              'mes.edit',
-              button(`一键领料（${left} 项）`, () => pickAll(no, needs), 'main'),
-            )
-          : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
-      notes(
-        '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
-        '本工单已领过的不再重复带出',
-        '供应商送货入原料仓，生产主管从原料仓领料到线边仓',
-        '领料即扣原料仓、同时增加线边仓库存，生成领料单',
-        '线边仓库存用于车间投料生产',
-      ),
+    ),
+    card(
+      '需料清单（含损耗）',
+      table(needs, [
+        ['物料', nameCell],
+        ['库位', ({ loc = '原料仓无货' }) => loc],
+        [
+          '需用量',
+          ({ need, picked, unit }) => named(`${fmt(need)} ${unit}`, picked ? `已领 ${fmt(picked)}` : ''),
+          'n',
+        ],
+        ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
+        ['缺口', ({ short }) => lacking(short), 'state'],
+      ]),
+    ),
+    gaps
+      ? [callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'), byHand]
+      : left
+        ? ifMay(
+            'mes.edit',
+            button(`一键领料（${left} 项）`, () => pickAll(no, needs), 'main'),
+          )
+        : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
+    notes(
+      '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
+      '本工单已领过的不再重复带出',
+      '供应商送货入原料仓，生产主管从原料仓领料到线边仓',
+      '领料即扣原料仓、同时增加线边仓库存，生成领料单',
+      '线边仓库存用于车间投料生产',
     ),
   )
 }

@@ -6,12 +6,12 @@ import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/produ
 import { actionBar, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw, to } from '../../../shell/routing'
+import { drawPage, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { costsLocked } from '../../orders/pieces'
@@ -21,43 +21,41 @@ export async function vSemiCost() {
   state.v = 'semicost'
   const head = { back: toLineWork(), title: '🧮 半成品成本结转', sub: '按工艺路线自动推算 · 与手工单价对比' }
   const [goods] = await ready([], apiGet('/mat/semi-costs'))
-  if (!goods) return c(page(head, costsLocked()))
+  if (!goods) return drawPage(head, costsLocked())
   const sourced = goods.filter(({ auto }) => auto.source).length
   const adopt = () => saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值', next: redraw })
-  c(
-    page(
-      head,
-      kpis(
-        kpi('半成品种类', goods.length, '种', '在线边仓'),
-        kpi(
-          '自动成本合计',
-          money(
-            goods.reduce((all, { auto }) => all + auto.unit, 0),
-            3,
-          ),
-          '',
-          '单件累计',
+  drawPage(
+    head,
+    kpis(
+      kpi('半成品种类', goods.length, '种', '在线边仓'),
+      kpi(
+        '自动成本合计',
+        money(
+          goods.reduce((all, { auto }) => all + auto.unit, 0),
+          3,
         ),
-        kpi('有工艺来源', sourced, '种', '可推算'),
-        kpi('仅手工价', goods.length - sourced, '种', '无工艺'),
+        '',
+        '单件累计',
       ),
-      goods.length
-        ? [
-            html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
-            ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
-          ]
-        : card(
-            '',
-            empty(
-              '暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。',
-              button('录入半成品产出', to('vSemiIn'), 'small main'),
-            ),
+      kpi('有工艺来源', sourced, '种', '可推算'),
+      kpi('仅手工价', goods.length - sourced, '种', '无工艺'),
+    ),
+    goods.length
+      ? [
+          html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
+          ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
+        ]
+      : card(
+          '',
+          empty(
+            '暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。',
+            button('录入半成品产出', to('vSemiIn'), 'small main'),
           ),
-      notes(
-        '自动推算 = 该半成品所在工序路线累计成本 ÷ 产出量',
-        '累计含：原料 + 人工 + 能耗 + 上游半成品',
-        '采用后，成品成本卡会用新单价重算',
-      ),
+        ),
+    notes(
+      '自动推算 = 该半成品所在工序路线累计成本 ÷ 产出量',
+      '累计含：原料 + 人工 + 能耗 + 上游半成品',
+      '采用后，成品成本卡会用新单价重算',
     ),
   )
 }
@@ -82,7 +80,7 @@ export async function vFgCost() {
   state.v = 'fgcost'
   const head = { back: toLineWork(), title: '💰 成品成本卡', sub: '料 + 工 + 费 · 成本卷积' }
   const [cards] = await ready([], apiGet('/mat/cost-cards'))
-  if (!cards?.length) return c(page(head, cards ? noRegister() : costsLocked()))
+  if (!cards?.length) return drawPage(head, cards ? noRegister() : costsLocked())
   const goods = cards.map(({ fg, name }) => [fg, `${fg} · ${name}`] as const)
   const chosen = () => cards.find(({ fg }) => fg === state.fgSel) ?? cards[0]!
   const inputs = form(
@@ -93,16 +91,14 @@ export async function vFgCost() {
     ({ fg, price }) => (Object.assign(state, { fgSel: fg, fgPrice: price }), draw()),
   )
   const draw = (): void =>
-    c(
-      page(
-        head,
-        card('', loose(inputs.fields())),
-        ...costCard(chosen(), state.fgPrice ?? 0),
-        notes(
-          '半成品成本按工序累计结转（原料+人工+能耗）',
-          '辅料成本按采购价',
-          '人工/能耗按组装产能分摊到单件',
-        ),
+    drawPage(
+      head,
+      card('', loose(inputs.fields())),
+      ...costCard(chosen(), state.fgPrice ?? 0),
+      notes(
+        '半成品成本按工序累计结转（原料+人工+能耗）',
+        '辅料成本按采购价',
+        '人工/能耗按组装产能分摊到单件',
       ),
     )
   draw()

@@ -8,7 +8,7 @@ import { actions, button } from '../../../kit/buttons'
 import { nowHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts, notes, page } from '../../../kit/page'
+import { card, empty, facts, notes } from '../../../kit/page'
 import { type Column, table } from '../../../kit/table'
 import { myUser } from '../../../shell/company'
 import { asStored } from '../../../shell/demo-words'
@@ -18,7 +18,7 @@ import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, redraw, to } from '../../../shell/routing'
+import { drawPage, here, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
@@ -79,38 +79,36 @@ export async function vStepAction(lineId: string, id: number) {
     })
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: toMap(lineId),
-          title: html`${at + 1}. ${step.name}`,
-          sub: `${fed.line.name} · 工序状态与停机记录`,
-        },
-        card(
-          '',
-          facts(
-            ['当前状态', stateDot(stepState(lineId, step))],
-            ['标称速度', `${fmt(step.speed)} ${step.unit}`],
-          ),
+    drawPage(
+      {
+        back: toMap(lineId),
+        title: html`${at + 1}. ${step.name}`,
+        sub: `${fed.line.name} · 工序状态与停机记录`,
+      },
+      card(
+        '',
+        facts(
+          ['当前状态', stateDot(stepState(lineId, step))],
+          ['标称速度', `${fmt(step.speed)} ${step.unit}`],
         ),
-        kpisInLine(
-          kpi('累计停机', fmt(sum(records, ({ min }) => min)), '分钟'),
-          kpi('停机次数', records.length, '次'),
-          kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
-        ),
-        ifMay('mes.edit', [
-          card(
-            '状态切换',
-            actions(
-              button('▶ 开机运行', () => setStepState('运行'), 'small'),
-              button('⏸ 待机', () => setStepState('待机'), 'small'),
-              button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
-            ),
-          ),
-          card('登记停机', stop.view('保存停机记录', save)),
-        ]),
-        records.length ? card(`停机记录（${records.length}）`, table(records, columns())) : nothing,
       ),
+      kpisInLine(
+        kpi('累计停机', fmt(sum(records, ({ min }) => min)), '分钟'),
+        kpi('停机次数', records.length, '次'),
+        kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
+      ),
+      ifMay('mes.edit', [
+        card(
+          '状态切换',
+          actions(
+            button('▶ 开机运行', () => setStepState('运行'), 'small'),
+            button('⏸ 待机', () => setStepState('待机'), 'small'),
+            button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
+          ),
+        ),
+        card('登记停机', stop.view('保存停机记录', save)),
+      ]),
+      records.length ? card(`停机记录（${records.length}）`, table(records, columns())) : nothing,
     )
   draw()
 }
@@ -125,27 +123,25 @@ export async function vDowntime() {
   const bars = reasons.map((each) =>
     barRow(each.reason, each.min, min, 'red', `${fmt(each.min)} 分 · ${percent(each.min, min)}%`),
   )
-  c(
-    page(
-      { back: toMes(), title: '⛔ 停机记录', sub: '停机原因 · 时长 · 影响分析' },
-      kpis(
-        kpi('停机次数', fmt(count), '次', '全部产线'),
-        kpi('累计停机', fmt(min), '分钟', `${round(min / 60, 1).toFixed(1)} 小时`),
-        kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
-        kpi('主要原因是', reasons[0]?.reason ?? '—', '', reasons[0] && `占 ${percent(reasons[0].min, min)}%`),
-      ),
-      count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
-      card(
-        `记录明细（${count}）`,
-        table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...columns()], {
-          none: empty('暂无停机记录', button('产线模拟图', to('vLineMap'), 'small main')),
-        }),
-      ),
-      stopsReach.more('查看更早的停机', stops.more),
-      notes(
-        '在产线模拟图点工序卡片即可登记停机',
-        '停机时长从该工序当天的上岗工时中扣除，影响 OEE；不计入产线的利用率',
-      ),
+  drawPage(
+    { back: toMes(), title: '⛔ 停机记录', sub: '停机原因 · 时长 · 影响分析' },
+    kpis(
+      kpi('停机次数', fmt(count), '次', '全部产线'),
+      kpi('累计停机', fmt(min), '分钟', `${round(min / 60, 1).toFixed(1)} 小时`),
+      kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
+      kpi('主要原因是', reasons[0]?.reason ?? '—', '', reasons[0] && `占 ${percent(reasons[0].min, min)}%`),
+    ),
+    count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
+    card(
+      `记录明细（${count}）`,
+      table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...columns()], {
+        none: empty('暂无停机记录', button('产线模拟图', to('vLineMap'), 'small main')),
+      }),
+    ),
+    stopsReach.more('查看更早的停机', stops.more),
+    notes(
+      '在产线模拟图点工序卡片即可登记停机',
+      '停机时长从该工序当天的上岗工时中扣除，影响 OEE；不计入产线的利用率',
     ),
   )
 }

@@ -15,12 +15,12 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
 import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
@@ -37,18 +37,16 @@ export async function vLineTotal(lineId?: string) {
   const [reported] = await ready([], apiGet(`/mat/line-wages?${new URLSearchParams({ line: line.id })}`))
   const hoursField = shiftField(() => draw())
   const draw = (): void =>
-    c(
-      page(
-        { back: toMap(line.id), title, sub: `${line.name} · 装机功率 · 风量 · 人工` },
-        hoursField(),
-        ...shiftCosts(line, shiftHours(), reported),
-        actions(
-          ifMay(
-            'prices',
-            button('💰 原料成本', () => show('vMatCost', line.id)),
-          ),
-          button('⏱️ 用料重量', () => show('vMatTime', line.id)),
+    drawPage(
+      { back: toMap(line.id), title, sub: `${line.name} · 装机功率 · 风量 · 人工` },
+      hoursField(),
+      ...shiftCosts(line, shiftHours(), reported),
+      actions(
+        ifMay(
+          'prices',
+          button('💰 原料成本', () => show('vMatCost', line.id)),
         ),
+        button('⏱️ 用料重量', () => show('vMatTime', line.id)),
       ),
     )
   draw()
@@ -137,7 +135,7 @@ export async function vMatCost(lineId?: string) {
   const { id, name } = fed.line
   if (!may('prices')) {
     const head = { back: toMap(id), title: '原料消耗核算', sub: name }
-    return c(page(head, costsLocked('物料单价、小时成本、万件成本属于敏感数据。')))
+    return drawPage(head, costsLocked('物料单价、小时成本、万件成本属于敏感数据。'))
   }
 
   const [uses, energies] = [usageCosts(fed), energyCosts(fed.line)]
@@ -154,24 +152,22 @@ export async function vMatCost(lineId?: string) {
     `· 若按 16 小时两班满产：日产 ${fmt(speed * DAY_HOURS)} ${unit}，原料成本约 ${money(materialH * DAY_HOURS, 0)}` +
       (kinds && `，能耗成本约 ${money(energyH * DAY_HOURS, 0)}`),
   )
-  c(
-    page(
-      { back: toMap(id), title, sub: `${name} · 单耗 · 消耗速度 · 成本` },
-      callout('单耗 = 每万件用量 ｜ 每小时 = 速度 ÷ 基准 × 单耗\n每班 8 小时 · 每日按 16 小时（两班）核算'),
-      kpis(
-        kpi('整线小时成本', money(materialH + energyH, 0), '', '原料+能耗'),
-        kpi('万件原料成本', money(per10k, 0), '', '含全部工序'),
-        kpi('核算物料', uses.length, '种', '原料+辅料+半成品'),
-        kpi('瓶颈速度', fmt(speed), `${unit}/时`, '决定产出节奏'),
-      ),
-      card('消耗速度与成本明细', usageTable(uses, fed.line)),
-      energies.length ? card('能耗成本', energyTable(energies, energyH)) : nothing,
-      uses.length ? card('按类型汇总（万件成本）', kindTable(uses, per10k)) : nothing,
-      uses.length ? callout(conclusion, 'green') : nothing,
-      actions(
-        button('📊 库存可撑时长', () => show('vMatRate', id)),
-        button('⚠️ 缺料预警', to('vMatAlert')),
-      ),
+  drawPage(
+    { back: toMap(id), title, sub: `${name} · 单耗 · 消耗速度 · 成本` },
+    callout('单耗 = 每万件用量 ｜ 每小时 = 速度 ÷ 基准 × 单耗\n每班 8 小时 · 每日按 16 小时（两班）核算'),
+    kpis(
+      kpi('整线小时成本', money(materialH + energyH, 0), '', '原料+能耗'),
+      kpi('万件原料成本', money(per10k, 0), '', '含全部工序'),
+      kpi('核算物料', uses.length, '种', '原料+辅料+半成品'),
+      kpi('瓶颈速度', fmt(speed), `${unit}/时`, '决定产出节奏'),
+    ),
+    card('消耗速度与成本明细', usageTable(uses, fed.line)),
+    energies.length ? card('能耗成本', energyTable(energies, energyH)) : nothing,
+    uses.length ? card('按类型汇总（万件成本）', kindTable(uses, per10k)) : nothing,
+    uses.length ? callout(conclusion, 'green') : nothing,
+    actions(
+      button('📊 库存可撑时长', () => show('vMatRate', id)),
+      button('⚠️ 缺料预警', to('vMatAlert')),
     ),
   )
 }

@@ -10,13 +10,13 @@ import { stepEnergy } from '../../../../api/production/energy'
 import { button, buttons } from '../../../kit/buttons'
 import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -54,35 +54,33 @@ export async function vLineMap(lineId?: string) {
   const chooser = form({ line: field.select('选择产线', choices, { value: id, none: false }) }, (chosen) =>
     show('vLineMap', chosen.line),
   )
-  c(
-    page(
-      { back: toMes(), title: TITLE, sub: '工序布局 · 流速 · 开机状态' },
-      card('', loose(chooser.fields())),
-      summary(line, stations),
-      card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
-      card('工位作业说明', instructions(line, stations)),
-      card(
-        '操作',
-        buttons(
-          ifMay('mes.edit', [
-            button('▶ 全部开机', () => lineToggle(line, '运行'), stations.length ? 'main' : ''),
-            button('⏸ 全部待机', () => lineToggle(line, '待机')),
-          ]),
-          button('📊 小时消耗测算', () => show('vMatRate', id)),
-          ifMay(
-            'prices',
-            button('💰 消耗核算', () => show('vMatCost', id)),
-          ),
-          button('⏱️ 用料重量', () => show('vMatTime', id)),
-          button('🔌 能耗与人工', () => show('vLineTotal', id)),
+  drawPage(
+    { back: toMes(), title: TITLE, sub: '工序布局 · 流速 · 开机状态' },
+    card('', loose(chooser.fields())),
+    summary(line, stations),
+    card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
+    card('工位作业说明', instructions(line, stations)),
+    card(
+      '操作',
+      buttons(
+        ifMay('mes.edit', [
+          button('▶ 全部开机', () => lineToggle(line, '运行'), stations.length ? 'main' : ''),
+          button('⏸ 全部待机', () => lineToggle(line, '待机')),
+        ]),
+        button('📊 小时消耗测算', () => show('vMatRate', id)),
+        ifMay(
+          'prices',
+          button('💰 消耗核算', () => show('vMatCost', id)),
         ),
+        button('⏱️ 用料重量', () => show('vMatTime', id)),
+        button('🔌 能耗与人工', () => show('vLineTotal', id)),
       ),
-      notes(
-        isDemoCompany()
-          ? '方框内标称速度为工艺配置值，实际速度为设备实时反馈'
-          : '方框内标称速度为工艺配置值；未接入设备，没有实际速度',
-        '状态：运行（绿灯）/ 待机（灰灯）/ 异常（红灯，需处理）',
-      ),
+    ),
+    notes(
+      isDemoCompany()
+        ? '方框内标称速度为工艺配置值，实际速度为设备实时反馈'
+        : '方框内标称速度为工艺配置值；未接入设备，没有实际速度',
+      '状态：运行（绿灯）/ 待机（灰灯）/ 异常（红灯，需处理）',
     ),
   )
 }

@@ -8,7 +8,7 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { addingBelow, field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { enteredIn } from '../../../shell/hints'
 import { worded } from '../../../shell/industry-words'
@@ -17,7 +17,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw } from '../../../shell/routing'
+import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
@@ -57,22 +57,20 @@ export async function vMatAudit() {
     ...(all.over > over.length ? [`· 另有 ${fmt(all.over - over.length)} 项在更早的核对中`] : []),
     worded('常见原因：设备漏墨、套印重印、清洗损耗、计量误差'),
   )
-  c(
-    page(
-      { back: toMes(), title: '⚖️ 用料核对', sub: '标准用量 vs 实称用量 · 超耗分析' },
-      callout(
-        '标准用量 = 每小时耗量 × 开机小时\n差异 = 实称 − 标准，正数为超耗、负数为节约\n差异率超 ±3% 标红提示',
-      ),
-      kpis(
-        kpi('核对记录', fmt(all.count), '条', '按工序耗材'),
-        kpi('超耗项', all.over, '条', '>3%', all.over ? 'wn' : ''),
-        kpi('节约项', all.under, '条', '<-3%'),
-        kpi('重量差异', plus(all.kg), 'kg', '实称−标准'),
-      ),
-      card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
-      all.over ? callout(overUse, 'red') : nothing,
-      ifMay('mes.edit', [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))]),
+  drawPage(
+    { back: toMes(), title: '⚖️ 用料核对', sub: '标准用量 vs 实称用量 · 超耗分析' },
+    callout(
+      '标准用量 = 每小时耗量 × 开机小时\n差异 = 实称 − 标准，正数为超耗、负数为节约\n差异率超 ±3% 标红提示',
     ),
+    kpis(
+      kpi('核对记录', fmt(all.count), '条', '按工序耗材'),
+      kpi('超耗项', all.over, '条', '>3%', all.over ? 'wn' : ''),
+      kpi('节约项', all.under, '条', '<-3%'),
+      kpi('重量差异', plus(all.kg), 'kg', '实称−标准'),
+    ),
+    card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
+    all.over ? callout(overUse, 'red') : nothing,
+    ifMay('mes.edit', [addingBelow('＋ 新增核对'), card('新增核对', newCheck(weights))]),
   )
 }
 

@@ -7,12 +7,12 @@ import { actions, button, step } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, facts, notes, page } from '../../../kit/page'
+import { callout, card, empty, facts, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show, to } from '../../../shell/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
@@ -37,64 +37,59 @@ export async function vLotExpiry() {
     .map(({ name, no, left }) => `${name}（${no}，${left < 0 ? `已过 ${-left} 天` : `剩 ${left} 天`}）`)
   const remaining = ({ left }: Lot) =>
     left < 0 ? toned(`已过 ${-left} 天`, 'red') : toned(`${left} 天`, left <= 30 && 'amber')
-  c(
-    page(
-      { back: toMaster(), title: '⏳ 原料保质期预警', sub: '批次临期 · 过期处置' },
-      kpis(
-        kpi('在库批次', lots.filter(({ qty }) => qty).length, '批', '全部批次'),
-        kpi('临期批次', near, '批', '30 天内到期', 'wn'),
-        kpi('已过期', expired, '批', '需立即处置', expired ? 'dn' : ''),
-        kpi(
-          '批次金额',
-          priced(
-            money(
-              sum(lots, ({ qty, sku }) => qty * masterPrice(sku)),
-              0,
-            ),
+  drawPage(
+    { back: toMaster(), title: '⏳ 原料保质期预警', sub: '批次临期 · 过期处置' },
+    kpis(
+      kpi('在库批次', lots.filter(({ qty }) => qty).length, '批', '全部批次'),
+      kpi('临期批次', near, '批', '30 天内到期', 'wn'),
+      kpi('已过期', expired, '批', '需立即处置', expired ? 'dn' : ''),
+      kpi(
+        '批次金额',
+        priced(
+          money(
+            sum(lots, ({ qty, sku }) => qty * masterPrice(sku)),
+            0,
           ),
-          '',
-          '在库估值',
         ),
+        '',
+        '在库估值',
       ),
-      actions(button('📦 批次库存', to('vInvBatch'))),
-      near + expired
-        ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
-        : nothing,
-      card(
-        '批次明细',
-        table(
-          lots,
-          [
-            ['批次', ({ no }) => no],
-            ['物料', nameCell, 'name'],
-            ['数量', amount, 'n'],
-            ['入库', (lot) => lot.in],
-            ['保质期', ({ shelf }) => (shelf ? `${shelf} 月` : '—'), 'n'],
-            ['剩余', remaining, 'n'],
-            ['库位', placeOf],
-            ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
-            [
-              '操作',
-              ({ id, st, qty }) =>
-                qty && LOT_STATES[st].unusual
-                  ? ifMay(
-                      'wms.edit',
-                      step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
-                    )
-                  : '',
-            ],
-          ],
-          {
-            key: ({ id, no }) => [id, no],
-            none: empty(
-              '暂无批次，入库时填写有效期就会提醒',
-              button('去入库', to('vInvBatch'), 'small main'),
-            ),
-          },
-        ),
-      ),
-      notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),
     ),
+    actions(button('📦 批次库存', to('vInvBatch'))),
+    near + expired
+      ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
+      : nothing,
+    card(
+      '批次明细',
+      table(
+        lots,
+        [
+          ['批次', ({ no }) => no],
+          ['物料', nameCell, 'name'],
+          ['数量', amount, 'n'],
+          ['入库', (lot) => lot.in],
+          ['保质期', ({ shelf }) => (shelf ? `${shelf} 月` : '—'), 'n'],
+          ['剩余', remaining, 'n'],
+          ['库位', placeOf],
+          ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
+          [
+            '操作',
+            ({ id, st, qty }) =>
+              qty && LOT_STATES[st].unusual
+                ? ifMay(
+                    'wms.edit',
+                    step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
+                  )
+                : '',
+          ],
+        ],
+        {
+          key: ({ id, no }) => [id, no],
+          none: empty('暂无批次，入库时填写有效期就会提醒', button('去入库', to('vInvBatch'), 'small main')),
+        },
+      ),
+    ),
+    notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),
   )
 }
 
@@ -103,7 +98,7 @@ export async function vLotDeal(id: string) {
   const [lots] = await ready([WAREHOUSES], apiGet('/lot/list'))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
-  if (!lot) return c(page(head, card('', empty('批次不存在'))))
+  if (!lot) return drawPage(head, card('', empty('批次不存在')))
   const { no, name, qty, left } = lot
   // Whoever only confirms doesn't release what has expired.
   const value = left < 0 ? '报废' : '优先投产'
@@ -111,29 +106,27 @@ export async function vLotDeal(id: string) {
     way: field.select('处置方式', WAYS, { value, required: true }),
     qty: field.number('处置数量', { value: qty, required: true, min: 0, max: qty }),
   })
-  c(
-    page(
-      { ...head, sub: html`${no} · ${name}` },
-      card(
-        '',
-        facts(
-          ['数量', amount(lot)],
-          ['库位', placeOf(lot)],
-          ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
-        ),
+  drawPage(
+    { ...head, sub: html`${no} · ${name}` },
+    card(
+      '',
+      facts(
+        ['数量', amount(lot)],
+        ['库位', placeOf(lot)],
+        ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
       ),
-      card(
-        '',
-        disposal.view('确认处置', (values) => dispose(lot, values), {
-          live: ({ way }) =>
-            way === '退货'
-              ? callout(
-                  '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
-                  'amber',
-                )
-              : nothing,
-        }),
-      ),
+    ),
+    card(
+      '',
+      disposal.view('确认处置', (values) => dispose(lot, values), {
+        live: ({ way }) =>
+          way === '退货'
+            ? callout(
+                '查得到采购单的，货款自动扣减；查不到的，付款的同事会收到通知：付款前扣除这部分货款',
+                'amber',
+              )
+            : nothing,
+      }),
     ),
   )
 }

@@ -15,13 +15,13 @@ import { shortTime } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, here, redraw, show, to } from '../../../shell/routing'
+import { drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -52,37 +52,35 @@ export async function vMatPick() {
         `· ${name} 建议领 ${fmt(suggest)} ${unit}（现 ${fmt(stock)}，撑 ${hours}h）`,
     ),
   )
-  c(
-    page(
-      { back: toMes(), title: '🧴 耗材领用', sub: '原料仓 → 线边仓 → 工序消耗' },
-      callout(
-        headed(
-          '流转规则',
-          html`① 油墨等耗材存放在原料仓，车间不直接取用`,
-          '② 车间按需从原料仓领到线边仓（原料仓 − / 线边仓 +）',
-          '③ 生产从线边仓消耗，用完再领',
-        ),
+  drawPage(
+    { back: toMes(), title: '🧴 耗材领用', sub: '原料仓 → 线边仓 → 工序消耗' },
+    callout(
+      headed(
+        '流转规则',
+        html`① 油墨等耗材存放在原料仓，车间不直接取用`,
+        '② 车间按需从原料仓领到线边仓（原料仓 − / 线边仓 +）',
+        '③ 生产从线边仓消耗，用完再领',
       ),
-      kpis(
-        kpi('在用耗材', rows.length, '种', '按物料合并'),
-        kpi('需补领', short.length, '种', '线边仓不足 8h', short.length ? 'wn' : ''),
-        kpi('领用记录', fmt(count), '单', '累计'),
-        kpi(
-          '线边仓可撑',
-          rows.length ? `${Math.min(...rows.map(({ hours }) => hours))} h` : '—',
-          '',
-          '最短物料',
-        ),
-      ),
-      card('线边仓耗材库存', pickTable(rows)),
-      short.length
-        ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
-        : rows.length
-          ? callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green')
-          : nothing,
-      count ? card('领用记录', pickLog(picks.rows)) : nothing,
-      notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
     ),
+    kpis(
+      kpi('在用耗材', rows.length, '种', '按物料合并'),
+      kpi('需补领', short.length, '种', '线边仓不足 8h', short.length ? 'wn' : ''),
+      kpi('领用记录', fmt(count), '单', '累计'),
+      kpi(
+        '线边仓可撑',
+        rows.length ? `${Math.min(...rows.map(({ hours }) => hours))} h` : '—',
+        '',
+        '最短物料',
+      ),
+    ),
+    card('线边仓耗材库存', pickTable(rows)),
+    short.length
+      ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
+      : rows.length
+        ? callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green')
+        : nothing,
+    count ? card('领用记录', pickLog(picks.rows)) : nothing,
+    notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
   )
 }
 
@@ -141,24 +139,22 @@ export async function vMatAlert() {
   const { merged, detail } = materialDemand(lines)
   const short = merged.filter(({ gap }) => gap)
   const soon = merged.filter(({ runOut }) => runOut < SHIFT_HOURS)
-  c(
-    page(
-      { back: toMes(), title: '⚠️ 缺料预警', sub: '按在产工单推算 · 断料时间 · 补料建议' },
-      kpis(
-        kpi('在产产线', lines.filter(({ line }) => line.cur).length, '条', '已派工未完工'),
-        kpi('用料种类', merged.length, '种', '按物料合并'),
-        kpi('缺口物料', short.length, '种', '不足本次工单', short.length ? 'wn' : ''),
-        kpi('8h内断料', soon.length, '种', '需立即补', soon.length ? 'wn' : ''),
-      ),
-      merged.length
-        ? [
-            card('本次工单用料需求', demandTable(merged)),
-            advise(short),
-            card('按产线明细', detailTable(detail)),
-          ]
-        : nothingRuns('当前无在产工单，暂无用料需求'),
-      notes('需求 = 每小时耗量 × 剩余工时（剩余量 ÷ 瓶颈速度）', '可撑时长 = 现有库存 ÷ 每小时耗量'),
+  drawPage(
+    { back: toMes(), title: '⚠️ 缺料预警', sub: '按在产工单推算 · 断料时间 · 补料建议' },
+    kpis(
+      kpi('在产产线', lines.filter(({ line }) => line.cur).length, '条', '已派工未完工'),
+      kpi('用料种类', merged.length, '种', '按物料合并'),
+      kpi('缺口物料', short.length, '种', '不足本次工单', short.length ? 'wn' : ''),
+      kpi('8h内断料', soon.length, '种', '需立即补', soon.length ? 'wn' : ''),
     ),
+    merged.length
+      ? [
+          card('本次工单用料需求', demandTable(merged)),
+          advise(short),
+          card('按产线明细', detailTable(detail)),
+        ]
+      : nothingRuns('当前无在产工单，暂无用料需求'),
+    notes('需求 = 每小时耗量 × 剩余工时（剩余量 ÷ 瓶颈速度）', '可撑时长 = 现有库存 ÷ 每小时耗量'),
   )
 }
 
@@ -232,32 +228,30 @@ export async function vMatRate(lineId?: string) {
     ...hourlyTotals(rows).map((total) => `· ${total.name} ${hourly(total)}/小时`),
     tight.length ? `⚠ 库存偏紧：${tight.join('、')}` : '库存充足，可支撑 8 小时以上',
   )
-  c(
-    page(
-      { back: toMap(id), title, sub: `${fed.line.name} · 按工序速度推算` },
-      callout('每小时耗量 = 工序速度 ÷ 基准量 × 单耗\n可支撑时长 = 现有库存 ÷ 每小时耗量'),
-      card(
-        '',
-        table(
-          rows,
-          [
-            ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, fed.line.steps[at]!)))],
-            ['类型', ({ kind }) => kindTag(kind), 'state'],
-            ['物料', nameCell, 'name'],
-            ['每小时', hourly, 'n'],
-            ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
-            ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],
-          ],
-          {
-            none: empty(
-              stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料'),
-              wayToInputs(fed.line),
-            ),
-          },
-        ),
+  drawPage(
+    { back: toMap(id), title, sub: `${fed.line.name} · 按工序速度推算` },
+    callout('每小时耗量 = 工序速度 ÷ 基准量 × 单耗\n可支撑时长 = 现有库存 ÷ 每小时耗量'),
+    card(
+      '',
+      table(
+        rows,
+        [
+          ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, fed.line.steps[at]!)))],
+          ['类型', ({ kind }) => kindTag(kind), 'state'],
+          ['物料', nameCell, 'name'],
+          ['每小时', hourly, 'n'],
+          ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
+          ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],
+        ],
+        {
+          none: empty(
+            stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料'),
+            wayToInputs(fed.line),
+          ),
+        },
       ),
-      rows.length ? callout(summary, tight.length ? 'amber' : 'green') : nothing,
-      button('‹ 返回模拟图', () => show('vLineMap', id)),
     ),
+    rows.length ? callout(summary, tight.length ? 'amber' : 'green') : nothing,
+    button('‹ 返回模拟图', () => show('vLineMap', id)),
   )
 }

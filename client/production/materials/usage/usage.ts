@@ -9,13 +9,13 @@ import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
@@ -33,25 +33,23 @@ export async function vMatTime(lineId?: string) {
   const { id, name } = fed.line
   const hoursField = shiftField(() => draw())
   const draw = (): void =>
-    c(
-      page(
-        { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
-        callout(
-          worded(
-            '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
-          ),
+    drawPage(
+      { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
+      callout(
+        worded(
+          '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
         ),
-        hoursField(),
-        ...weighedShift(fed, shiftHours()),
-        actions(
-          button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
-          ifMay(
-            'prices',
-            button('💰 成本核算', () => show('vMatCost', id)),
-          ),
-        ),
-        ifMay('mes.edit', button('⚖️ 维护物料重量规格', to('vMatSpecEdit'))),
       ),
+      hoursField(),
+      ...weighedShift(fed, shiftHours()),
+      actions(
+        button('🧴 去领料', to('vMatPick'), fed.feeds.some(({ uses }) => uses.length) ? 'main' : ''),
+        ifMay(
+          'prices',
+          button('💰 成本核算', () => show('vMatCost', id)),
+        ),
+      ),
+      ifMay('mes.edit', button('⚖️ 维护物料重量规格', to('vMatSpecEdit'))),
     )
   draw()
 }
@@ -122,29 +120,24 @@ export async function vMatSpecEdit() {
   // Each material keeps its own form, so saving one leaves what was typed for the others.
   const panels = materials.map((material) => weightPanel(material, () => draw()))
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: ['返回用料核算', () => show('vMatTime')],
-          title: '⚖️ 物料重量规格',
-          sub: '送货计量维护 · 用于按重量核算',
-        },
-        callout(
-          '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
-        ),
-        panels.length
-          ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card(
-              '',
-              empty(
-                worded('库存中还没有纸张、油墨或耗材'),
-                button('出入库管理', to('vWInOut'), 'small main'),
-              ),
-            ),
-        notes(
-          worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
-          worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
-        ),
+    drawPage(
+      {
+        back: ['返回用料核算', () => show('vMatTime')],
+        title: '⚖️ 物料重量规格',
+        sub: '送货计量维护 · 用于按重量核算',
+      },
+      callout(
+        '按送货单填写：一桶多少 kg、一卷多少 kg、一版多少 kg\n核算时用「用量 × 每单位重量」折成 kg，再与领料/实称对比',
+      ),
+      panels.length
+        ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
+        : card(
+            '',
+            empty(worded('库存中还没有纸张、油墨或耗材'), button('出入库管理', to('vWInOut'), 'small main')),
+          ),
+      notes(
+        worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
+        worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
       ),
     )
   draw()

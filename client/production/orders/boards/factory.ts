@@ -14,7 +14,7 @@ import { amountsText } from '../../../kit/amounts'
 import { button, ways } from '../../../kit/buttons'
 import { nowHM, todayHM } from '../../../kit/dates'
 import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../../kit/figures'
-import { callout, card, page, type View } from '../../../kit/page'
+import { callout, card, type View } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
@@ -23,7 +23,7 @@ import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, leaving, newest, to } from '../../../shell/routing'
+import { c, drawPage, leaving, newest, to } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { BRAND, state } from '../../../shell/state'
 import { simulated } from '../../../shell/simulated'
@@ -75,50 +75,48 @@ export async function vBoard() {
     .map(([title, found, colour]) =>
       callout(html`<b>${title}</b><br />${found.map(({ name }) => name).join('、')}`, colour),
     )
-  c(
-    page(
-      { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
-      kpis(
-        kpi('今日产量', output.value, output.unit, dotted(output.others, output.note)),
-        ...ofEachState({
-          生产中: kpi('在产工单', fmt(counts.running), '', '生产中'),
-          待开工: kpi('待开工', fmt(counts.待开工), '', '已派工'),
-          已完工: kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
-        }),
-      ),
-      kpis(
-        kpi('运行产线', `${running}/${LINES.length}`, '', '产线状态', running < LINES.length ? 'wn' : ''),
-        kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : ''),
-        kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
-        kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
-      ),
-      panels.length ? card('异常提醒', html`<div class="wo-stack">${panels}</div>`) : nothing,
-      card(
-        '产线实时状态',
-        table(
-          LINES,
+  drawPage(
+    { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
+    kpis(
+      kpi('今日产量', output.value, output.unit, dotted(output.others, output.note)),
+      ...ofEachState({
+        生产中: kpi('在产工单', fmt(counts.running), '', '生产中'),
+        待开工: kpi('待开工', fmt(counts.待开工), '', '已派工'),
+        已完工: kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
+      }),
+    ),
+    kpis(
+      kpi('运行产线', `${running}/${LINES.length}`, '', '产线状态', running < LINES.length ? 'wn' : ''),
+      kpi('设备故障', faulty.length, '', '故障+维修中', faulty.length ? 'dn' : ''),
+      kpi('未结订单', fmt(counts.openOrders), '', '在制/待交付'),
+      kpi('低库存', fmt(low.length), '', '低于安全线', low.length ? 'wn' : ''),
+    ),
+    panels.length ? card('异常提醒', html`<div class="wo-stack">${panels}</div>`) : nothing,
+    card(
+      '产线实时状态',
+      table(
+        LINES,
+        [
+          ['产线', ({ name }) => name],
+          ['状态', lineTag],
           [
-            ['产线', ({ name }) => name],
-            ['状态', lineTag],
-            [
-              '利用率',
-              ({ util }) => toned(simulated(`${util}%`), util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'),
-              'n',
-            ],
-            ['今日产出', outputOf, 'n'],
-            ['当前工单', ({ wo }) => wo],
+            '利用率',
+            ({ util }) => toned(simulated(`${util}%`), util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray'),
+            'n',
           ],
-          { none: noLines() },
-        ),
+          ['今日产出', outputOf, 'n'],
+          ['当前工单', ({ wo }) => wo],
+        ],
+        { none: noLines() },
       ),
-      card('工单进度', rows(workOrders, progressBar, '暂无工单')),
-      boardReach.more('查看更早的工单', more),
-      ways(
-        button('生产工单', to('vWorkOrders')),
-        button('产线管理', to('vLines')),
-        button('📺 大屏模式', to('vBoardTV')),
-        button('⚡ 能耗管理', to('vEnergy')),
-      ),
+    ),
+    card('工单进度', rows(workOrders, progressBar, '暂无工单')),
+    boardReach.more('查看更早的工单', more),
+    ways(
+      button('生产工单', to('vWorkOrders')),
+      button('产线管理', to('vLines')),
+      button('📺 大屏模式', to('vBoardTV')),
+      button('⚡ 能耗管理', to('vEnergy')),
     ),
   )
 }

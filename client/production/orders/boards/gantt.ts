@@ -6,11 +6,11 @@ import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
 import { percentBar } from '../../../kit/figures'
-import { card, empty, notes, page } from '../../../kit/page'
+import { card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { named } from '../../../warehouse/stock/pieces'
 import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
@@ -45,40 +45,38 @@ export async function vGantt() {
       <div class="wo-track">${bar ? drawBar(bar) : nothing}</div>
     </div>`
   }
-  c(
-    page(
-      { back: backTo('返回产线', 'vLines'), title: '📅 生产排程甘特图', sub: '产线 × 时间轴 · 工单占用' },
-      card(
-        '',
-        LINES.length
-          ? html`<div class="scroll" tabindex="0">
-              <div class="wo-lane">
-                <div></div>
-                <div class="wo-axis">${axis.map((day) => html`<span>${day}</span>`)}</div>
-              </div>
-              ${LINES.map(lane)}
-            </div>`
-          : noLines(),
-      ),
-      card(
-        '排程明细',
-        table(
-          bars,
-          [
-            ['产线', ({ line }) => line.name],
-            ['工单', ({ workOrder }) => workOrder.no],
-            ['产品', ({ workOrder }) => firstWord(workOrder.prod), 'name'],
-            ['开工', ({ start }) => dayAt(start)],
-            ['交期', ({ start, days }) => dayAt(start + days - 1)],
-            ['天数', ({ days }) => `${days} 天`, 'n'],
-            ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
-            ['状态', ({ workOrder }) => statusTag(workOrder)],
-          ],
-          { none: empty('产线上没有未完工的工单', firstStep()) },
-        ),
-      ),
-      notes('蓝色=运行中产线　灰色=待机　红色=停机维护', '条块长度对应工单开工至交期的占用天数'),
+  drawPage(
+    { back: backTo('返回产线', 'vLines'), title: '📅 生产排程甘特图', sub: '产线 × 时间轴 · 工单占用' },
+    card(
+      '',
+      LINES.length
+        ? html`<div class="scroll" tabindex="0">
+            <div class="wo-lane">
+              <div></div>
+              <div class="wo-axis">${axis.map((day) => html`<span>${day}</span>`)}</div>
+            </div>
+            ${LINES.map(lane)}
+          </div>`
+        : noLines(),
     ),
+    card(
+      '排程明细',
+      table(
+        bars,
+        [
+          ['产线', ({ line }) => line.name],
+          ['工单', ({ workOrder }) => workOrder.no],
+          ['产品', ({ workOrder }) => firstWord(workOrder.prod), 'name'],
+          ['开工', ({ start }) => dayAt(start)],
+          ['交期', ({ start, days }) => dayAt(start + days - 1)],
+          ['天数', ({ days }) => `${days} 天`, 'n'],
+          ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
+          ['状态', ({ workOrder }) => statusTag(workOrder)],
+        ],
+        { none: empty('产线上没有未完工的工单', firstStep()) },
+      ),
+    ),
+    notes('蓝色=运行中产线　灰色=待机　红色=停机维护', '条块长度对应工单开工至交期的占用天数'),
   )
 }
 

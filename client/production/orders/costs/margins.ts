@@ -6,14 +6,14 @@ import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, empty, notes, page } from '../../../kit/page'
+import { callout, card, empty, notes } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { drawPage } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
 import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
@@ -29,9 +29,9 @@ export async function vProfit() {
     title: '📊 销售毛利分析',
     sub: '订单收入 vs 工单成本 · 毛利与利润率',
   }
-  if (!may('prices')) return c(page(head, ratesLocked()))
+  if (!may('prices')) return drawPage(head, ratesLocked())
   const [margins] = await ready([], apiGet(`/prod/wo/margins?newest=${marginsReach.newest}`))
-  c(page(head, report(margins)))
+  drawPage(head, report(margins))
 }
 
 function earned(margin: Margin): Earned {

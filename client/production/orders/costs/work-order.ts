@@ -15,13 +15,13 @@ import { link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, note, page } from '../../../kit/page'
+import { callout, card, facts, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
@@ -35,7 +35,7 @@ export async function vWoCost(woNo: string) {
   const back = ['返回工序', () => show('vWoOps', woNo)] as const
   if (!may('prices')) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
-    return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked()))
+    return drawPage({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked())
   }
   const [workOrder, material] = await ready(
     [],
@@ -49,36 +49,34 @@ export async function vWoCost(woNo: string) {
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
   const unitCost = unitYuan(qty ? cost / qty : 0)
   const share = percent(profit, revenue)
-  return c(
-    page(
-      { back, title: '💰 工序工时与成本核算', sub: titleLine(workOrder) },
-      kpis(
-        kpi('材料成本', yuan(material.cost), '', '领料汇总'),
-        kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
-        kpi('总成本', wholeYuan(cost), '', '材料+工序'),
-        kpi('单位成本', unitCost, `/${unit}`, `${qty === workOrder.done ? '完工' : '计划'} ${fmt(qty)}`),
-      ),
-      card('工序工时明细', hoursTable(workOrder)),
-      card('材料成本明细', materialTable(material)),
-      material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
-      card('成本汇总', [
-        facts(
-          ['材料成本', yuan(material.cost)],
-          [worded('工序成本（人工+机台）'), wholeYuan(operations)],
-          ['总成本（材料+工序）', wholeYuan(cost)],
-          ['单位成本', `${unitCost}/${unit}`],
-          ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
-          [
-            '预计毛利',
-            price === undefined
-              ? ''
-              : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
-          ],
-          [FULL_COST, material.full ? yuan(material.full.total_cost) : '待重算'],
-        ),
-        material.full ? note(madeUpOf(material.full)) : nothing,
-      ]),
+  return drawPage(
+    { back, title: '💰 工序工时与成本核算', sub: titleLine(workOrder) },
+    kpis(
+      kpi('材料成本', yuan(material.cost), '', '领料汇总'),
+      kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
+      kpi('总成本', wholeYuan(cost), '', '材料+工序'),
+      kpi('单位成本', unitCost, `/${unit}`, `${qty === workOrder.done ? '完工' : '计划'} ${fmt(qty)}`),
     ),
+    card('工序工时明细', hoursTable(workOrder)),
+    card('材料成本明细', materialTable(material)),
+    material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
+    card('成本汇总', [
+      facts(
+        ['材料成本', yuan(material.cost)],
+        [worded('工序成本（人工+机台）'), wholeYuan(operations)],
+        ['总成本（材料+工序）', wholeYuan(cost)],
+        ['单位成本', `${unitCost}/${unit}`],
+        ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
+        [
+          '预计毛利',
+          price === undefined
+            ? ''
+            : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
+        ],
+        [FULL_COST, material.full ? yuan(material.full.total_cost) : '待重算'],
+      ),
+      material.full ? note(madeUpOf(material.full)) : nothing,
+    ]),
   )
 }
 
@@ -128,7 +126,7 @@ function materialTable({ cost, detail }: MaterialCost) {
 
 export async function vOpHour(woNo: string, id: number) {
   const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
-  if (!may('prices')) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
+  if (!may('prices')) return drawPage({ back, title: '设置工序工时' }, ratesLocked())
   const [workOrder] = await ready([], loadWorkOrder(woNo))
   const op = workOrder.ops.find((each) => each.id === id)
   if (!op) return say('该工序已被删除')
@@ -141,13 +139,11 @@ export async function vOpHour(woNo: string, id: number) {
   })
   // A suggestion is saved like a typed figure.
   if (!op.stdH) hours.set({ stdH: 8 })
-  return c(
-    page(
-      { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
-      card(
-        '',
-        hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
-      ),
+  return drawPage(
+    { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
+    card(
+      '',
+      hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
     ),
   )
 }

@@ -131,7 +131,7 @@ async function savePlan(next: () => unknown) {
   const name = await askText('方案名称', `拼版方案 ${new Date().toLocaleDateString()}`)
   if (name === null) return undefined
   const plan = { name, sheet_w: result.sheet_w, sheet_h: result.sheet_h, orders: enteredOrders(), result }
-  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', failed: '保存失败', next })
+  return saved(apiPost('/plate/plans', plan), { alert: true, done: '已保存', next })
 }
 
 function planRow(plan: PlatePlan, next: () => unknown) {

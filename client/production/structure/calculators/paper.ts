@@ -6,13 +6,13 @@ import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/
 import { button, link } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, doNav, show } from '../../../shell/routing'
+import { doNav, drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
@@ -58,28 +58,24 @@ export async function vPaperCalc() {
   }
 
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: ['返回工作台', () => doNav('wk')],
-          title: '📐 纸张核算',
-          sub: '克重换算 · 用纸量 · 成本估算',
-        },
-        html`<div class="two">
-          ${card('① 单张纸重与单价', stack(sideBySide(paper.fields()), resultPanel(sheetFigures(paper.draft))))}
-          ${card('② 用纸量与纸费', stack(sideBySide(order.fields()), resultPanel(orderFigures(paper.draft, order.draft))))}
-        </div>`,
-        card(
-          '③ 当前纸张库存',
-          rows(
-            papers,
-            (each) => paperRow(each, () => pcUse(each)),
-            empty(
-              html`<b>还没有纸张类物料</b>${leading('到「物料库存」里添加，这里会自动列出', 'vMatHome')}`,
-            ),
-          ),
-          link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
+    drawPage(
+      {
+        back: ['返回工作台', () => doNav('wk')],
+        title: '📐 纸张核算',
+        sub: '克重换算 · 用纸量 · 成本估算',
+      },
+      html`<div class="two">
+        ${card('① 单张纸重与单价', stack(sideBySide(paper.fields()), resultPanel(sheetFigures(paper.draft))))}
+        ${card('② 用纸量与纸费', stack(sideBySide(order.fields()), resultPanel(orderFigures(paper.draft, order.draft))))}
+      </div>`,
+      card(
+        '③ 当前纸张库存',
+        rows(
+          papers,
+          (each) => paperRow(each, () => pcUse(each)),
+          empty(html`<b>还没有纸张类物料</b>${leading('到「物料库存」里添加，这里会自动列出', 'vMatHome')}`),
         ),
+        link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
       ),
     )
   draw()

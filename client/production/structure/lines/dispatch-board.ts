@@ -10,7 +10,7 @@ import { dayText, shortDay } from '../../../../api/times'
 import { adding, button } from '../../../kit/buttons'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
@@ -18,7 +18,7 @@ import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, noLines, pair, tags, twoLines } from '../pieces'
@@ -37,43 +37,41 @@ export async function vLineDispatch() {
     loadWorkers(),
   )
   const running = LINES.filter(({ cur, st }) => cur || LINE_STATES[st].runs)
-  c(
-    page(
-      {
-        back: backTo('返回 MES 生产', 'vMes'),
-        title: '🏭 生产线派工',
-        sub: '哪条线做什么 · 派什么工 · 谁在生产',
-      },
-      kpis(
-        kpi('生产线', LINES.length, '条', `在产 ${running.length} 条`),
-        kpi(
-          '在产人数',
-          sum(LINES, ({ members }) => members.length),
-          '人',
-          isDemoCompany() ? '四线合计' : '各线合计',
-        ),
-        kpi('今日派工', today.length, '单', '含跨日未完工'),
-        kpiOf('今日计划', together(today), '按派工数量'),
+  drawPage(
+    {
+      back: backTo('返回 MES 生产', 'vMes'),
+      title: '🏭 生产线派工',
+      sub: '哪条线做什么 · 派什么工 · 谁在生产',
+    },
+    kpis(
+      kpi('生产线', LINES.length, '条', `在产 ${running.length} 条`),
+      kpi(
+        '在产人数',
+        sum(LINES, ({ members }) => members.length),
+        '人',
+        isDemoCompany() ? '四线合计' : '各线合计',
       ),
-      rows(LINES, lineRow, noLines()),
-      ifMay(
-        PLANNING,
-        adding('＋ 新建派工单', () => show('vDispatchNew')),
-      ),
-      card(
-        `派工单（${count}）`,
-        table(
-          latest,
-          [
-            ['派工单', ({ no, date, shift }) => twoLines(no, `${shortDay(date)} ${shift}`)],
-            ['生产线', ({ line }) => line],
-            ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`), 'name'],
-            ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
-            ['人员', ({ members }) => `${members.length} 人`, 'n'],
-            ['状态', dispatchTag],
-          ],
-          { none: '暂无派工' },
-        ),
+      kpi('今日派工', today.length, '单', '含跨日未完工'),
+      kpiOf('今日计划', together(today), '按派工数量'),
+    ),
+    rows(LINES, lineRow, noLines()),
+    ifMay(
+      PLANNING,
+      adding('＋ 新建派工单', () => show('vDispatchNew')),
+    ),
+    card(
+      `派工单（${count}）`,
+      table(
+        latest,
+        [
+          ['派工单', ({ no, date, shift }) => twoLines(no, `${shortDay(date)} ${shift}`)],
+          ['生产线', ({ line }) => line],
+          ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`), 'name'],
+          ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
+          ['人员', ({ members }) => `${members.length} 人`, 'n'],
+          ['状态', dispatchTag],
+        ],
+        { none: '暂无派工' },
       ),
     ),
   )
@@ -111,27 +109,25 @@ export async function vLineDispatchDetail(id: string) {
   const memberTags = members.map((member) =>
     isLeader(member) ? tag(`${nameNow(member)} · 负责人`, 'green') : tag(nameNow(member)),
   )
-  c(
-    page(
-      {
-        back: backTo('返回生产线', 'vLineDispatch'),
-        title: name,
-        sub: html`${dotted(id, type, `产能 ${cap} ${worded(unit)}`)}`,
-      },
-      kpisInLine(
-        kpi('状态', statusOf(line)),
-        kpiOf('今日派工', together(own.filter(isToday))),
-        kpi('在岗人数', members.length, '人'),
-      ),
-      html`<div class="two">
-        ${card('本线可做工序', steps.length ? tags(stepTags) : '—')}${card(`本线人员（${members.length}）`, tags(memberTags))}
-      </div>`,
-      heading(`派工记录（${own.length}）`),
-      rows(own, dispatchRow, '暂无派工'),
-      ifMay(
-        PLANNING,
-        adding('＋ 给本线派工', () => show('vDispatchNew', id)),
-      ),
+  drawPage(
+    {
+      back: backTo('返回生产线', 'vLineDispatch'),
+      title: name,
+      sub: html`${dotted(id, type, `产能 ${cap} ${worded(unit)}`)}`,
+    },
+    kpisInLine(
+      kpi('状态', statusOf(line)),
+      kpiOf('今日派工', together(own.filter(isToday))),
+      kpi('在岗人数', members.length, '人'),
+    ),
+    html`<div class="two">
+      ${card('本线可做工序', steps.length ? tags(stepTags) : '—')}${card(`本线人员（${members.length}）`, tags(memberTags))}
+    </div>`,
+    heading(`派工记录（${own.length}）`),
+    rows(own, dispatchRow, '暂无派工'),
+    ifMay(
+      PLANNING,
+      adding('＋ 给本线派工', () => show('vDispatchNew', id)),
     ),
   )
 }

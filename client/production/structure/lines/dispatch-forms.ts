@@ -11,14 +11,14 @@ import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
 import { enteredIn } from '../../../shell/hints'
 import { newestIn, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dispatchOrders } from '../../floor/order-field'
 import { apartNote } from '../../floor/pieces'
@@ -91,46 +91,44 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
 function draw(dispatching: Dispatching) {
   const { order } = dispatching
   const { routing, steps, members } = chosenIn(dispatching)
-  c(
-    page(
-      {
-        back: backTo('返回生产线', 'vLineDispatch'),
-        title: '＋ 新建派工单',
-        sub: '选线 · 选产品 · 定工序 · 点人',
-      },
-      card(
-        '',
-        stack(
-          order.fields('lineId', 'rt', 'wo'),
-          sideBySide(order.fields('qty', 'shift', 'by', 'note')),
-          order.fields('crew'),
-        ),
+  drawPage(
+    {
+      back: backTo('返回生产线', 'vLineDispatch'),
+      title: '＋ 新建派工单',
+      sub: '选线 · 选产品 · 定工序 · 点人',
+    },
+    card(
+      '',
+      stack(
+        order.fields('lineId', 'rt', 'wo'),
+        sideBySide(order.fields('qty', 'shift', 'by', 'note')),
+        order.fields('crew'),
       ),
-      html`<div class="two">
-        ${card(
-          `本单工序（${steps.length} 道）`,
-          rows(
-            steps,
-            (step) =>
-              row({
-                title: `${step.seq}. ${step.name}`,
-                text: termsOf(routing!, step),
-                ...tick(dispatching, step),
-              }),
-            '请先新增工艺路线',
-          ),
-        )}
-        ${card(
-          `参与人员（本线 ${members.length} 人）`,
-          rows(
-            members,
-            (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
-            LINES.length ? '本线还没有人员' : '请先新增生产线',
-          ),
-        )}
-      </div>`,
-      actionBar(button('确认派工', () => saveDispatch(dispatching), 'main')),
     ),
+    html`<div class="two">
+      ${card(
+        `本单工序（${steps.length} 道）`,
+        rows(
+          steps,
+          (step) =>
+            row({
+              title: `${step.seq}. ${step.name}`,
+              text: termsOf(routing!, step),
+              ...tick(dispatching, step),
+            }),
+          '请先新增工艺路线',
+        ),
+      )}
+      ${card(
+        `参与人员（本线 ${members.length} 人）`,
+        rows(
+          members,
+          (each) => row({ title: nameNow(each), ...tick(dispatching, memberKey(dispatching, each)) }),
+          LINES.length ? '本线还没有人员' : '请先新增生产线',
+        ),
+      )}
+    </div>`,
+    actionBar(button('确认派工', () => saveDispatch(dispatching), 'main')),
   )
 }
 
@@ -222,10 +220,8 @@ export async function vDpReport(no: string) {
       next: back,
     })
   })
-  c(
-    page(
-      { back: ['返回生产线', back], title: '📋 工序报工', sub: html`${no} · ${line} · ${prod}` },
-      card('', dprSave),
-    ),
+  drawPage(
+    { back: ['返回生产线', back], title: '📋 工序报工', sub: html`${no} · ${line} · ${prod}` },
+    card('', dprSave),
   )
 }

@@ -1,12 +1,12 @@
 /** Adding a line with its machines and capacity, and editing those. */
 import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
@@ -41,11 +41,9 @@ export async function vLineNew() {
       next: () => show('vLines'),
     }),
   )
-  c(
-    page(
-      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: worded('配置机台与产能') },
-      card('', save),
-    ),
+  drawPage(
+    { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: worded('配置机台与产能') },
+    card('', save),
   )
 }
 
@@ -75,7 +73,7 @@ export async function vLineEdit(id: string) {
       next: back,
     })
   })
-  c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', save)))
+  drawPage({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', save))
 }
 
 /** Somebody without an id, who may be the present leader, is chosen by the name. */

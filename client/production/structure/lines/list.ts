@@ -11,7 +11,7 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
-import { card, empty, facts, page } from '../../../kit/page'
+import { card, empty, facts } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { typedNumber } from '../../../../api/numbers'
@@ -20,7 +20,7 @@ import { inTrade, worded } from '../../../shell/industry-words'
 import { begunBy, ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw, show, to } from '../../../shell/routing'
+import { backTo, drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
@@ -34,42 +34,40 @@ export async function vLines() {
   state.v = 'line'
   const [occupied] = await ready([LINES, DEVICES], apiGet('/prod/gantt'), loadWorkers())
   const unfinished = new Set(occupied.map(({ workOrder }) => workOrder.no))
-  c(
-    page(
-      {
-        back: backTo('返回生产工单', 'vWorkOrders'),
-        title: '🏗 生产流水线',
-        sub: inTrade('产线 · 机台 · 产能 · 利用率', '产线 · 设备 · 产能 · 利用率'),
-      },
-      kpis(
-        kpi('产线总数', LINES.length, '条', '含待机与维护'),
-        kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
-        isDemoCompany()
-          ? kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能')
-          : kpiOf('日产能', together(LINES.map(dailyCapacity)), '合计理论产能'),
-        outputFigure(
-          round(
-            sum(LINES, ({ out }) => out),
-            1,
-          ).toFixed(1),
-          worded('万印'),
-          '实际完成量',
-        ),
+  drawPage(
+    {
+      back: backTo('返回生产工单', 'vWorkOrders'),
+      title: '🏗 生产流水线',
+      sub: inTrade('产线 · 机台 · 产能 · 利用率', '产线 · 设备 · 产能 · 利用率'),
+    },
+    kpis(
+      kpi('产线总数', LINES.length, '条', '含待机与维护'),
+      kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
+      isDemoCompany()
+        ? kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能')
+        : kpiOf('日产能', together(LINES.map(dailyCapacity)), '合计理论产能'),
+      outputFigure(
+        round(
+          sum(LINES, ({ out }) => out),
+          1,
+        ).toFixed(1),
+        worded('万印'),
+        '实际完成量',
       ),
-      heading('产线列表'),
-      rows([
-        row({
-          icon: '🏭',
-          title: '生产线派工看板',
-          text: '哪条线做什么 · 今日派工 · 人员工序',
-          open: to('vLineDispatch'),
-        }),
-      ]),
-      rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), empty('还没有生产线', begunBy(PLANNING))),
-      ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
-      actions(button('📅 排程甘特图', to('vGantt'))),
-      button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
     ),
+    heading('产线列表'),
+    rows([
+      row({
+        icon: '🏭',
+        title: '生产线派工看板',
+        text: '哪条线做什么 · 今日派工 · 人员工序',
+        open: to('vLineDispatch'),
+      }),
+    ]),
+    rows(LINES, (line) => lineRow(line, unfinished.has(line.wo)), empty('还没有生产线', begunBy(PLANNING))),
+    ifMay(PLANNING, adding('＋ 新增产线', to('vLineNew'))),
+    actions(button('📅 排程甘特图', to('vGantt'))),
+    button(`🔧 设备点检与故障（${DEVICES.length} 台）`, () => show('vDevices')),
   )
 }
 
@@ -103,47 +101,45 @@ export async function vLineDetail(id: string) {
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
-  c(
-    page(
-      {
-        back: backTo('返回产线', 'vLines'),
-        title: name,
-        sub: html`${dotted(id, type && `${type}线`, team)}`,
-      },
-      kpis(
-        kpi('状态', st, '', '设备运行状态'),
-        isDemoCompany()
-          ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
-          : kpi('利用率', '—', '', '系统不采集产线负荷'),
-        kpi('日产能', cap, worded(unit.replace('/日', '')), '理论产能'),
-        outputFigure(out, '万', '实际完成'),
+  drawPage(
+    {
+      back: backTo('返回产线', 'vLines'),
+      title: name,
+      sub: html`${dotted(id, type && `${type}线`, team)}`,
+    },
+    kpis(
+      kpi('状态', st, '', '设备运行状态'),
+      isDemoCompany()
+        ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
+        : kpi('利用率', '—', '', '系统不采集产线负荷'),
+      kpi('日产能', cap, worded(unit.replace('/日', '')), '理论产能'),
+      outputFigure(out, '万', '实际完成'),
+    ),
+    card(
+      '产线信息',
+      facts(
+        ['产线编号', id],
+        ['产线名称', name],
+        ['产线类型', type && `${type}线`],
+        ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
+        [worded('配置机台'), machines.join('、')],
+        ['日产能', `${cap} ${worded(unit)}`],
+        ['当前工单', running ? `${wo} · ${running.prod}` : '—'],
       ),
+    ),
+    running ? card('当前工单工序', operations(running.ops)) : nothing,
+    ifMay(
+      'mes.edit',
       card(
-        '产线信息',
-        facts(
-          ['产线编号', id],
-          ['产线名称', name],
-          ['产线类型', type && `${type}线`],
-          ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
-          [worded('配置机台'), machines.join('、')],
-          ['日产能', `${cap} ${worded(unit)}`],
-          ['当前工单', running ? `${wo} · ${running.prod}` : '—'],
-        ),
-      ),
-      running ? card('当前工单工序', operations(running.ops)) : nothing,
-      ifMay(
-        'mes.edit',
-        card(
-          '产线操作',
-          stack(
-            actions(
-              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line)),
-              button('📋 分配工单', () => assignWorkOrder(line), 'main'),
-            ),
-            ifMay(
-              PLANNING,
-              button('✏ 编辑产线', () => show('vLineEdit', id)),
-            ),
+        '产线操作',
+        stack(
+          actions(
+            button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line)),
+            button('📋 分配工单', () => assignWorkOrder(line), 'main'),
+          ),
+          ifMay(
+            PLANNING,
+            button('✏ 编辑产线', () => show('vLineEdit', id)),
           ),
         ),
       ),

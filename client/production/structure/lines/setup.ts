@@ -7,13 +7,13 @@ import { actions, adding, button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page } from '../../../kit/page'
+import { callout, card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
 import { gone, heading, pair, tags } from '../pieces'
@@ -21,22 +21,20 @@ import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vLineSetup() {
   await ready([WORKSHOPS, LINES], loadWorkers())
-  c(
-    page(
-      { back: backTo('返回 MES 生产', 'vMes'), title: '车间产线配置', sub: '车间 · 产线 · 工序 · 生产速度' },
-      callout(
-        `车间、产线、工序都可以增删改；每道工序可设生产速度（${inTrade('张/小时、副/小时', '件/小时、公斤/小时')} …），产线产能 = 瓶颈工序速度 × 工作小时。`,
-      ),
-      heading(`车间（${WORKSHOPS.length}）`),
-      rows(WORKSHOPS, workshopRow, '还没有车间'),
-      actions(
-        button('＋ 新增车间', to('vWsEdit')),
-        button('查看产线模拟图', () => show('vLineMap')),
-      ),
-      heading(`生产线（${LINES.length}）`),
-      rows(LINES, lineRow, '还没有生产线'),
-      adding('＋ 新增生产线', to('vLnEdit')),
+  drawPage(
+    { back: backTo('返回 MES 生产', 'vMes'), title: '车间产线配置', sub: '车间 · 产线 · 工序 · 生产速度' },
+    callout(
+      `车间、产线、工序都可以增删改；每道工序可设生产速度（${inTrade('张/小时、副/小时', '件/小时、公斤/小时')} …），产线产能 = 瓶颈工序速度 × 工作小时。`,
     ),
+    heading(`车间（${WORKSHOPS.length}）`),
+    rows(WORKSHOPS, workshopRow, '还没有车间'),
+    actions(
+      button('＋ 新增车间', to('vWsEdit')),
+      button('查看产线模拟图', () => show('vLineMap')),
+    ),
+    heading(`生产线（${LINES.length}）`),
+    rows(LINES, lineRow, '还没有生产线'),
+    adding('＋ 新增生产线', to('vLnEdit')),
   )
 }
 
@@ -123,11 +121,9 @@ export async function vWsEdit(id = '') {
     })
     await saved(apiPost('/workshop/save', body), { done: id ? '车间已更新' : '车间已新增', next })
   })
-  c(
-    page(
-      { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
-      card('', workshopForm),
-    ),
+  drawPage(
+    { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
+    card('', workshopForm),
   )
 }
 
@@ -162,10 +158,8 @@ export async function vLnEdit(id = '') {
     })
     await saved(apiPost('/line/save', body), { done: id ? '产线已更新' : '产线已新增', next })
   })
-  c(
-    page(
-      { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },
-      card('', lineForm),
-    ),
+  drawPage(
+    { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },
+    card('', lineForm),
   )
 }

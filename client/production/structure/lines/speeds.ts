@@ -8,12 +8,12 @@ import { busy, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { gone, stack } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
@@ -72,28 +72,26 @@ function draw(speeds: Speeds) {
         ✕
       </button>
     </div>`
-  c(
-    page(
-      {
-        back: ['返回配置', () => show('vLineSetup')],
-        title: html`${line.name} · 工序与速度`,
-        sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
-      },
-      callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
-      card(
-        '',
-        stack(
-          repeat(rows, (row) => row, entry),
-          added.fields(),
-          button('＋ 加工序', () => addStep(speeds), rows.length ? '' : 'main'),
-        ),
+  drawPage(
+    {
+      back: ['返回配置', () => show('vLineSetup')],
+      title: html`${line.name} · 工序与速度`,
+      sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
+    },
+    callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
+    card(
+      '',
+      stack(
+        repeat(rows, (row) => row, entry),
+        added.fields(),
+        button('＋ 加工序', () => addStep(speeds), rows.length ? '' : 'main'),
       ),
-      notes(
-        html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-        `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
-      ),
-      button('保存工序与速度', () => saveSpeeds(speeds), rows.length ? 'main' : ''),
     ),
+    notes(
+      html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
+      `8 小时产能：${amountsText([lineCapacity({ steps })])}`,
+    ),
+    button('保存工序与速度', () => saveSpeeds(speeds), rows.length ? 'main' : ''),
   )
 }
 

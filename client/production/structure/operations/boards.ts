@@ -152,7 +152,6 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, relo
           const body = { wo_no, op_seq, op_name: asStored(kind.op), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
             done: `${worded(kind.op)}报工已提交，待确认`,
-            failed: '提交失败',
             next: () => (box.close(), reload()),
           })
         })

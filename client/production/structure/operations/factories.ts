@@ -14,12 +14,12 @@ import { actions, adding, button, link, ways } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
 import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show } from '../../../shell/routing'
+import { backTo, drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { cells, note, pair, stack, tags } from '../pieces'
@@ -29,28 +29,26 @@ import { offerIndustries } from './industries'
 export async function vFactories() {
   state.v = 'factories'
   const [{ factories, energy_price: price }] = await ready([], apiGet('/fac/tree'))
-  c(
-    page(
-      {
-        back: backTo('返回 MES 生产', 'vMes'),
-        title: '🏭 工厂与产线',
-        sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
-      },
-      ifMay(PLANNING, [
-        adding('＋ 添加工厂', () => openNodeForm({ level: 'factory' })),
-        ways(button('⚡ 设电价', () => setKwhPrice(price))),
-      ]),
-      factories.length
-        ? factories.map((factory) => factoryCard(factory, price))
-        : card(
-            '',
-            empty(
-              html`<b>还没有工厂</b>${begunBy(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
-              undefined,
-              '🏭',
-            ),
+  drawPage(
+    {
+      back: backTo('返回 MES 生产', 'vMes'),
+      title: '🏭 工厂与产线',
+      sub: `${factories.length} 个厂区 · 电价 ¥${price}/kWh`,
+    },
+    ifMay(PLANNING, [
+      adding('＋ 添加工厂', () => openNodeForm({ level: 'factory' })),
+      ways(button('⚡ 设电价', () => setKwhPrice(price))),
+    ]),
+    factories.length
+      ? factories.map((factory) => factoryCard(factory, price))
+      : card(
+          '',
+          empty(
+            html`<b>还没有工厂</b>${begunBy(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
+            undefined,
+            '🏭',
           ),
-    ),
+        ),
   )
 }
 
@@ -107,7 +105,7 @@ function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop
 
 async function deleteNode(level: Level, id: number) {
   if (!(await ask('确定删除？下级内容会一并删除'))) return
-  await saved(apiPost('/fac/del', { level, id }), { done: '已删除', failed: '删除失败', next: toTree })
+  await saved(apiPost('/fac/del', { level, id }), { done: '已删除', next: toTree })
 }
 
 function setKwhPrice(now: number) {
@@ -117,11 +115,7 @@ function setKwhPrice(now: number) {
   })
   sheet('设电价', (box) =>
     entry.view('保存', (price) =>
-      saved(apiPost('/fac/energy', price), {
-        done: '已保存',
-        failed: '保存失败',
-        next: () => (box.close(), redraw()),
-      }),
+      saved(apiPost('/fac/energy', price), { done: '已保存', next: () => (box.close(), redraw()) }),
     ),
   )
 }
@@ -144,26 +138,24 @@ export async function vLineOps(lineId: number, name = '产线') {
     ),
     html`<b>单件总成本 ¥${total.unit}</b>`,
   )
-  c(
-    page(
-      {
-        back: backTo('返回工厂', 'vFactories'),
-        title: html`➡️ ${name}`,
-        sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
-      },
-      ifMay(
-        PLANNING,
-        actions(
-          button('＋ 工序', () => addOperation(lineId), 'main'),
-          button('📦 套行业', offerOperations),
-        ),
+  drawPage(
+    {
+      back: backTo('返回工厂', 'vFactories'),
+      title: html`➡️ ${name}`,
+      sub: `${ops.length} 道工序 · 电价 ¥${price}/kWh`,
+    },
+    ifMay(
+      PLANNING,
+      actions(
+        button('＋ 工序', () => addOperation(lineId), 'main'),
+        button('📦 套行业', offerOperations),
       ),
-      ops.length ? card('成本汇总（每件）', summary) : nothing,
-      rows(
-        ops,
-        operationRow,
-        empty(html`<b>还没有工序</b>${begunBy(PLANNING, '点「套行业」按行业一键生成，或手动添加')}`),
-      ),
+    ),
+    ops.length ? card('成本汇总（每件）', summary) : nothing,
+    rows(
+      ops,
+      operationRow,
+      empty(html`<b>还没有工序</b>${begunBy(PLANNING, '点「套行业」按行业一键生成，或手动添加')}`),
     ),
   )
 }

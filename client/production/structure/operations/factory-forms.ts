@@ -94,11 +94,7 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
             '/fac/save',
             node.body(id ? { id } : undefined, (values) => ({ ...under, ...textsOf(values) })),
           ),
-          {
-            done: '已保存',
-            failed: '保存失败',
-            next: () => (box.close(), next()),
-          },
+          { done: '已保存', next: () => (box.close(), next()) },
         )
       }
       const cancel = button('取消', box.close)

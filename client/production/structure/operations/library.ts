@@ -7,14 +7,14 @@ import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import { actions, adding, button, ways } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { callout, empty, page } from '../../../kit/page'
+import { callout, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { begunBy, ifMay } from '../../../shell/may'
 import { loadLists } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw } from '../../../shell/routing'
+import { backTo, drawPage, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { note, sideBySide } from '../pieces'
@@ -27,26 +27,24 @@ const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed
 export async function vIndRouting() {
   state.v = 'indrouting'
   const [{ list, industry, industryName }] = await ready([], apiGet('/routing/list'))
-  c(
-    page(
-      {
-        back: backTo('返回 MES 生产', 'vMes'),
-        title: '行业标准工序',
-        sub: `${list.length} 道 · 行业：${industryName || '未设置'} · 用于计件工资核算`,
-      },
-      ifMay(PLANNING, [
-        adding('＋ 添加工序', () => operationDialog()),
-        ways(
-          button('📦 套用行业模板', applyIndustry),
-          button('💰 批量设工价', editWages),
-          button('🏷 物料属性', () => openMaterialProperties(industry)),
-        ),
-      ]),
-      rows(
-        list,
-        operationRow,
-        empty(html`<b>还没有标准工序</b>${begunBy(PLANNING, '点「套用行业模板」按行业一键生成')}`),
+  drawPage(
+    {
+      back: backTo('返回 MES 生产', 'vMes'),
+      title: '行业标准工序',
+      sub: `${list.length} 道 · 行业：${industryName || '未设置'} · 用于计件工资核算`,
+    },
+    ifMay(PLANNING, [
+      adding('＋ 添加工序', () => operationDialog()),
+      ways(
+        button('📦 套用行业模板', applyIndustry),
+        button('💰 批量设工价', editWages),
+        button('🏷 物料属性', () => openMaterialProperties(industry)),
       ),
+    ]),
+    rows(
+      list,
+      operationRow,
+      empty(html`<b>还没有标准工序</b>${begunBy(PLANNING, '点「套用行业模板」按行业一键生成')}`),
     ),
   )
 }
@@ -113,7 +111,6 @@ async function operationDialog(before?: StandardOperation) {
         () =>
           saved(apiPost('/routing/save', operation.body(before && { id: before.id })), {
             done: '已保存',
-            failed: '保存失败',
             next: () => (box.close(), redraw()),
           }),
         { beside: button('取消', box.close) },
@@ -148,10 +145,7 @@ async function editWages() {
       })
       const isSaved =
         !items.length ||
-        (await saved(apiPost('/routing/wage/batch', { items }), {
-          done: `已保存 ${items.length} 道`,
-          failed: '保存失败',
-        }))
+        (await saved(apiPost('/routing/wage/batch', { items }), { done: `已保存 ${items.length} 道` }))
       // After a refusal the user knows what a colleague has set meanwhile, and may save once more.
       if (!isSaved) return void (list = (await currentLibrary()) ?? list)
       box.close()

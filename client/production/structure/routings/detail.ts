@@ -9,11 +9,11 @@ import type { Routing, RoutingStep } from '../../../../api/production/structure/
 import { stepEnergy } from '../../../../api/production/energy'
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
-import { backTo, c, show, to } from '../../../shell/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
@@ -25,27 +25,25 @@ export async function vRoutingDetail(code: string) {
   await ready([ROUTINGS, WSTOCK])
   const routing = routingOf(code)
   if (!routing) return gone('工艺')
-  c(
-    page(
-      { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
-      routing.steps.map(withNames).map((step, at) => {
-        const next = routing.steps[at + 1]
-        return [
-          stepPanel(routing, step),
-          next ? html`<p class="plant-next">↓ 转入工序 ${next.seq} · ${next.name}</p>` : nothing,
-        ]
-      }),
-      notes(
-        '每道工序产出 = 上道产出 × 本道良率',
-        '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
-        '末道工序产出即成品数量，入库成品仓',
-      ),
-      ifMay(
-        PLANNING,
-        actionBar(
-          button('📋 按工序报工', () => show('vProcReport', code), 'main'),
-          button('✏️ 编辑工艺', to('vRtEdit', code)),
-        ),
+  drawPage(
+    { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
+    routing.steps.map(withNames).map((step, at) => {
+      const next = routing.steps[at + 1]
+      return [
+        stepPanel(routing, step),
+        next ? html`<p class="plant-next">↓ 转入工序 ${next.seq} · ${next.name}</p>` : nothing,
+      ]
+    }),
+    notes(
+      '每道工序产出 = 上道产出 × 本道良率',
+      '计件：工资 = 完成数量 × 单价 ｜ 计时：工资 = 标准工时 × 工资率',
+      '末道工序产出即成品数量，入库成品仓',
+    ),
+    ifMay(
+      PLANNING,
+      actionBar(
+        button('📋 按工序报工', () => show('vProcReport', code), 'main'),
+        button('✏️ 编辑工艺', to('vRtEdit', code)),
       ),
     ),
   )

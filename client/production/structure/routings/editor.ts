@@ -8,13 +8,13 @@ import type { RoutingForm } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card, locked, page } from '../../../kit/page'
+import { card, locked } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
@@ -35,7 +35,7 @@ export async function vRtEdit(code = '') {
     title: before ? '编辑工艺路线' : '新增工艺路线',
     sub: '产品 · 基准 · 工序 · 投入产出 · 计价',
   }
-  if (!may(PLANNING)) return c(page(head, locked('工艺路线与工价由主管配置')))
+  if (!may(PLANNING)) return drawPage(head, locked('工艺路线与工价由主管配置'))
 
   const product = form({
     prod: field.text('产品名称', {
@@ -86,19 +86,17 @@ export async function vRtEdit(code = '') {
     })
 
   const draw = (): void =>
-    c(
-      page(
-        head,
-        card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
-        heading(`工序配置（${before?.steps.length ?? 0}）`),
-        html`${repeat(
-          cards,
-          (each) => each,
-          (each) => each.view(() => removeStep(each)),
-        )}`,
-        button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
-        button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
-      ),
+    drawPage(
+      head,
+      card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
+      heading(`工序配置（${before?.steps.length ?? 0}）`),
+      html`${repeat(
+        cards,
+        (each) => each,
+        (each) => each.view(() => removeStep(each)),
+      )}`,
+      button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
+      button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
     )
   draw()
 }

@@ -5,14 +5,14 @@ import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/rou
 import type { Routing } from '../../../../api/production/structure/routings'
 import { adding, button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { begunBy, ifMay } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c, show, to } from '../../../shell/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { undoColumn } from '../../mistyped'
@@ -24,30 +24,28 @@ export async function vRouting() {
     windowOf('procLogs', { newest: 8 }),
     apiGet('/proc/summary'),
   )
-  c(
-    page(
-      {
-        back: backTo('返回 MES 生产', 'vMes'),
-        title: '⚙️ 工艺路线',
-        sub: '每道工序的投入 · 产出 · 计价方式',
-      },
-      ways(
-        button('👷 工序派工', to('vStepDispatch')),
-        button('🏭 工序在岗看板', to('vStepBoard')),
-        button('📄 批量导出工序二维码', to('vQrBatch')),
-        button('📚 行业标准工序', to('vIndRouting')),
-        ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
-      ),
-      callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
-      rows(ROUTINGS, routingRow, empty('还没有工艺路线', begunBy(PLANNING))),
-      ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
-      card(`工序报工记录（${all.reports}）`, [
-        ownReportsOnly(),
-        table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], undoColumn(vRouting)], {
-          none: '暂无报工',
-        }),
-      ]),
+  drawPage(
+    {
+      back: backTo('返回 MES 生产', 'vMes'),
+      title: '⚙️ 工艺路线',
+      sub: '每道工序的投入 · 产出 · 计价方式',
+    },
+    ways(
+      button('👷 工序派工', to('vStepDispatch')),
+      button('🏭 工序在岗看板', to('vStepBoard')),
+      button('📄 批量导出工序二维码', to('vQrBatch')),
+      button('📚 行业标准工序', to('vIndRouting')),
+      ifMay(PLANNING, button('＋ 新增工艺路线', to('vRoutingNew'))),
     ),
+    callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
+    rows(ROUTINGS, routingRow, empty('还没有工艺路线', begunBy(PLANNING))),
+    ifMay(PLANNING, adding('＋ 新建工艺路线', to('vRtEdit'))),
+    card(`工序报工记录（${all.reports}）`, [
+      ownReportsOnly(),
+      table(latest.rows, [...logColumns('完成数'), ['人', ({ by }) => by], undoColumn(vRouting)], {
+        none: '暂无报工',
+      }),
+    ]),
   )
 }
 

@@ -17,13 +17,13 @@ import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, show, to } from '../../../shell/routing'
+import { backTo, drawPage, here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
@@ -101,19 +101,17 @@ export async function vProcReport(code: string) {
       },
     )
   }
-  c(
-    page(
-      {
-        back: ['返回工序', () => show('vRoutingDetail', code)],
-        title: '📋 工序报工',
-        sub: html`${routing.prod} · 逐道录入完成数量`,
-      },
-      card(
-        '',
-        report.view('提交报工', saveReport, {
-          live: ({ step = 0, qty, by }) => outputHint(routing, stepOf(step), qty, by?.trim()),
-        }),
-      ),
+  drawPage(
+    {
+      back: ['返回工序', () => show('vRoutingDetail', code)],
+      title: '📋 工序报工',
+      sub: html`${routing.prod} · 逐道录入完成数量`,
+    },
+    card(
+      '',
+      report.view('提交报工', saveReport, {
+        live: ({ step = 0, qty, by }) => outputHint(routing, stepOf(step), qty, by?.trim()),
+      }),
     ),
   )
 }
@@ -187,23 +185,21 @@ export async function vProcLogs() {
     ],
     { none: '暂无' },
   )
-  c(
-    page(
-      { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
-      ownReportsOnly(),
-      kpis(
-        kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
-        kpi('累计工资', yuan(all.wage), '', '含计件与计时'),
-        kpi('今日工资', yuan(today.wage), '', '按报工日期'),
-        kpi('参与人数', people.length, '人', '报工人数'),
-      ),
-      html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,
-      card(
-        `报工明细（${all.reports}）`,
-        table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(vProcLogs)], {
-          none: '暂无',
-        }),
-      ),
+  drawPage(
+    { back: backTo('返回 MES 生产', 'vMes'), title: '📋 工序报工汇总', sub: '按工序 · 按人 · 工资核算' },
+    ownReportsOnly(),
+    kpis(
+      kpi('报工笔数', fmt(all.reports), '笔', `今日 ${today.reports} 笔`),
+      kpi('累计工资', yuan(all.wage), '', '含计件与计时'),
+      kpi('今日工资', yuan(today.wage), '', '按报工日期'),
+      kpi('参与人数', people.length, '人', '报工人数'),
+    ),
+    html`<div class="two">${card('按工序汇总', byStep)}${card('按人汇总', byPerson)}</div>`,
+    card(
+      `报工明细（${all.reports}）`,
+      table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(vProcLogs)], {
+        none: '暂无',
+      }),
     ),
   )
 }

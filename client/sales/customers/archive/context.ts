@@ -3,10 +3,10 @@ import { nothing } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { kindOf } from '../../../../api/sales/customers/party-rules'
 import { approvalTabBar } from '../../../approval/forms/tab-bar'
-import { locked, page } from '../../../kit/page'
+import { locked } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 
@@ -39,12 +39,10 @@ export async function openFile(id: string, from: From): Promise<PartyFile | unde
   if (!file) return void (await showList())
   if ('lockedBy' in file) {
     const whose = `该档案由 ${file.lockedBy || '其他员工'} 负责`
-    c(
-      page(
-        { back: ['返回', showList] },
-        locked('无查看权限', whose, '如需查看请联系负责人或管理层添加协同'),
-        foot(from),
-      ),
+    drawPage(
+      { back: ['返回', showList] },
+      locked('无查看权限', whose, '如需查看请联系负责人或管理层添加协同'),
+      foot(from),
     )
     return undefined
   }

@@ -18,12 +18,12 @@ import { actions, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
-import { card, facts, page } from '../../../kit/page'
+import { card, facts } from '../../../kit/page'
 import { choosePicture } from '../../../kit/pictures'
 import { countedRows, row, rows } from '../../../kit/rows'
 import { loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
-import { c, here, redraw, show } from '../../../shell/routing'
+import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { contractsSection } from '../contracts/pieces'
 import { dialAddress, documentsSection, KIND_WORD, wan } from '../pieces'
@@ -38,37 +38,35 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
   if (!file) return
   const { party } = file
   const customer = isCustomer(party) && party
-  c(
-    page(
-      { back: [`返回${KIND_WORD[kind]}档案`, () => show('vEntityAdmin', kind, from)] },
-      head(party),
-      customer ? figures(customer) : nothing,
-      card(
-        '基本信息',
-        facts(
-          ownerFact(party),
-          ['👤 联系人', party.contact],
-          ['📞 电话', partyPhone(party)],
-          ['📍 地址', party.addr],
-          isCustomer(party) ? ['💳 账期', party.term] : ['🏷 类别', party.cat],
-          ['🧾 税号', isCustomer(party) ? party.taxno : party.tax],
-        ),
+  drawPage(
+    { back: [`返回${KIND_WORD[kind]}档案`, () => show('vEntityAdmin', kind, from)] },
+    head(party),
+    customer ? figures(customer) : nothing,
+    card(
+      '基本信息',
+      facts(
+        ownerFact(party),
+        ['👤 联系人', party.contact],
+        ['📞 电话', partyPhone(party)],
+        ['📍 地址', party.addr],
+        isCustomer(party) ? ['💳 账期', party.term] : ['🏷 类别', party.cat],
+        ['🧾 税号', isCustomer(party) ? party.taxno : party.tax],
       ),
-      contractsSection(file, from),
-      productsSection(file, from),
-      ordersSection(file),
-      receiptsSection(file),
-      documentsSection(file.documents),
-      visitsSection(file, from),
-      customer ? followsSection(file) : nothing,
-      customer && customer.remark ? card('备注', html`<p class="lines">${customer.remark}</p>`) : nothing,
-      actions(
-        button('📞 拨打', () => call(partyPhone(party))),
-        button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
-        button('＋ 发起审批', () => newDocumentFor(party), 'main'),
-      ),
-      foot(from),
     ),
+    contractsSection(file, from),
+    productsSection(file, from),
+    ordersSection(file),
+    receiptsSection(file),
+    documentsSection(file.documents),
+    visitsSection(file, from),
+    customer ? followsSection(file) : nothing,
+    customer && customer.remark ? card('备注', html`<p class="lines">${customer.remark}</p>`) : nothing,
+    actions(
+      button('📞 拨打', () => call(partyPhone(party))),
+      button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
+      button('＋ 发起审批', () => newDocumentFor(party), 'main'),
+    ),
+    foot(from),
   )
 }
 

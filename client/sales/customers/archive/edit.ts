@@ -5,10 +5,10 @@ import type { CustomerFile, SupplierFile } from '../../../../api/sales/customers
 import type { Customer, PartyKind, Supplier } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
-import { card, facts, page } from '../../../kit/page'
+import { card, facts } from '../../../kit/page'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { customerFields } from '../fields'
 import { KIND_WORD } from '../pieces'
@@ -27,27 +27,25 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
     ? form({ ...filedFields(party), ...team })
     : form({ ...supplierFields(party), ...team })
   const showDetail = () => show('vEntityDetail', kind, id, from)
-  c(
-    page(
-      { back: ['返回详情', showDetail], title: `编辑${KIND_WORD[kind]}`, sub: '修改后立即生效' },
-      card(
-        '',
-        edit.view(
-          '保存修改',
-          () =>
-            saved(apiPost('/archive/save', { id, ...edit.edit() }), {
-              done: '已保存',
-              alert: true,
-              next: showDetail,
-            }),
-          {
-            live: () =>
-              assigns() ? nothing : facts(['负责人', party.owner], ['协同人', party.collabs.join()]),
-          },
-        ),
+  drawPage(
+    { back: ['返回详情', showDetail], title: `编辑${KIND_WORD[kind]}`, sub: '修改后立即生效' },
+    card(
+      '',
+      edit.view(
+        '保存修改',
+        () =>
+          saved(apiPost('/archive/save', { id, ...edit.edit() }), {
+            done: '已保存',
+            alert: true,
+            next: showDetail,
+          }),
+        {
+          live: () =>
+            assigns() ? nothing : facts(['负责人', party.owner], ['协同人', party.collabs.join()]),
+        },
       ),
-      foot(from),
     ),
+    foot(from),
   )
 }
 

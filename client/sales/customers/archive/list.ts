@@ -20,7 +20,7 @@ import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
-import { callout, page, spread } from '../../../kit/page'
+import { callout, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
@@ -29,7 +29,7 @@ import { worded } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, chosenHere, redraw, show } from '../../../shell/routing'
+import { backTo, chosenHere, drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
@@ -66,30 +66,28 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
     if (!filters.includes(filter)) filter = '全部'
     const again = () => draw(totals, held, seen)
     const isWhole = held.length === seen
-    c(
-      page(
-        {
-          back: backFrom(from),
-          title: ofCustomers ? '🗂 客户档案' : '🚚 供应商档案',
-          sub: `共 ${totals.all} 条`,
-          tools: link(`${KIND_WORD[other]} ›`, () => show('vEntityAdmin', other, from)),
-        },
-        seen < totals.all
-          ? callout(
-              html`<span
-                >🔐 当前账号仅可查看有权限的 <b>${seen}</b> / ${totals.all} 条档案（负责人或协同人可见）</span
-              >`,
-              'amber',
-            )
-          : nothing,
-        figures(kind, totals),
-        chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
-        search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
-        adding(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind)),
-        rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
-        restComing(!isWhole),
-        foot(from),
-      ),
+    drawPage(
+      {
+        back: backFrom(from),
+        title: ofCustomers ? '🗂 客户档案' : '🚚 供应商档案',
+        sub: `共 ${totals.all} 条`,
+        tools: link(`${KIND_WORD[other]} ›`, () => show('vEntityAdmin', other, from)),
+      },
+      seen < totals.all
+        ? callout(
+            html`<span
+              >🔐 当前账号仅可查看有权限的 <b>${seen}</b> / ${totals.all} 条档案（负责人或协同人可见）</span
+            >`,
+            'amber',
+          )
+        : nothing,
+      figures(kind, totals),
+      chips(asOptions(filters), filter, (key) => (([filter, view.query] = [key, '']), again())),
+      search(view.query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((view.query = text), again())),
+      adding(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind)),
+      rows(found(held, view.query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
+      restComing(!isWhole),
+      foot(from),
     )
   }
 }

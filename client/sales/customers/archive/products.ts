@@ -6,11 +6,11 @@ import { partyName, isCustomer } from '../../../../api/sales/customers/party-rul
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { priceText } from '../pieces'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
@@ -89,29 +89,27 @@ function productForm(party: Party, from: From, held?: Product) {
   const afterwards = { alert: true, next: () => showRecord(party.id, from) }
   const remove = async (id: number) =>
     (await ask('确认删除该产品明细？')) && saved(apiPost('/archive/product/del', { id }), afterwards)
-  c(
-    page(
-      {
-        back: backToRecord(party.id, from),
-        title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
-        sub: partyName(party),
-      },
-      card(
-        '',
-        product.view(
-          held ? '保存修改' : '保存产品',
-          (values) =>
-            saved(
-              apiPost(
-                '/archive/product/save',
-                held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
-              ),
-              { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+  drawPage(
+    {
+      back: backToRecord(party.id, from),
+      title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
+      sub: partyName(party),
+    },
+    card(
+      '',
+      product.view(
+        held ? '保存修改' : '保存产品',
+        (values) =>
+          saved(
+            apiPost(
+              '/archive/product/save',
+              held ? { id: held.id, ...product.edit() } : { party: party.id, ...values },
             ),
-          { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
-        ),
+            { ...afterwards, done: held ? '产品已更新' : `产品已添加：${values.name}` },
+          ),
+        { beside: held ? button('删除', () => remove(held.id), 'danger') : nothing },
       ),
-      foot(from),
     ),
+    foot(from),
   )
 }

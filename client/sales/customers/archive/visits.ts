@@ -7,12 +7,12 @@ import { link } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { countedRows, row } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { myName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
@@ -49,21 +49,19 @@ export async function vVisitNew(id: string, from: From = 'erp') {
       max: 2000,
     }),
   })
-  c(
-    page(
-      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: partyName(file.party) },
-      card(
-        '',
-        visit.view('保存拜访记录', (values) =>
-          saved(apiPost('/archive/visit', { party: id, ...values }), {
-            done: '拜访记录已保存',
-            alert: true,
-            next: () => showRecord(id, from),
-          }),
-        ),
+  drawPage(
+    { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: partyName(file.party) },
+    card(
+      '',
+      visit.view('保存拜访记录', (values) =>
+        saved(apiPost('/archive/visit', { party: id, ...values }), {
+          done: '拜访记录已保存',
+          alert: true,
+          next: () => showRecord(id, from),
+        }),
       ),
-      foot(from),
     ),
+    foot(from),
   )
 }
 

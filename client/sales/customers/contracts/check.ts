@@ -15,11 +15,11 @@ import { $ } from '../../../kit/dom'
 import { progress } from '../../../kit/figures'
 import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page, spread } from '../../../kit/page'
+import { callout, card, notes, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, here, show } from '../../../shell/routing'
+import { drawPage, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { elementsCard, scoreCard, versionRows } from './review-pieces'
@@ -69,21 +69,19 @@ async function loadHistory(review: Review) {
 
 function draw(review: Review) {
   const { caseKey, history, round } = review
-  c(
-    page(
-      {
-        back: ['返回 合同管理', () => show('vContractsHub')],
-        title: '🔍 合同审查',
-        sub: caseKey
-          ? `审查单 ${caseKey} · 支持多轮整改后再提交`
-          : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
-      },
-      history.length ? card(`本单审查轮次（${history.length} 轮）`, versionRows(history)) : nothing,
-      fileCard(review),
-      textCard(review),
-      button('🔍 开始审查', () => runCheck(review), 'main'),
-      round ? result(review, round) : nothing,
-    ),
+  drawPage(
+    {
+      back: ['返回 合同管理', () => show('vContractsHub')],
+      title: '🔍 合同审查',
+      sub: caseKey
+        ? `审查单 ${caseKey} · 支持多轮整改后再提交`
+        : '上传或粘贴合同文本，自动检测要素完整性与合规风险',
+    },
+    history.length ? card(`本单审查轮次（${history.length} 轮）`, versionRows(history)) : nothing,
+    fileCard(review),
+    textCard(review),
+    button('🔍 开始审查', () => runCheck(review), 'main'),
+    round ? result(review, round) : nothing,
   )
 }
 
@@ -190,7 +188,6 @@ async function submitReview(review: Review, round: Round) {
   if (!id) return
   await saved(apiPost('/ctrreview/confirm', { id, note: '客户确认无风险' }), {
     done: ({ steps }) => (steps ? `已提交，共 ${steps} 级审核` : '已提交，流程完成'),
-    failed: '提交失败',
     next: () => show('vCtrReviewList'),
   })
 }

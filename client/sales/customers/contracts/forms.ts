@@ -5,11 +5,11 @@ import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { drawPage } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
 import { openContract, showContract } from './pieces'
@@ -28,25 +28,23 @@ export async function vContractNew(party: string, from: From = 'erp') {
       { no: `如 ${no}`, name: worded(`如 ${example}`), amount: '如 1200000', term: '如 月结 30 天' },
     ),
   )
-  c(
-    page(
-      {
-        back: backToRecord(party, from),
-        title: `＋ 添加${kindWord({ party })}合同`,
-        sub: partyName,
-      },
-      card(
-        '',
-        terms.view('保存合同', (values) =>
-          saved(apiPost('/contract/add', { ...values, proposed: values.no === no }), {
-            done: ({ no }) => `合同已添加：${no}`,
-            alert: true,
-            next: () => showRecord(party, from),
-          }),
-        ),
+  drawPage(
+    {
+      back: backToRecord(party, from),
+      title: `＋ 添加${kindWord({ party })}合同`,
+      sub: partyName,
+    },
+    card(
+      '',
+      terms.view('保存合同', (values) =>
+        saved(apiPost('/contract/add', { ...values, proposed: values.no === no }), {
+          done: ({ no }) => `合同已添加：${no}`,
+          alert: true,
+          next: () => showRecord(party, from),
+        }),
       ),
-      foot(from),
     ),
+    foot(from),
   )
 }
 
@@ -59,25 +57,23 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
     ...termsFields({ ...contract, term: contract.term ?? partyTerm }),
     st: field.one('状态', CONTRACT_CHOICES, { value: contract.st, required: true }),
   })
-  c(
-    page(
-      {
-        back: ['返回', () => (from === 'contracts' ? showContract(contract, from) : showRecord(party, from))],
-        title: `✏️ 编辑${kindWord(contract)}合同`,
-        sub: contract.partyName,
-      },
-      card(
-        '',
-        terms.view('保存修改', () =>
-          saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
-            done: '合同已更新',
-            alert: true,
-            next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),
-          }),
-        ),
+  drawPage(
+    {
+      back: ['返回', () => (from === 'contracts' ? showContract(contract, from) : showRecord(party, from))],
+      title: `✏️ 编辑${kindWord(contract)}合同`,
+      sub: contract.partyName,
+    },
+    card(
+      '',
+      terms.view('保存修改', () =>
+        saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
+          done: '合同已更新',
+          alert: true,
+          next: ({ no }) => showContract({ party, no }, from === 'erp' ? 'erp' : 'contracts'),
+        }),
       ),
-      foot(from),
     ),
+    foot(from),
   )
 }
 

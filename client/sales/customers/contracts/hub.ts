@@ -11,7 +11,7 @@ import { adding, button, ways } from '../../../kit/buttons'
 import { search, tabs } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tinted } from '../../../kit/figures'
-import { callout, card, notes, page, spread, type View } from '../../../kit/page'
+import { callout, card, notes, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
@@ -20,7 +20,7 @@ import { may } from '../../../shell/may'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../../shell/routing'
+import { backTo, drawPage, here, redraw, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, loadDirectory } from '../records'
@@ -56,52 +56,50 @@ export async function vContractsHub() {
 
   function draw() {
     const { title, behind } = TABS[tab]
-    c(
-      page(
-        {
-          back: backTo('返回 费控中心', 'vCost'),
-          title: '📑 合同管理',
-          sub: '销售↔ERP 订单 · 采购↔仓库采购 · 劳动↔员工档案',
-        },
-        kpis(
-          tappable(kpi('销售合同', own.sale.count, '份', yuan(own.sale.amount)), () => choose('sale')),
-          tappable(kpi('采购合同', own.buy.count, '份', yuan(own.buy.amount)), () => choose('buy')),
-          tappable(kpi('劳动合同', labour.length, '份', `在职 ${workingEmployees().length} 人`), () =>
-            choose('labor'),
-          ),
-          tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
-            say(`即将到期：${due} 份`),
-          ),
+    drawPage(
+      {
+        back: backTo('返回 费控中心', 'vCost'),
+        title: '📑 合同管理',
+        sub: '销售↔ERP 订单 · 采购↔仓库采购 · 劳动↔员工档案',
+      },
+      kpis(
+        tappable(kpi('销售合同', own.sale.count, '份', yuan(own.sale.amount)), () => choose('sale')),
+        tappable(kpi('采购合同', own.buy.count, '份', yuan(own.buy.amount)), () => choose('buy')),
+        tappable(kpi('劳动合同', labour.length, '份', `在职 ${workingEmployees().length} 人`), () =>
+          choose('labor'),
         ),
-        expired.length
-          ? callout(
-              `⚠ ${expired.length} 份劳动合同已过期\n${expired.slice(0, 3).join('、')}${expired.length > 3 ? ' 等' : ''}`,
-              'red',
-            )
-          : nothing,
-        tabs(
-          (Object.keys(TABS) as Tab[]).map((key) => [key, TABS[key].title]),
-          tab,
-          choose,
+        tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
+          say(`即将到期：${due} 份`),
         ),
-        tab === 'labor' ? nothing : adding('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier')),
-        ways(button('🔍 合同审查', () => show('vCtrReview'))),
-        tab === 'labor'
-          ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
-          : [
-              contractsReach.more('查看更早到期的合同', more),
-              card(
-                `${title}（${own[tab].count}） · 合计 ${yuan(own[tab].amount)}`,
-                rows(list, (each) => contractRow(each, summaries[each.id]), '暂无合同'),
-                behind,
-              ),
-            ],
-        notes(
-          '销售合同与 ERP 客户档案、订单联动，同一份数据不重复录入',
-          '采购合同与仓库采购单联动，点开可直接查看到货进度',
-          '劳动合同与智能人事员工档案同步',
-          '合同审查支持要素检测、合规风险提示，可配置法务/领导两级审核，到期提醒自动汇总',
-        ),
+      ),
+      expired.length
+        ? callout(
+            `⚠ ${expired.length} 份劳动合同已过期\n${expired.slice(0, 3).join('、')}${expired.length > 3 ? ' 等' : ''}`,
+            'red',
+          )
+        : nothing,
+      tabs(
+        (Object.keys(TABS) as Tab[]).map((key) => [key, TABS[key].title]),
+        tab,
+        choose,
+      ),
+      tab === 'labor' ? nothing : adding('＋ 新建', () => hubNew(tab === 'sale' ? 'customer' : 'supplier')),
+      ways(button('🔍 合同审查', () => show('vCtrReview'))),
+      tab === 'labor'
+        ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
+        : [
+            contractsReach.more('查看更早到期的合同', more),
+            card(
+              `${title}（${own[tab].count}） · 合计 ${yuan(own[tab].amount)}`,
+              rows(list, (each) => contractRow(each, summaries[each.id]), '暂无合同'),
+              behind,
+            ),
+          ],
+      notes(
+        '销售合同与 ERP 客户档案、订单联动，同一份数据不重复录入',
+        '采购合同与仓库采购单联动，点开可直接查看到货进度',
+        '劳动合同与智能人事员工档案同步',
+        '合同审查支持要素检测、合规风险提示，可配置法务/领导两级审核，到期提醒自动汇总',
       ),
     )
   }

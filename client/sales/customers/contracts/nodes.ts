@@ -92,7 +92,6 @@ async function addNode({ id: contract }: Contract, reload: () => unknown) {
       // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
       const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
-        failed: '保存失败',
         alert: true,
         next: () => (box.close(), reload()),
       })

@@ -6,12 +6,12 @@ import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, page, spread } from '../../../kit/page'
+import { card, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { worded } from '../../../shell/industry-words'
-import { c, nav, to } from '../../../shell/routing'
+import { drawPage, nav, to } from '../../../shell/routing'
 import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
@@ -32,24 +32,22 @@ export function vContractHome() {
   followWindows(vContractHome)
   const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
   const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length
-  c(
-    page(
-      {
-        back: ['返回', () => nav('mine')],
-        title: '📄 合同管理',
-        sub: '客户 · 金额 · 到期',
-        tools: onlyHere(),
-      },
-      companysOwn('📑 公司合同台账', to('vContracts')),
-      kpis(
-        kpi('合同总数', CONTRACTS.length),
-        kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
-        kpi('执行中', running.length),
-        due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
-      ),
-      adding('＋ 新增合同', vContractNewDlg),
-      card('合同清单', rows(CONTRACTS, contractRow, '暂无合同')),
+  drawPage(
+    {
+      back: ['返回', () => nav('mine')],
+      title: '📄 合同管理',
+      sub: '客户 · 金额 · 到期',
+      tools: onlyHere(),
+    },
+    companysOwn('📑 公司合同台账', to('vContracts')),
+    kpis(
+      kpi('合同总数', CONTRACTS.length),
+      kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
+      kpi('执行中', running.length),
+      due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
     ),
+    adding('＋ 新增合同', vContractNewDlg),
+    card('合同清单', rows(CONTRACTS, contractRow, '暂无合同')),
   )
 }
 

@@ -1,9 +1,9 @@
 /** Who reviews a contract: an optional legal review, then up to three levels of leaders. */
 import { field, form } from '../../../kit/form'
-import { card, notes, page } from '../../../kit/page'
+import { card, notes } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 
@@ -44,21 +44,17 @@ export async function vCtrFlowSet() {
         leader_users: [first, second, third].slice(0, count).map((id = 0) => ({ id })),
       },
     }))
-  c(
-    page(
-      {
-        back: ['返回 审查记录', () => show('vCtrReviewList')],
-        title: '⚙️ 审核流程配置',
-        sub: '配置法务与领导审核级数、审批人',
-      },
-      card(
-        '',
-        settings.view(
-          '保存配置',
-          () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存', failed: '保存失败' }),
-          { live: explanation },
-        ),
-      ),
+  drawPage(
+    {
+      back: ['返回 审查记录', () => show('vCtrReviewList')],
+      title: '⚙️ 审核流程配置',
+      sub: '配置法务与领导审核级数、审批人',
+    },
+    card(
+      '',
+      settings.view('保存配置', () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存' }), {
+        live: explanation,
+      }),
     ),
   )
 }

@@ -12,7 +12,7 @@ import { minuteOf } from '../../../kit/texts'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw, show, to } from '../../../shell/routing'
+import { drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
@@ -56,33 +56,29 @@ export async function vCtrReviewDetail(id: number) {
   const found = items.filter(({ ok }) => ok).length
   const { waits, draft } = REVIEW_STATES[status]
   const waiting = waits && review.flow[review.cur_step]
-  c(
-    page(
-      {
-        back: ['返回 审查记录', () => show('vCtrReviewList')],
-        title: name,
-        sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
-      },
-      scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
-      versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
-      fold('合同正文', html`<p class="review-wording">${review.text}</p>`),
-      elementsCard(items),
-      advice.length
-        ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t)))
-        : nothing,
-      card('审核流转', [
-        steps(review),
-        review.flow.length ? nothing : html`<p class="note">未进入审批流程</p>`,
-      ]),
-      waiting
-        ? review.may_act
-          ? card(waiting.title, decision(review))
-          : callout(`当前节点审批人：${waiting.name}`)
-        : nothing,
-      review.may_continue
-        ? button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main')
-        : nothing,
-    ),
+  drawPage(
+    {
+      back: ['返回 审查记录', () => show('vCtrReviewList')],
+      title: name,
+      sub: `${case_key} · 第 ${version} 轮 · ${minuteOf(created_at)}`,
+    },
+    scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
+    versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
+    fold('合同正文', html`<p class="review-wording">${review.text}</p>`),
+    elementsCard(items),
+    advice.length ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t))) : nothing,
+    card('审核流转', [
+      steps(review),
+      review.flow.length ? nothing : html`<p class="note">未进入审批流程</p>`,
+    ]),
+    waiting
+      ? review.may_act
+        ? card(waiting.title, decision(review))
+        : callout(`当前节点审批人：${waiting.name}`)
+      : nothing,
+    review.may_continue
+      ? button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main')
+      : nothing,
   )
 }
 

@@ -42,9 +42,9 @@ export function customerPages() {
 
 /** How a sheet ends: it says so, closes, and the screen loads again. */
 export function savedIn(box: Layer, request: Promise<Reply>, reload: Reload, done = '已保存') {
-  return saved(request, { done, failed: '保存失败', next: () => (box.close(), reload()) })
+  return saved(request, { done, next: () => (box.close(), reload()) })
 }
 
 export async function deleteAfter(question: string, send: () => Promise<Reply>, next: Reload) {
-  if (await ask(question)) await saved(send(), { done: '已删除', failed: '删除失败', next })
+  if (await ask(question)) await saved(send(), { done: '已删除', next })
 }

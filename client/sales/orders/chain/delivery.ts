@@ -98,7 +98,6 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
         .filter(Boolean)
         .join('；')
     },
-    failed: '失败',
     next,
   })
 }

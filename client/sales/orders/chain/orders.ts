@@ -127,11 +127,7 @@ async function newOrder(reload: Reload) {
       const order = { customer_id, customer_name: '', order_date, deliver_date, items }
       return savedAfterAsking(
         (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
-        {
-          done: '已创建',
-          failed: '保存失败',
-          next: () => (box.close(), reload()),
-        },
+        { done: '已创建', next: () => (box.close(), reload()) },
       )
     }),
   )
@@ -231,7 +227,6 @@ async function makeWorkOrders(order: ListedOrder, next: Reload) {
   if (await isToBeMade(order))
     await saved(apiPost('/so/to-wo', { order_id: order.id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
-      failed: '失败',
       next,
     })
 }

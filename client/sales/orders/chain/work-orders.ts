@@ -116,7 +116,6 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`) +
             (unissued ? '。未领料，成本不含材料' : ''),
-          failed: '失败',
           next: () => (box.close(), next()),
         })
       }),

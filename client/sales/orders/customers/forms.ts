@@ -3,9 +3,9 @@ import type { Customer } from '../../../../api/sales/customers/parties'
 import { isCustomer, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { CustomerForm } from '../../../../api/sales/orders/desk'
 import { form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
@@ -27,7 +27,7 @@ export function vCustomerNew() {
         next: () => show('openCustomers'),
       })
   })
-  c(page({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, card('', fields)))
+  drawPage({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, card('', fields))
 }
 
 export async function vCustomerEdit(id: string) {
@@ -44,7 +44,7 @@ export async function vCustomerEdit(id: string) {
       next: showDetail,
     }),
   )
-  c(page({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.name }, card('', fields)))
+  drawPage({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.name }, card('', fields))
 }
 
 /** The fields that a new customer has too, as the request calls them. */

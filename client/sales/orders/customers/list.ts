@@ -10,7 +10,7 @@ import { shortDay } from '../../../../api/times'
 import { adding } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
-import { card, page, spread } from '../../../kit/page'
+import { card, spread } from '../../../kit/page'
 import { row, rows, entrances } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { calledToday } from '../../../org/people/employees'
@@ -18,7 +18,7 @@ import { loadBehind, restComing } from '../../../shell/behind'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
-import { backTo, c, chosenHere, here, show, to } from '../../../shell/routing'
+import { backTo, chosenHere, drawPage, here, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/demo-words'
@@ -36,31 +36,29 @@ export async function openCustomers() {
   const matches = ({ name, contact, phone }: Customer) =>
     asDrawn(`${name}\n${contact}\n${phone}`).toLowerCase().includes(view.query.trim().toLowerCase())
   const draw = (): void =>
-    c(
-      page(
-        {
-          back: backTo('返回', 'vErp'),
-          title: '👥 客户档案',
-          sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
-        },
-        ifMay(
-          'erp.edit',
-          adding('＋ 新增客户', () => show('vCustomerNew')),
-        ),
-        totals ? figures(totals) : nothing,
-        search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
-        card(
-          '销售管理',
-          entrances(
-            ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
-            ['💵', '回款登记', '登记到账并更新客户应收', to('vPayNew')],
-          ),
-        ),
-        card('客户列表', [
-          rows((first ?? CUSTOMERS).filter(matches), customerRow, first ? nothing : '未找到符合条件的客户'),
-          restComing(!!first),
-        ]),
+    drawPage(
+      {
+        back: backTo('返回', 'vErp'),
+        title: '👥 客户档案',
+        sub: `${totals?.all ?? (first ? top!.seen : CUSTOMERS.length)} 家客户 · 信用 · 账期 · 回款`,
+      },
+      ifMay(
+        'erp.edit',
+        adding('＋ 新增客户', () => show('vCustomerNew')),
       ),
+      totals ? figures(totals) : nothing,
+      search(view.query, '搜索客户 / 联系人 / 电话', (text) => ((view.query = text), draw())),
+      card(
+        '销售管理',
+        entrances(
+          ['💰', '成品销售', '订单 · 发货 · 回款', to('vSales')],
+          ['💵', '回款登记', '登记到账并更新客户应收', to('vPayNew')],
+        ),
+      ),
+      card('客户列表', [
+        rows((first ?? CUSTOMERS).filter(matches), customerRow, first ? nothing : '未找到符合条件的客户'),
+        restComing(!!first),
+      ]),
     )
   draw()
   if (first) loadBehind([CUSTOMERS], () => ((first = undefined), draw()))

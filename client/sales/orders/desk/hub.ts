@@ -6,14 +6,14 @@ import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { orderTable, over, paymentTable, toCustomers } from '../pieces'
 
@@ -28,30 +28,28 @@ export async function vSales() {
     windowOf('shipments', { newest: shipmentsReach.newest }),
     windowOf('payments', { newest: paymentsReach.newest }),
   )
-  c(
-    page(
-      { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
-      figures(totals),
-      ways(
-        ifMay('erp.edit', [
-          button('💵 登记回款', () => show('vPayNew'), totals.due ? 'main' : ''),
-          button('📦 新建发货单', () => show('vShipNew')),
-        ]),
-        button('📅 账龄分析', to('vAging')),
-        button('📊 销售业绩', to('vSalesPerf')),
-        button('🧾 发票管理', to('vInvoices')),
-        button('📑 季度对账', to('vRecon')),
-      ),
-      card('销售订单', [orderTable(orders.rows), ordersReach.more('查看更早的订单', orders.more)]),
-      card(`发货记录（${totals.shipments}）`, [
-        shipmentTable(shipments.rows),
-        shipmentsReach.more('查看更早的发货', shipments.more),
+  drawPage(
+    { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
+    figures(totals),
+    ways(
+      ifMay('erp.edit', [
+        button('💵 登记回款', () => show('vPayNew'), totals.due ? 'main' : ''),
+        button('📦 新建发货单', () => show('vShipNew')),
       ]),
-      card(`回款记录（${totals.payments}）`, [
-        paymentTable(payments.rows),
-        paymentsReach.more('查看更早的回款', payments.more),
-      ]),
+      button('📅 账龄分析', to('vAging')),
+      button('📊 销售业绩', to('vSalesPerf')),
+      button('🧾 发票管理', to('vInvoices')),
+      button('📑 季度对账', to('vRecon')),
     ),
+    card('销售订单', [orderTable(orders.rows), ordersReach.more('查看更早的订单', orders.more)]),
+    card(`发货记录（${totals.shipments}）`, [
+      shipmentTable(shipments.rows),
+      shipmentsReach.more('查看更早的发货', shipments.more),
+    ]),
+    card(`回款记录（${totals.payments}）`, [
+      paymentTable(payments.rows),
+      paymentsReach.more('查看更早的回款', payments.more),
+    ]),
   )
 }
 

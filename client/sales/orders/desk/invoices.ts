@@ -13,7 +13,7 @@ import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, page } from '../../../kit/page'
+import { callout, card, facts } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { begunBy, ifMay, may } from '../../../shell/may'
@@ -21,7 +21,7 @@ import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, redraw, show, to } from '../../../shell/routing'
+import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
@@ -42,85 +42,82 @@ export async function vInvoices() {
     apiGet('/sales/invoice-titles'),
     apiGet('/sales/uninvoiced'),
   )
-  c(
-    page(
-      {
-        back: may('erp.view') ? toHub() : backTo('返回费控中心', 'vCost'),
-        title: '🧾 发票管理',
-        sub: '开票 · 税率 · 客户抬头',
-      },
-      ifMay('erp.edit', adding('＋ 新增开票', to('vInvNew'))),
-      kpis(
-        kpi('发票总数', totals.all, '张', '含待开票'),
-        kpi('已开票', totals.issued, '张', '开票完成'),
-        kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
-        kpi('开票金额', whole(totals.amount), '', '含税累计'),
-      ),
-      uninvoiced.length
-        ? card(`已发货未开票（${uninvoiced.length}）`, [
-            begunBy('erp.edit', undefined, '开票'),
-            rows(uninvoiced, ({ order, party, cus, amount }) =>
-              row({
-                title: cus,
-                text: order,
-                end: whole(amount),
-                buttons:
-                  party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
-              }),
-            ),
-          ])
-        : nothing,
-      card('开票列表', [
-        monthFilter('开票月份', shownMonth, pick),
-        totals.dated
-          ? callout(
-              `${shownMonth} 已开票 ${whole(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
-            )
-          : nothing,
-        table(
-          invoices.rows.filter(({ at, reversedAt }) =>
-            [at, reversedAt].some((day) => day?.startsWith(shownMonth)),
+  drawPage(
+    {
+      back: may('erp.view') ? toHub() : backTo('返回费控中心', 'vCost'),
+      title: '🧾 发票管理',
+      sub: '开票 · 税率 · 客户抬头',
+    },
+    ifMay('erp.edit', adding('＋ 新增开票', to('vInvNew'))),
+    kpis(
+      kpi('发票总数', totals.all, '张', '含待开票'),
+      kpi('已开票', totals.issued, '张', '开票完成'),
+      kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
+      kpi('开票金额', whole(totals.amount), '', '含税累计'),
+    ),
+    uninvoiced.length
+      ? card(`已发货未开票（${uninvoiced.length}）`, [
+          begunBy('erp.edit', undefined, '开票'),
+          rows(uninvoiced, ({ order, party, cus, amount }) =>
+            row({
+              title: cus,
+              text: order,
+              end: whole(amount),
+              buttons: party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
+            }),
           ),
-          [
-            ['票号', ({ id }) => id],
-            ['客户', ({ cus }) => firstWord(cus), 'name'],
-            ['日期', ({ at }) => shortDay(at)],
-            ['订单', ({ order }) => order || '—'],
-            ['不含税', ({ amt }) => whole(amt), 'n'],
-            ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
-            ['税额', ({ tax }) => whole(tax), 'n'],
-            ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'sum'],
-            [
-              '状态',
-              ({ st, reversedAt }) =>
-                tag(
-                  [st, reversedAt && shortDay(reversedAt)].filter(Boolean).join(' '),
-                  INVOICE_STATES[st].tone,
-                ),
-            ],
-            ['操作', nextStep, 'acts'],
-          ],
-          {
-            key: ({ id, order }) => [id, order],
-            none: may('erp.edit')
-              ? '暂无发票'
-              : '暂无发票。开票申请由业务在「ERP 业务 → 成品销售 → 发票管理」提交，提交后在这里开具',
-          },
+        ])
+      : nothing,
+    card('开票列表', [
+      monthFilter('开票月份', shownMonth, pick),
+      totals.dated
+        ? callout(
+            `${shownMonth} 已开票 ${whole(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
+          )
+        : nothing,
+      table(
+        invoices.rows.filter(({ at, reversedAt }) =>
+          [at, reversedAt].some((day) => day?.startsWith(shownMonth)),
         ),
-        invoicesReach.more('查看更早的发票', invoices.more && !shownMonth),
-      ]),
-      card(
-        '客户开票抬头',
-        table(
-          titles,
+        [
+          ['票号', ({ id }) => id],
+          ['客户', ({ cus }) => firstWord(cus), 'name'],
+          ['日期', ({ at }) => shortDay(at)],
+          ['订单', ({ order }) => order || '—'],
+          ['不含税', ({ amt }) => whole(amt), 'n'],
+          ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
+          ['税额', ({ tax }) => whole(tax), 'n'],
+          ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'sum'],
           [
-            ['客户', ({ name }) => firstWord(name), 'name'],
-            ['发票抬头', ({ name }) => name],
-            ['税号', ({ taxno }) => taxno || '—'],
-            ['开户行账号', () => '—'],
+            '状态',
+            ({ st, reversedAt }) =>
+              tag(
+                [st, reversedAt && shortDay(reversedAt)].filter(Boolean).join(' '),
+                INVOICE_STATES[st].tone,
+              ),
           ],
-          { none: '暂无客户' },
-        ),
+          ['操作', nextStep, 'acts'],
+        ],
+        {
+          key: ({ id, order }) => [id, order],
+          none: may('erp.edit')
+            ? '暂无发票'
+            : '暂无发票。开票申请由业务在「ERP 业务 → 成品销售 → 发票管理」提交，提交后在这里开具',
+        },
+      ),
+      invoicesReach.more('查看更早的发票', invoices.more && !shownMonth),
+    ]),
+    card(
+      '客户开票抬头',
+      table(
+        titles,
+        [
+          ['客户', ({ name }) => firstWord(name), 'name'],
+          ['发票抬头', ({ name }) => name],
+          ['税号', ({ taxno }) => taxno || '—'],
+          ['开户行账号', () => '—'],
+        ],
+        { none: '暂无客户' },
       ),
     ),
   )
@@ -227,5 +224,5 @@ export async function vInvNew(wanted?: string, delivered?: string) {
       },
     },
   )
-  c(page({ back: ['返回发票', showList], title: '新增开票', sub: '录入开票信息自动算税' }, card('', view)))
+  drawPage({ back: ['返回发票', showList], title: '新增开票', sub: '录入开票信息自动算税' }, card('', view))
 }

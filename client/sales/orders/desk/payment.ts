@@ -5,10 +5,10 @@ import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card, page } from '../../../kit/page'
+import { card } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, drawPage, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, toCustomers } from '../pieces'
@@ -43,5 +43,5 @@ export async function vPayNew(party?: string) {
   })
   // The finance office comes from the receivables.
   const back = may('erp.view') ? toCustomers('返回') : backTo('返回应收', 'vAR')
-  c(page({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view)))
+  drawPage({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view))
 }

@@ -8,12 +8,12 @@ import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
 import { barRow, kpi, kpis } from '../../../kit/figures'
-import { card, empty, page } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
@@ -36,54 +36,52 @@ export async function vSalesPerf() {
   const orders = ordered.rows.toReversed()
   const [sales, received] = [amountOf(orders), amountOf(payments.rows)]
   const rate = paidShare({ back: received, due })
-  c(
-    page(
-      { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
-      kpis(
-        kpi('销售总额', ...inLargeUnit(sales), `${orders.length} 笔订单`),
-        kpi('已回款', ...inLargeUnit(received), `回款率 ${sales ? rate : 0}%`),
-        kpi('平均单值', ...inLargeUnit(sales / (orders.length || 1)), '单笔均值'),
-        isDemoCompany()
-          ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
-          : kpi('目标完成', '—', '', '未设月目标'),
-      ),
-      html`<div class="two">
-        ${card(
-          '客户销售额 TOP',
-          ranking(
-            orders,
-            ({ party, cus }) => party || cus,
-            // In full, since several customers may belong to one market.
-            ({ cus }) => cus || '—',
-            'blue',
-          ),
-        )}
-        ${card(
-          '产品销售结构',
-          ranking(
-            orders.flatMap(soldOf),
-            ({ prod }) => prod,
-            ({ prod }) => prod,
-            'pur',
-          ),
-        )}
-      </div>`,
-      card(
-        '订单明细（按金额）',
-        table(
-          orders.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
-          [
-            ['订单号', ({ id }) => id],
-            ['客户', ({ cus }) => marketOf(cus), 'name'],
-            ['金额', ({ amount }) => money(amount), 'sum'],
-            ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
-            ['状态', orderTag],
-          ],
-          { open: ({ id }) => show('openOrder', id), none: '本月暂无订单' },
-        ),
-      ),
-      actions(button('📅 账龄分析', to('vAging')), button('💰 回销售管理', to('vSales'))),
+  drawPage(
+    { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
+    kpis(
+      kpi('销售总额', ...inLargeUnit(sales), `${orders.length} 笔订单`),
+      kpi('已回款', ...inLargeUnit(received), `回款率 ${sales ? rate : 0}%`),
+      kpi('平均单值', ...inLargeUnit(sales / (orders.length || 1)), '单笔均值'),
+      isDemoCompany()
+        ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
+        : kpi('目标完成', '—', '', '未设月目标'),
     ),
+    html`<div class="two">
+      ${card(
+        '客户销售额 TOP',
+        ranking(
+          orders,
+          ({ party, cus }) => party || cus,
+          // In full, since several customers may belong to one market.
+          ({ cus }) => cus || '—',
+          'blue',
+        ),
+      )}
+      ${card(
+        '产品销售结构',
+        ranking(
+          orders.flatMap(soldOf),
+          ({ prod }) => prod,
+          ({ prod }) => prod,
+          'pur',
+        ),
+      )}
+    </div>`,
+    card(
+      '订单明细（按金额）',
+      table(
+        orders.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
+        [
+          ['订单号', ({ id }) => id],
+          ['客户', ({ cus }) => marketOf(cus), 'name'],
+          ['金额', ({ amount }) => money(amount), 'sum'],
+          ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
+          ['状态', orderTag],
+        ],
+        { open: ({ id }) => show('openOrder', id), none: '本月暂无订单' },
+      ),
+    ),
+    actions(button('📅 账龄分析', to('vAging')), button('💰 回销售管理', to('vSales'))),
   )
 }
 

@@ -7,14 +7,14 @@ import { reconciled } from '../../../../api/sales/orders/rules'
 import { actionBar, button } from '../../../kit/buttons'
 import { kpi, kpis, tag, tinted } from '../../../kit/figures'
 import { copyText } from '../../../kit/links'
-import { callout, card, empty, page } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { logAudit } from '../../../shell/audit'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, show, to } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { firstWord, toHub } from '../pieces'
 
@@ -37,66 +37,64 @@ export async function vRecon() {
   const billed = lines.some(({ owed }) => owed) ? { due: total('balance'), lateDays: 0 } : undefined
   const all = reconciled(total('ordered'), total('back'), billed)
   const late = lines.filter(({ st }) => st === '逾期 ⚠')
-  c(
-    page(
-      {
-        back: toHub(),
-        title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`,
-        sub: '订单 · 回款 · 应收 · 逾期',
-      },
-      kpis(
-        kpi('订单总额', ...inLargeUnit(total('ordered')), `截至 ${quarter()} 累计`),
-        kpi('已回款', ...inLargeUnit(total('back')), all.ordered ? `${all.rate}% 回款率` : ''),
-        kpi('应收余额', ...inLargeUnit(total('balance')), '待回收'),
-        kpi(
-          '有应收客户',
-          lines.filter(({ balance }) => balance).length,
-          '家',
-          `其中逾期 ${late.length} 家`,
-          'wn',
-        ),
+  drawPage(
+    {
+      back: toHub(),
+      title: `📑 季度对账单（${quarter()} · ${new Date().getFullYear()}）`,
+      sub: '订单 · 回款 · 应收 · 逾期',
+    },
+    kpis(
+      kpi('订单总额', ...inLargeUnit(total('ordered')), `截至 ${quarter()} 累计`),
+      kpi('已回款', ...inLargeUnit(total('back')), all.ordered ? `${all.rate}% 回款率` : ''),
+      kpi('应收余额', ...inLargeUnit(total('balance')), '待回收'),
+      kpi(
+        '有应收客户',
+        lines.filter(({ balance }) => balance).length,
+        '家',
+        `其中逾期 ${late.length} 家`,
+        'wn',
       ),
-      card(
-        '客户对账明细',
-        table(
-          lines,
-          [
-            ['客户', nameOf],
-            ['账期', ({ term }) => term || '—'],
-            ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
-            ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
-            ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'sum'],
-            ['回款率', rateOf, 'n'],
-            ['状态', ({ st }) => tag(st, COLOURS[st])],
-          ],
-          {
-            total: [
-              '合计',
-              '',
-              roundedYuan(total('ordered')),
-              roundedYuan(total('back')),
-              roundedYuan(total('balance')),
-              rateOf(all),
-              '',
-            ],
-            none: empty('暂无客户', button('客户档案', to('openCustomers'), 'small main')),
-          },
-        ),
-      ),
-      card(
-        '逾期应收提醒',
-        late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
-      ),
-      lines.length
-        ? actionBar(
-            button('⬇ 导出对账单', () => exportReconciliation(lines)),
-            ifMay(
-              'erp.edit',
-              button('💵 登记回款', () => show('vPayNew'), 'main'),
-            ),
-          )
-        : nothing,
     ),
+    card(
+      '客户对账明细',
+      table(
+        lines,
+        [
+          ['客户', nameOf],
+          ['账期', ({ term }) => term || '—'],
+          ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
+          ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
+          ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'sum'],
+          ['回款率', rateOf, 'n'],
+          ['状态', ({ st }) => tag(st, COLOURS[st])],
+        ],
+        {
+          total: [
+            '合计',
+            '',
+            roundedYuan(total('ordered')),
+            roundedYuan(total('back')),
+            roundedYuan(total('balance')),
+            rateOf(all),
+            '',
+          ],
+          none: empty('暂无客户', button('客户档案', to('openCustomers'), 'small main')),
+        },
+      ),
+    ),
+    card(
+      '逾期应收提醒',
+      late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
+    ),
+    lines.length
+      ? actionBar(
+          button('⬇ 导出对账单', () => exportReconciliation(lines)),
+          ifMay(
+            'erp.edit',
+            button('💵 登记回款', () => show('vPayNew'), 'main'),
+          ),
+        )
+      : nothing,
   )
 }
 

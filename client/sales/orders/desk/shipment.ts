@@ -12,12 +12,12 @@ import { seenOf } from '../../../kit/edits'
 import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
 import { fmt } from '../../../kit/figures'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, notes } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import {
@@ -82,17 +82,15 @@ export async function vShipNew(wanted?: Wanted) {
       rejectionHint(rejected, draft.goods),
     ],
   })
-  c(
-    page(
-      { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
-      card('', view),
-      notes(
-        `销售只能从成品仓出货（${goodsStores()
-          .map(({ name }) => name)
-          .join(' / ')}）`,
-        '发货即从所选仓库扣减库存，库存不足不允许发货',
-        '出库记录进入仓储台账，可按仓库查询',
-      ),
+  drawPage(
+    { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
+    card('', view),
+    notes(
+      `销售只能从成品仓出货（${goodsStores()
+        .map(({ name }) => name)
+        .join(' / ')}）`,
+      '发货即从所选仓库扣减库存，库存不足不允许发货',
+      '出库记录进入仓储台账，可按仓库查询',
     ),
   )
 }

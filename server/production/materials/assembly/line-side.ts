@@ -252,7 +252,6 @@ export const lineSide: Endpoints<LineSideApi> = {
       await moveBack(own, [paper], { as: 'line' })
       await dropOutput(change, output)
       await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`)
-      return null
     },
   },
 
@@ -268,7 +267,6 @@ export const lineSide: Endpoints<LineSideApi> = {
       const own = { ...change, entry: undefined }
       await takeBackAssembly(own, id, papers)
       await audit(change, '撤回成品组装', `${no} ${fg.name} ${fg.qty} ${fg.unit}`)
-      return null
     },
   },
 }

@@ -146,7 +146,6 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const told = `组装报工 ${no}（${name} ${qty} ${unit}）已撤回`
       await noteMistake(change, assembled(art, qty), { day: date, told })
       await audit(change, '撤回组装报工', `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
-      return null
     },
   },
 }

@@ -35,7 +35,6 @@ export const costs: Endpoints<CostsApi> = {
       for (const { good, auto } of await rolledUp(change))
         if (auto.source) await SEMI_COST.put(change, { ...good, cost: round(auto.unit, 4) })
       await audit(change, '半成品成本结转', '按工艺自动更新半成品单价')
-      return null
     },
   },
 

@@ -86,7 +86,6 @@ export const running: Endpoints<RunningApi> = {
         await setState(change, line.id, step, st)
         await audit(change, '工序状态', `${line.name} 第${at + 1}道 ${step.name} → ${st}`)
       }
-      return null
     },
   },
 
@@ -130,7 +129,6 @@ export const running: Endpoints<RunningApi> = {
       const what = `${line} ${step} ${reason} ${min}分钟`
       await noteMistake(change, stopped(record), { day: date, told: `停机记录（${what}）已撤回` })
       await audit(change, '撤回停机记录', `${date} ${what}`)
-      return null
     },
   },
 }

@@ -115,8 +115,7 @@ export const expiringLots: Waiting<'lot'> = {
   title: '批次临近或超过有效期，等待处置',
   sub: '有批次临期或过期',
   right: DISPOSING,
-  async find(sql, session, most) {
-    const reading = { sql, session }
+  async find(reading, most) {
     if (isDemoCompany(reading)) {
       const waiting = (await LOTS.all(reading)).filter(({ st }) => LOT_STATES[st].waiting)
       return firstOf(waiting, most, ({ no, name, left }) => ({ id: no, no, name, left }))
