@@ -13,12 +13,10 @@ import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, drawPage, leaving, newest } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { firstReceipt } from './pieces'
 import { choosePriceRights } from './price-rights'
 
 export function vStock() {
-  state.v = 'stock'
   const title = $('#ptitle')!
   title.textContent = '库存台账'
   leaving(() => (title.textContent = ''))

@@ -12,7 +12,6 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, drawPage, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
 import { ON_DUTY } from '../records'
@@ -39,7 +38,6 @@ function jobsByPerson(steps: Manned[]) {
 const FILLED_BY_SCANS = note('扫工序码上工后会出现在这里')
 
 export async function vStepBoard() {
-  state.v = 'stepboard'
   await ready([ROUTINGS, ON_DUTY])
   const steps = allSteps()
   const busy = steps.filter(({ duties }) => duties.length)
@@ -96,7 +94,6 @@ function busyRow({ prod, step, code, duties, taken, limit, partTime, isFull }: M
 }
 
 export async function vPersonBoard() {
-  state.v = 'personboard'
   await ready([ROUTINGS, ON_DUTY])
   const people = jobsByPerson(allSteps())
   const jobs = people.flat().length
