@@ -15,7 +15,6 @@ import { may } from '../shell/may'
 import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
@@ -27,7 +26,6 @@ const COUNTED = [
 const shown = reach()
 
 export function vPortal() {
-  state.v = 'portal'
   return service({
     frame: (content) =>
       page(

@@ -38,7 +38,6 @@ async function loadRoster() {
 }
 
 export async function vRosterHome() {
-  state.v = 'roster'
   const { crews, shifts } = await loadRoster()
   const [keepsRecords, plans] = [may('hr.view'), may('hr.edit')]
   const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
@@ -117,7 +116,6 @@ async function deleteShift({ id }: Shift) {
 }
 
 export async function vMyRoster() {
-  state.v = 'myroster'
   const { shifts } = await loadRoster()
   const mine = shifts.filter(({ emp }) => emp === myRecord().no).sort((a, b) => a.date.localeCompare(b.date))
   const now = mine.find(({ date }) => date === dayText())

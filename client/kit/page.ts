@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
 import { recordKey, type RecordKey } from './record-key'
 
@@ -105,14 +106,14 @@ export function loading(text = '加载中…'): TemplateResult {
 }
 
 /** Whether a refusal of the back end is for a missing right. */
-export const lacksRight = (reason = '') => reason.startsWith('没有权限')
+export const lacksRight = (reason = '') => reason.startsWith(NO_RIGHT)
 
 /** A load that failed; with `retry`, the user can ask again, which doesn't help against a missing right. */
 export function failed(text: string, retry?: () => unknown): TemplateResult {
   // A missing right is no fault, so it gets a lock and no red.
   const isBarred = lacksRight(text)
   // Without a session, asking again can't help; the page begins with the sign-in card then.
-  const isSignedOut = text.startsWith('登录已失效')
+  const isSignedOut = text.startsWith(SIGNED_OUT)
   const [again, act] = isSignedOut ? ['重新登录', () => location.reload()] : ['重试', retry]
   return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
     <span>${isBarred ? '🔒' : '⚠️'}</span>${text}

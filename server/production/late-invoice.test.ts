@@ -3,7 +3,9 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openBooks } from '../testing/hand-kept'
+import { heldInWork } from '../finance/ledger/automatic'
 import { material } from '../testing/materials'
+import { valueOf } from '../warehouse/values'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -103,5 +105,78 @@ test.each([
     await expectCost(300)
   }
   await deleteVoucher()
+  keep(month, { 1403: 13, [account]: -13 })
   await expectCost(339)
+})
+
+test.each([
+  [
+    'what comes back was drawn partly before its invoice',
+    'buy 100, draw 40, invoice 100, draw 20, return 10',
+  ],
+  [
+    'a pick is withdrawn between two invoices',
+    'buy 100, buy 60, draw 40, draw 10, invoice 100, undo 10, invoice 60',
+  ],
+  [
+    'it had been drawn after the first invoice',
+    'buy 100, draw 40, invoice 100, buy 60, draw 10, undo 10, invoice 60',
+  ],
+  [
+    'a voucher is deleted after material came back',
+    'buy 100, draw 40, invoice 100, return 10, delete 0, draw 5, book 0',
+  ],
+])('%s: %s', async (seller, story) => {
+  const { sku } = await post('/mat/save', material({ name: seller, unit: '公斤', price: 20 }))
+  const vendor = await books.supplier(seller)
+  const items = [{ product_code: '', product_name: `机架 ${seller}`, unit: '个', qty: 4, price: 500 }]
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const { no } = await post('/prod/wo/save', {
+    order,
+    rt: '',
+    qty: 4,
+    unit: '个',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  })
+  const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '', order: no }
+  const steps: Record<string, (qty: number) => Promise<unknown>> = {
+    buy: (qty) => books.buy(vendor, sku, qty, 11.3, 'WH-01'),
+    invoice: (qty) => books.invoice(`${20_000_000 + ++invoices}`, seller, qty * 10, qty * 1.3),
+    draw: (qty) => post('/wms/doc/book', { ...paper, kind: '出库', qty }),
+    return: (qty) => post('/wms/doc/book', { ...paper, kind: '入库', qty }),
+    undo: async (qty) => {
+      const { list } = await get(`/wms/docs?sku=${sku}`)
+      return post('/wms/doc/undo', { id: list.find((doc: { qty: number }) => doc.qty === qty).id })
+    },
+    delete: async () => {
+      const [{ id }] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list.filter(
+        ({ summary }: { summary: string }) => summary.startsWith('发票入账'),
+      )
+      return post('/fin/voucher/del', { id })
+    },
+    book: async () => {
+      const { list } = await get('/fin/invoice/to-book')
+      const ids = list
+        .filter((each: { seller: string }) => each.seller === seller)
+        .map(({ id }: { id: number }) => id)
+      return post('/fin/invoice/to-voucher', { ids })
+    },
+  }
+  let [bought, drawn] = [0, 0]
+  for (const step of story.split(', ')) {
+    const [what = '', qty = 0] = [step.split(' ')[0], Number(step.split(' ')[1])]
+    await steps[what]!(qty)
+    if (what === 'buy') bought += qty
+    if (what === 'draw') drawn += qty
+    if (what === 'return' || what === 'undo') drawn -= qty
+  }
+  expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBeCloseTo(drawn * 10)
+  const inWork = await books.inside((change) => heldInWork(change, order))
+  expect(inWork / 100).toBeCloseTo(drawn * 10)
+  const worth = await books.inside((change) => valueOf(change, sku))
+  expect(worth!.cents / 100).toBeCloseTo((bought - drawn) * 10)
 })

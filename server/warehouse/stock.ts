@@ -59,6 +59,8 @@ export interface StockLine {
    * lines before it. What is taken back leaves at what it had cost, below 0.
    */
   paid?: number | 'parts'
+  /** They come back, and `returnInvoiced` has followed them already. */
+  returned?: true
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
   /**
@@ -158,7 +160,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid, vendor, serves } = movement
+  const { rel, order, date, by, vid, vendor } = movement
   if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
@@ -189,11 +191,10 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
-  const drawn = { order: order ?? '', wo: serves?.kind === 'work' ? serves.no : '' }
-  for (const { row, cost } of booked) {
-    if (!row || !cost) continue
+  for (const [at, { row, cost }] of booked.entries()) {
+    if (!row || !cost || lines[at]!.returned) continue
     if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
-    else await noteLeft(change, row.sku, toCents(cost), post === postIssue ? drawn : undefined)
+    else await noteLeft(change, row.sku, toCents(cost), drawnBy(movement, no))
   }
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
@@ -203,6 +204,12 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
+
+/** Who has drawn the goods of this movement, and by which paper; nobody where they are sold or used. */
+export const drawnBy = ({ as, order = '', serves }: Omit<Movement, 'rel'>, no: string) =>
+  (MOVES[as] as Move).post === postIssue
+    ? { order, wo: serves?.kind === 'work' ? serves.no : '', paper: no }
+    : undefined
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
 export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>

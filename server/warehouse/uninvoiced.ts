@@ -6,7 +6,6 @@ import { sum } from '../../api/money'
 import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
-import { onVoucherGone } from '../finance/ledger/vouchers'
 import { noteUnbooked } from './values'
 
 /**
@@ -20,7 +19,7 @@ const AWAITED = 'awaited'
 const goneIn = (month: string) => `${GONE} ${month}`
 const isGone = ({ place }: Held) => place.startsWith(GONE)
 
-const IN_STOCK = { place: STOCK, wo: '' }
+const IN_STOCK = { place: STOCK, drawn: '' }
 
 const NO_VOUCHER = -1
 
@@ -57,30 +56,39 @@ export const uninvoicedTables = [
   drop table uninvoiced_before;
   create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
   create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
+  `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
 ]
 
 interface Held {
   vid: string
   sku: string
   place: string
-  /** The work order that has drawn them, wherever its products are by now. */
-  wo?: string
+  /** The work order that has drawn them and its paper, such as "GD-12 PL-1101", wherever its products are by now. */
+  drawn?: string
   cents: number
 }
 
-type Listener = (change: InCompany, drawn: Required<Pick<Held, 'wo' | 'sku' | 'cents'>>) => Promise<void>
+type Listener = (
+  change: InCompany,
+  corrected: Record<'wo' | 'paper' | 'sku', string> & { cents: number },
+) => Promise<void>
 let listener: Listener | undefined
 
 /** Production keeps what its work orders have cost: so much more, in cents, since the invoice of their material has come. */
 export const onCorrected = (own: Listener) => void (listener = own)
 
-const tellWork = async (change: InCompany, { wo, sku }: Held, cents: number) =>
-  wo && cents ? listener?.(change, { wo, sku, cents }) : undefined
+async function tellWork(change: InCompany, { drawn = '', sku }: Held, cents: number) {
+  const [wo = '', paper = ''] = drawn.split(' ')
+  if (wo && cents) await listener?.(change, { wo, paper, sku, cents })
+}
 
-const add = ({ sql, session }: InCompany, { vid, sku, place, wo = '', cents }: Held) => sql`
-  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
-  values (${session.company}, ${vid}, ${sku}, ${place}, ${wo}, ${cents})
-  on conflict (company, sku, place, vid, wo) do update set cents = stock_uninvoiced.cents + excluded.cents`
+const openOf = ({ sql, session }: InCompany, sku: string) =>
+  sql<Held>`select * from stock_uninvoiced where company = ${session.company} and sku = ${sku}`
+
+const add = ({ sql, session }: InCompany, { vid, sku, place, drawn = '', cents }: Held) => sql`
+  insert into stock_uninvoiced (company, vid, sku, place, drawn, cents)
+  values (${session.company}, ${vid}, ${sku}, ${place}, ${drawn}, ${cents})
+  on conflict (company, sku, place, vid, drawn) do update set cents = stock_uninvoiced.cents + excluded.cents`
 
 export async function noteBought(change: InCompany, vid: string, sku: string, cents: number) {
   await add(change, { vid, sku, place: STOCK, cents })
@@ -92,8 +100,7 @@ export async function noteBought(change: InCompany, vid: string, sku: string, ce
  * ones, and they have their whole cost again. Answers the change, in cents. `since` is the document that had brought them.
  */
 export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since }: Invoiced) {
-  const rows = await change.sql<Held>`select * from stock_uninvoiced
-    where company = ${change.session.company} and sku = ${sku} and vid = ${vid}`
+  const rows = (await openOf(change, sku)).filter((row) => row.vid === vid)
   const others = rows.filter(({ place }) => place !== STOCK)
   const [open, elsewhere] = [rows, others].map((some) => sum(some, (row) => row.cents)) as [number, number]
   const lacking = cents - (open - elsewhere)
@@ -119,12 +126,16 @@ interface Drawn {
   /** The sales order for which production has drawn them; none for what was sold or used. */
   order?: string
   wo?: string
+  /** Without it, all that the work order has drawn. */
+  paper?: string
 }
 
 /** Where the work order of either isn't known, its sales order tells. */
-function isDrawnBy(row: Held, { order, wo }: Drawn) {
-  if (order === undefined) return isGone(row)
-  return wo && row.wo ? row.wo === wo : row.place === order
+function isDrawnBy(row: Held, { order, wo, paper }: Drawn) {
+  if (order === undefined) return isGone(row) && !row.drawn
+  const [ownWo, ownPaper] = row.drawn?.split(' ') ?? []
+  if (paper && ownPaper) return paper === ownPaper
+  return wo && ownWo ? wo === ownWo : row.place === order
 }
 
 /** What has been corrected in the cost of these goods goes with them, out of the stock or back. Answers that. */
@@ -155,42 +166,43 @@ async function moveShare(change: InCompany, rows: readonly Corrected[], part: nu
     const [bought, cents] = [row.bought * share, Math.round(Number(row.cents) * share)]
     await change.sql`update stock_corrected set bought = bought - ${bought}, cents = cents - ${cents}
       where company = ${change.session.company} and id = ${id}`
-    await noteCorrected(change, { ...row, place, wo: '', bought, cents })
+    await noteCorrected(change, { ...row, place, drawn: '', bought, cents })
     moved += cents
   }
   return moved
 }
 
+interface Returned extends Drawn {
+  sku: string
+  /** How much comes back of what was drawn. */
+  share?: number
+  /** Or else: what it had cost as it left, by the document `since`. */
+  cents?: number
+  since?: number
+}
+
 /**
- * Goods that were used or drawn come back at this cost. Answers what their invoice has changed in it, in cents. `since` is the
- * document by which they had left.
+ * Goods that were used or drawn come back, invoiced and uninvoiced ones in the proportion in which they had left. Answers what
+ * invoices have changed in their cost since then, in cents.
  */
 export async function returnInvoiced(
   change: InCompany,
-  { sku, cents, since = 0, ...drawn }: { sku: string; cents: number; since?: number } & Drawn,
+  { sku, share, cents = 0, since = 0, ...drawn }: Returned,
 ) {
   const isThere = (row: Held) => isDrawnBy(row, drawn)
+  const open = (await openOf(change, sku)).filter(isThere)
   const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
-  const open = await change.sql<Held>`select * from stock_uninvoiced
-    where company = ${change.session.company} and sku = ${sku}`
-  const invoiced = cents - sum(open.filter(isThere), (row) => row.cents)
-  const bought = sum(rows, (row) => row.bought)
+  const all = sum(open, (row) => row.cents) + sum(rows, (row) => row.bought)
+  const part = Math.min(1, share ?? (all > 0 ? cents / all : 0))
+  await move(change, open, part, IN_STOCK)
   let corrected = 0
-  for (const row of bought > 0 ? rows : []) {
-    const part = await moveShare(change, [row], invoiced / bought, STOCK)
-    corrected += part
-    // Should that voucher be deleted, nobody has used them.
-    if (part)
-      await noteCorrected(change, { ...row, vid: '', sku: '', wo: '', place: GONE, bought: 0, cents: -part })
+  for (const row of rows) {
+    const own = await moveShare(change, [row], part, STOCK)
+    corrected += own
+    // The voucher has booked it where they were: should it be deleted, so has this.
+    if (own) await noteCorrected(change, { ...row, vid: '', sku: '', drawn: '', bought: 0, cents: -own })
   }
   return corrected
-}
-
-/** What invoices have changed in the cost of the goods that a work order has drawn, in cents. */
-export async function correctedFor({ sql, session }: InCompany, wo: string, sku: string) {
-  const [all] = await sql<{ cents: number | null }>`select sum(cents) as cents from stock_corrected
-    where company = ${session.company} and sku = ${sku} and wo = ${wo}`
-  return Number(all?.cents ?? 0)
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */
@@ -210,10 +222,11 @@ export async function uninvoicedGoods({ sql, session }: InCompany) {
 /** Goods of this cost have left the stock, or came back below 0: for an order's production, or sold and used. */
 export async function noteLeft(change: InCompany, sku: string, cents: number, drawn: Drawn = {}) {
   const { sql, session } = change
-  const to = cents > 0 ? { place: drawn.order ?? goneIn(thisMonth()), wo: drawn.wo } : IN_STOCK
-  const all = await sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
-    where company = ${session.company} and sku = ${sku} and cents > 0`
-  const rows = all.filter((row) => (cents > 0 ? row.place === STOCK : isDrawnBy(row, drawn)))
+  const { order, wo = '', paper = '' } = drawn
+  const to = cents > 0 ? { place: order ?? goneIn(thisMonth()), drawn: `${wo} ${paper}`.trimEnd() } : IN_STOCK
+  const rows = (await openOf(change, sku)).filter(
+    (row) => row.cents > 0 && (cents > 0 ? row.place === STOCK : isDrawnBy(row, { order, wo })),
+  )
   if (!rows.length) return
   const [value] = await sql<{ cents: number }>`
     select cents from stock_values where company = ${session.company} and sku = ${sku}`
@@ -224,35 +237,37 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, dr
 
 /** So much of an order has been delivered, or has gone to the order `to`. */
 export async function leaveWork(change: InCompany, order: string, share: number, to?: string) {
-  const rows = await change.sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
+  const rows = await change.sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
     where company = ${change.session.company} and place = ${order}`
-  await move(change, rows, Math.min(1, share), { place: to ?? goneIn(thisMonth()) })
+  await move(change, rows, Math.min(1, share), { place: to ?? `${goneIn(thisMonth())} ${order}` })
 }
 
-/** Goods of this cost had been sold by mistake: their order's production has them again. */
-export async function returnToWork(change: InCompany, order: string, cents: number) {
-  const rows = (
-    await change.sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
-      where company = ${change.session.company} and cents > 0`
-  ).filter(isGone)
-  if (rows.length)
-    await move(change, rows, Math.min(1, cents / sum(rows, (row) => row.cents)), { place: order })
+/** So much of what an order has delivered had been sold by mistake: its production has that again. */
+export async function returnToWork(change: InCompany, order: string, share: number) {
+  const rows = await change.sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
+    where company = ${change.session.company} and place like ${`${goneIn('%')} ${order}`}`
+  await move(change, rows, share, { place: order })
 }
 
-async function move(change: InCompany, rows: readonly Held[], share: number, to: Pick<Held, 'place' | 'wo'>) {
+async function move(
+  change: InCompany,
+  rows: readonly Held[],
+  share: number,
+  to: Pick<Held, 'place' | 'drawn'>,
+) {
   for (const row of rows) {
     await lessen(change, row, share)
     await add(change, { ...row, ...to, cents: row.cents * share })
   }
 }
 
-function lessen({ sql, session }: InCompany, { vid, sku, place, wo = '', cents }: Held, share: number) {
+function lessen({ sql, session }: InCompany, { vid, sku, place, drawn = '', cents }: Held, share: number) {
   const left = cents * (1 - share)
   return left < 0.5
     ? sql`delete from stock_uninvoiced
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and wo = ${wo}`
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and drawn = ${drawn}`
     : sql`update stock_uninvoiced set cents = ${left}
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and wo = ${wo}`
+        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and drawn = ${drawn}`
 }
 
 export interface Correction {
@@ -277,15 +292,18 @@ export async function correctCost(change: InCompany, correction: Correction) {
   const { sql, session } = change
   await sql`delete from stock_uninvoiced where company = ${session.company}
     and place like ${goneIn('%')} and place < ${goneIn(monthBefore(thisMonth(), LATEST))}`
-  const all = await sql<Held>`select vid, sku, place, wo, cents from stock_uninvoiced
+  const all = await sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
     where company = ${session.company} and cents > 0 order by sku, place, vid`
   const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
   const held = sum(rows, (row) => row.cents)
   const taken = invoiced && held ? Math.min(1, bought / held) : 0
   const credited = cents > 0 && !priced ? await creditAwaited(change, cents, vids) : 0
   const borne = new Map([[STOCK, credited]])
+  let [left, rest] = [cents - credited, Math.max(held, bought)]
   for (const row of rows) {
-    let part = Math.round(((cents - credited) * row.cents) / Math.max(held, bought))
+    let part = Math.round((left * row.cents) / rest)
+    left -= part
+    rest -= row.cents
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     if (taken) await lessen(change, row, taken)
@@ -334,8 +352,8 @@ async function addToValue({ sql, session }: InCompany, sku: string, cents: numbe
 }
 
 const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number; voucher?: number }) => sql`
-  insert into stock_corrected (company, id, voucher, vid, sku, place, wo, bought, cents)
-  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.wo ?? ''},
+  insert into stock_corrected (company, id, voucher, vid, sku, place, drawn, bought, cents)
+  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.drawn ?? ''},
     ${row.bought}, ${row.cents})`
 
 /**
@@ -353,15 +371,18 @@ export async function correctedBy(change: InCompany, voucher: number, month = ''
 
 /**
  * Gives the goods back the cost that they had before that voucher, which is out of the books. Goods that have left the stock
- * since then bear their part in the month's cost of sales. Answers the cents that the voucher had corrected.
+ * since then bear their part in the month's cost of sales. Answers the cents that the voucher had corrected, and those of goods
+ * that have come back into the stock since then, by the order that had them; none where they had been sold or used.
  */
 export async function undoCorrection(change: InCompany, voucher: number, month?: string) {
   const { sql, session } = change
   const rows = await sql<Held & { bought: number }>`delete from stock_corrected
-    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, wo, bought, cents`
+    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, drawn, bought, cents`
   let rest = 0
+  const returned: { order?: string; cents: number }[] = []
   for (const { bought, ...row } of rows) {
     const cents = Number(row.cents)
+    if (isReturned(row)) returned.push({ order: isGone(row) ? undefined : row.place, cents })
     await tellWork(change, row, -cents)
     if (row.place === STOCK) rest += cents + (await addToValue(change, row.sku, -cents))
     if (row.place === GONE) rest += cents
@@ -369,6 +390,8 @@ export async function undoCorrection(change: InCompany, voucher: number, month?:
   }
   if (rest) await noteUnbooked(change, 'tax', rest, month)
   // The voucher's own row has the sum of what was used.
-  return sum(rows, (row) => (row.place !== GONE && isGone(row) ? 0 : Number(row.cents)))
+  const isCounted = (row: Held) => row.place === GONE || isReturned(row) || !isGone(row)
+  return { cents: sum(rows.filter(isCounted), (row) => Number(row.cents)), returned }
 }
-onVoucherGone(undoCorrection)
+
+const isReturned = ({ sku, place }: Held) => !sku && place !== GONE

@@ -14,7 +14,6 @@ import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, goBack, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
 import { reportSegment } from './segment-report'
 
@@ -24,7 +23,6 @@ const COSTS = { module: 'fin', prices: true } as const
 const NO_COSTS = Promise.resolve({ ok: true, data: undefined } as const)
 
 export function vOpFlow(wo_no: string) {
-  state.v = 'opflow'
   const query = new URLSearchParams({ wo_no })
   let sub = wo_no
   return service({

@@ -16,7 +16,6 @@ import { may } from '../../shell/may'
 import { onThisScreen } from '../../shell/openings'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, drawPage, here, leaving, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
@@ -46,7 +45,6 @@ let refusal = ''
 let waiting = 0
 
 export async function vNewChat() {
-  state.v = 'newchat'
   view = chosenHere({ query: '' })
   isLoading = colleagues === null
   if (mayInvite()) {

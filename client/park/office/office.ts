@@ -15,7 +15,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
 import { editDevice } from './device-form'
@@ -42,7 +41,6 @@ let chosenRoom = ALL_ROOMS
 
 /** It opens on the work orders or on the devices of a scope, or as it was left. */
 export function vHome(at?: Scope | 'ticket') {
-  state.v = 'home'
   if (at === 'ticket') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
   let screen: Shown

@@ -16,7 +16,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, screenNow, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { controlDevice, powerSwitch, type Send, slider } from './controls'
 
 const ICONS: Record<string, string> = {
@@ -34,7 +33,6 @@ const ICONS: Record<string, string> = {
 let chosenRoom = ''
 
 export function vStoreDev() {
-  state.v = 'storedev'
   return service({
     frame: (content) =>
       page(

@@ -18,7 +18,6 @@ import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
@@ -39,7 +38,6 @@ let openKind: FieldKind = 'pick'
 /** The assistant also names two kinds that have screens of their own. */
 export async function vFieldOps(asked = '') {
   if (asked === 'report' || asked === 'leave') return nav(asked)
-  state.v = 'fieldops'
   if (Object.hasOwn(KINDS, asked)) openKind = asked as FieldKind
   const kind = openKind
 

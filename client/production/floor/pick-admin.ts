@@ -16,14 +16,12 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { heldFor, storesFor, WEIGHTS } from '../goods'
 import { heading, stack } from '../structure/pieces'
 import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
-  state.v = 'pickadmin'
   const [{ waiting, issued }, counts] = await ready(
     [WSTOCK, WEIGHTS, WAREHOUSES],
     apiGet('/floor/picks/store'),

@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
@@ -47,7 +46,6 @@ export async function vReportQty(qty: number) {
 }
 
 export async function vReport(filledIn?: number) {
-  state.v = 'report'
   const [{ orders, more }] = await ready([], apiGet('/prodreport/orders?top=1'))
   let jobs = jobsOf(orders)
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)

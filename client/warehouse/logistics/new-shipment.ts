@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
 import { heading, carrierTypeTag, priceLine, sayTel } from './pieces'
@@ -30,7 +29,6 @@ import { CARRIERS } from './records'
  * a sales shipment, its goods and customer are filled in.
  */
 export async function vLogiOrderNew(vid?: number, shipment?: string) {
-  state.v = 'logio'
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))

@@ -23,7 +23,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import {
   compareAgain,
@@ -39,7 +38,6 @@ import { amount, named } from './pieces'
 import { rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
-  state.v = 'whs'
   await ready([STOCK_COUNTS, WSTOCK, WAREHOUSES], loadEmployees())
   const places = WAREHOUSES.map(({ id, name }) => [id, `${name}（${id} · ${rowsIn(id).length} 项）`] as const)
   forgetWaiting()

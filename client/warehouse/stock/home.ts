@@ -16,7 +16,6 @@ import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
@@ -25,7 +24,6 @@ import { documentKindTag } from './pieces'
 import { allCapacity, categoryName, lowCodes, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
-  state.v = 'wms'
   const [today, scarce, materials, vendors, picks, purchases, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),

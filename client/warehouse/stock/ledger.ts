@@ -13,11 +13,9 @@ import { toast } from '../../kit/toast'
 import { begunBy, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, drawPage, leaving, newest, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { choosePriceRights } from './price-rights'
 
 export function vStock() {
-  state.v = 'stock'
   const title = $('#ptitle')!
   title.textContent = '库存台账'
   leaving(() => (title.textContent = ''))

@@ -137,7 +137,7 @@ export async function postCostOf(change: Posting, order: string, share = 1, date
 /** A share of an order's goods never left after all, so production holds their cost again. */
 export async function takeBackCostOf(change: Posting, order: string, share: number, date: string) {
   const cost = Math.round((await soldCostOf(change, order)) * share)
-  await returnToWork(change, order, cost)
+  await returnToWork(change, order, share)
   await postSoldCost(change, order, -cost, { date, summary: `撤回发货，转回 ${order} 的材料成本` })
 }
 

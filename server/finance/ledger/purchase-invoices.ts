@@ -2,13 +2,14 @@
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { common, sum, toCents } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { closingDay, dayText } from '../../../api/times'
 import { correctCost, correctedBy, type Correction, undoCorrection } from '../../warehouse/uninvoiced'
 import { heldInWork } from './automatic'
 import type { Purpose } from './invoice-purposes'
 import { balancesByParty } from './parties'
 import {
   besideKey,
+  onVoucherGone,
   type Posting,
   postVoucher,
   removeVoucher,
@@ -75,7 +76,7 @@ export async function taxOffStock(
   if (!within) return
   const month = date.slice(0, 7)
   // An edit adds to what the voucher had corrected, or takes some of it back.
-  const cents = (await undoCorrection(change, id, month)) - within
+  const cents = (await uncorrect(change, id, month)) - within
   await removeBeside(change, id)
   if (!cents) return
   const text = [summary, ...lines.map(({ who }) => who)].join(' ')
@@ -90,6 +91,19 @@ export async function taxOffStock(
   const beside: VoucherLine[] = [{ code: '1403', debit: -inWork }, ...working]
   await postVoucher(change, { ...head, summary: `${summary} 在产品的进项税额`.trim(), lines: beside })
 }
+
+/** Goods have their cost of before that voucher again, also those that have come back since. Answers the cents that it had corrected. */
+async function uncorrect(change: Posting, voucher: number, month: string) {
+  const { cents, returned } = await undoCorrection(change, voucher, month)
+  const lines = returned.flatMap(({ order, cents }): VoucherLine[] => [
+    { code: '1403', debit: cents },
+    { code: order === undefined ? '6401' : '5001', debit: -cents, memo: order },
+  ])
+  const head = { source: 'purchase', date: closingDay(month), summary: '退回的物料转回进项税额' } as const
+  if (lines.length) await postVoucher(change, { ...head, lines, undoes: true })
+  return cents
+}
+onVoucherGone(uncorrect)
 
 export async function removeBeside(change: Posting, voucher: number) {
   const beside = await voucherOf(change, besideKey(voucher))

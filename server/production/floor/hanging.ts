@@ -15,9 +15,9 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
-import { type AtStep, onlyOrderAt } from '../orders/at-step'
+import { type AtStep, onlyOrderAt, stepAt } from '../orders/at-step'
 import { PICKS } from '../orders/records'
-import { LINE_DISPATCHES, LINES, ROUTINGS } from '../structure/records'
+import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { findStep } from './steps'
 
@@ -30,12 +30,6 @@ async function isFor(reading: InCompany, wo: string | undefined, no: string, at:
   if (wo !== undefined || !at) return wo === no
   const { order, chained } = await onlyOrderAt(reading, at)
   return (order?.no ?? chained?.wo_no) === no
-}
-
-async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {
-  const routing = await ROUTINGS.get(reading, rt)
-  const step = routing?.steps.find((each) => each.id === id)
-  return routing && step && { routing, step }
 }
 
 const namesOf = (people: Worker[]) => people.map(({ name }) => name).join('、')

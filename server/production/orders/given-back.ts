@@ -2,7 +2,7 @@
  * Material that a work order has got and doesn't need comes back into a store, also after the order has ended. The order
  * no longer bears its cost.
  */
-import { round, sum, toCents, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
@@ -17,7 +17,7 @@ import { sharesFor } from '../../warehouse/shares'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { correctedFor, onCorrected, returnInvoiced } from '../../warehouse/uninvoiced'
+import { onCorrected, returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
@@ -44,20 +44,23 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
 }
 
 /** The invoice of material that was drawn before it came has changed what the work order has cost. */
-onCorrected(async (change, { wo, sku, cents }) => {
-  const { cost } = await heldFor(change, wo, { sku, unit: '' })
-  if (cost <= 0) return
-  const times = 1 + toYuan(cents) / cost
+onCorrected(async (change, { wo, paper, sku, cents }) => {
   const corrected = <Cost extends number | null>(
     goods: readonly { sku?: string }[],
     costs: readonly Cost[],
-  ) => costs.map((each, at) => (each && goods[at]!.sku === sku ? round(each * times, 6) : each))
-  for (const pick of await PICKS.all(change, { of: wo }))
-    if (pick.costs && pick.items.some((item) => item.sku === sku))
-      await PICKS.put(change, { ...pick, costs: corrected(pick.items, pick.costs) })
+  ) => {
+    const at = goods.findIndex((each, place) => each.sku === sku && costs[place])
+    return at < 0 ? undefined : costs.with(at, round(costs[at]! + toYuan(cents), 6) as Cost)
+  }
   const work = await chainedOf(change, wo)
-  if (work?.matCosts)
-    await CHAIN_WORK.put(change, { ...work, matCosts: corrected(work.mats, work.matCosts) as number[] })
+  const picks = await PICKS.all(change, { of: wo })
+  const own = picks.filter(({ no }) => no === paper)
+  const matCosts = own.length ? undefined : corrected(work?.mats ?? [], work?.matCosts ?? [])
+  if (work && matCosts) return void (await CHAIN_WORK.put(change, { ...work, matCosts }))
+  for (const pick of own.length ? own : picks) {
+    const costs = corrected(pick.items, pick.costs ?? [])
+    if (costs) return void (await PICKS.put(change, { ...pick, costs }))
+  }
 })
 
 /** What has partly come back from a work order can't be taken back from it whole. */
@@ -114,11 +117,10 @@ whoHasGoods({
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
-    const drawn = toCents(held.cost) - (await correctedFor(change, no, sku))
-    const cents = held.cost > 0 ? Math.round((drawn * qty) / held.qty) : 0
-    const from = { order: workOrder.order ?? '', wo: no }
-    const paid = cents ? toYuan(cents + (await returnInvoiced(change, { sku, cents, ...from }))) : undefined
-    const back = { sku, wh, loc, qty, unit, paid }
+    const share = qty / held.qty
+    await returnInvoiced(change, { sku, share, order: workOrder.order ?? '', wo: no })
+    const paid = held.cost > 0 ? round(held.cost * share) : undefined
+    const back = { sku, wh, loc, qty, unit, paid, returned: true as const }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
       as: 'issue',
@@ -135,8 +137,7 @@ whoHasGoods({
       costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
-    for (const goods of await returnToBatches(change, { no, sku }, qty / held.qty))
-      await nameReturned(change, goods)
+    for (const goods of await returnToBatches(change, { no, sku }, share)) await nameReturned(change, goods)
     return row
   },
 })

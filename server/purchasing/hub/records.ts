@@ -97,6 +97,8 @@ export async function placedFile(reading: InCompany, no: string) {
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
+  if (HUB_ORDER_STATES[order.st].says === 'arrivals')
+    order.st = isFull ? '已验收' : receipts.length ? '部分验收' : '待验收'
   const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
   const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()

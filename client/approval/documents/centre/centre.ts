@@ -35,7 +35,6 @@ onReload(() => Object.assign(view, FIRST_VIEW))
 const filter = () => ({ ...view, search: view.search.trim() })
 
 export async function vApprovalCenter(scope?: Scope) {
-  state.v = 'appr'
   state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
   const shown = reachHere()

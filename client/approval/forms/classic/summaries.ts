@@ -24,7 +24,7 @@ const FIRST = new Map([
 ])
 
 export async function vCondMgr() {
-  if (!(await openDesign('cond'))) return
+  if (!(await openDesign())) return
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
 

@@ -14,7 +14,7 @@ import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
 import { exportTemplates, importTemplates } from './transfer'
 
 export async function vTplManage() {
-  if (!(await openDesign('tplmanage'))) return
+  if (!(await openDesign())) return
   const pasted = form({ json: field.text('模板 JSON', { lines: 5, hint: '粘贴模板 JSON（导出的内容）' }) })
   let isImporting = false
   const imported = (ok: boolean) => {
@@ -67,7 +67,7 @@ export async function vTplManage() {
 }
 
 export async function vFTpl() {
-  if (await openDesign('ftpl')) drawList()
+  if (await openDesign()) drawList()
 }
 
 function drawList() {

@@ -27,7 +27,6 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, doNav, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
@@ -39,7 +38,6 @@ const [checksReach, repairsReach] = [reach(), reach()]
 const loadRepairs = () => windowOf('repairs', { newest: repairsReach.newest })
 
 export async function vDevices() {
-  state.v = 'dev'
   if (!may('device.view')) return ownRepairs()
   const [found, checks] = await ready(
     [DEVICES, MAINTENANCE_PLANS, LINES],

@@ -9,12 +9,10 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, drawPage } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { heading, stack } from '../../structure/pieces'
 import { clockOf, older, quantity, yuanWithCents } from '../pieces'
 
 export async function vEnergyBoard() {
-  state.v = 'energyboard'
   const [{ bySteps, byWorkers }, shifts] = await ready(
     [],
     apiGet('/floor/energy'),

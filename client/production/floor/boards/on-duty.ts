@@ -12,7 +12,6 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, drawPage, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
 import { ON_DUTY } from '../records'
@@ -37,7 +36,6 @@ function jobsByPerson(steps: Manned[]) {
 }
 
 export async function vStepBoard() {
-  state.v = 'stepboard'
   await ready([ROUTINGS, ON_DUTY])
   const steps = allSteps()
   const busy = steps.filter(({ duties }) => duties.length)
@@ -94,7 +92,6 @@ function busyRow({ prod, step, code, duties, taken, limit, partTime, isFull }: M
 }
 
 export async function vPersonBoard() {
-  state.v = 'personboard'
   await ready([ROUTINGS, ON_DUTY])
   const people = jobsByPerson(allSteps())
   const jobs = people.flat().length

@@ -15,7 +15,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { clockOf, listed, quantity, wrapping } from '../pieces'
@@ -26,7 +25,6 @@ import { backToStep, quantities, sentFrom } from './station'
 const NATURES = { finished: '产出成品', semi: '产出半成品', none: '纯消耗（不产出）' }
 
 export async function vStepEndReport(code: string, worker: string) {
-  state.v = 'endreport'
   const [open] = await ready(
     [ROUTINGS],
     apiGet(`/floor/shifts/open?code=${encodeURIComponent(code)}`),

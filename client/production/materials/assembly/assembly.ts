@@ -28,7 +28,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import {
@@ -69,7 +68,6 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 }
 
 export async function vAsmLine() {
-  state.v = 'asmline'
   const [goods, newest] = await ready(
     [WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS],
     apiGet('/asm/goods'),
@@ -191,7 +189,6 @@ function saveLineAssembly(entry: LineAssembly) {
 }
 
 export async function vAsmNew() {
-  state.v = 'asmnew'
   const [newest] = await ready([WSTOCK, WAREHOUSES], newestIn('assemblies'))
   const semis = semiChoices()
   const goods = stockChoices(WSTOCK.filter(isFinishedGood))

@@ -24,7 +24,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -46,7 +45,6 @@ export async function tellBooked(title: string, ...lines: View[]) {
 }
 
 export async function vLineWork() {
-  state.v = 'linework'
   const [{ today, assembled, semis, outputs, assemblies }, scarce] = await ready(
     [WAREHOUSES],
     apiGet('/lineside/work'),
@@ -151,7 +149,6 @@ function producingSteps(workOrders: WorkOrder[]) {
 const ordersReach = reach()
 
 export async function vSemiIn() {
-  state.v = 'semiin'
   const [{ rows: workOrders, more }, newest] = await ready(
     [WSTOCK, ROUTINGS],
     windowOf('workOrders', { newest: ordersReach.newest }),
@@ -230,7 +227,6 @@ function saveOutput(entry: NewOutput) {
 const ledgerReach = reach(20)
 
 export async function vSemiLedger() {
-  state.v = 'semiledger'
   const [ledger, scarce] = await ready(
     [WSTOCK],
     apiGet(`/lineside/ledger?limit=${ledgerReach.newest}`),

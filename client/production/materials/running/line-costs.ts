@@ -21,7 +21,6 @@ import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { costsLocked } from '../../orders/pieces'
@@ -29,7 +28,6 @@ import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } f
 import { headed, money, nameCell } from '../pieces'
 
 export async function vLineTotal(lineId?: string) {
-  state.v = 'linetotal'
   const title = '🔌 能耗与人工汇总'
   const [lines] = await ready([], loadFedLines())
   const line = chosenLine(lines, lineId)?.line
@@ -124,7 +122,6 @@ function energyCosts({ steps }: Line) {
 }
 
 export async function vMatCost(lineId?: string) {
-  state.v = 'matcost'
   const title = '💰 原料消耗核算'
   const [lines] = await ready([], loadFedLines())
   const fed = chosenLine(lines, lineId)

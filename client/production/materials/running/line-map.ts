@@ -37,7 +37,6 @@ interface Station extends LineStep, StepFeed {
 }
 
 export async function vLineMap(lineId?: string) {
-  state.v = 'linemap'
   const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines(), loadWorkers())
   const fed = chosenLine(lines, lineId)
   state.mapLine = fed?.line.id ?? lineId ?? state.mapLine

@@ -17,7 +17,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from '../lines'
@@ -25,7 +24,6 @@ import { fixed, headed, runningOrNot } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
 export async function vMatTime(lineId?: string) {
-  state.v = 'mattime'
   const title = '⏱️ 开机时长与用料核算'
   const [lines] = await ready([STEP_RUN_STATE], loadFedLines())
   const fed = chosenLine(lines, lineId)
@@ -121,7 +119,6 @@ export async function loadWeights() {
 }
 
 export async function vMatSpecEdit() {
-  state.v = 'matspec'
   const [materials] = await ready([], loadWeights())
   // Each material keeps its own form, so saving one leaves what was typed for the others.
   const panels = materials.map((material) => weightPanel(material, () => draw()))

@@ -9,7 +9,6 @@ import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { card, empty, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
@@ -26,7 +25,6 @@ const TABS = [
 let openTab: (typeof TABS)[number][0] = 'order'
 
 export function vSchedHome() {
-  state.v = 'sched'
   followWindows(vSchedHome)
   drawUnlocked(
     { back: backTo('返回', 'vMine'), title: '📋 生产排程', sub: '工单 · 排产 · 进度 · 产能' },

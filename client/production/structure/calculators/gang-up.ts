@@ -15,7 +15,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { heading, note, sideBySide, stack } from '../pieces'
 
 const PRESETS = [
@@ -50,7 +49,6 @@ function orderForm({ name, w, h, qty }: GangOrder) {
 const enteredOrders = () => orders.map(({ draft: { name, w = 0, h = 0, qty = 0 } }) => ({ name, w, h, qty }))
 
 export function vPlate() {
-  state.v = 'plate'
   return service({
     frame(history, { redraw, reload }) {
       draw = redraw

@@ -13,7 +13,6 @@ import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { doNav, drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { lowCodes, WSTOCK } from '../../../warehouse/stock/records'
@@ -23,7 +22,6 @@ import { sideBySide, stack } from '../pieces'
 import { resultPanel } from './result'
 
 export async function vPaperCalc() {
-  state.v = 'papercalc'
   const papers = isDemoCompany()
     ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸')).map((each) => ({
         ...each,

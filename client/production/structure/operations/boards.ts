@@ -19,7 +19,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { firstStep } from '../../orders/pieces'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 import { undoReport } from '../../mistyped'
@@ -76,11 +75,10 @@ const DIE: Kind = {
   },
 }
 
-export const vGoldReport = () => openBoard('goldreport', FOIL)
-export const vDieCutTrack = () => openBoard('diecut', DIE)
+export const vGoldReport = () => openBoard(FOIL)
+export const vDieCutTrack = () => openBoard(DIE)
 
-function openBoard(key: string, kind: Kind) {
-  state.v = key
+function openBoard(kind: Kind) {
   const { title, sub } = kind
   const [op, word] = [asStored(kind.op), worded(kind.op)]
   return service({

@@ -16,7 +16,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { note, sideBySide } from '../pieces'
 import { ROUTINGS } from '../records'
 import { industryLabels, offerIndustries } from './industries'
@@ -25,7 +24,6 @@ import { openMaterialProperties } from './material-properties'
 const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed: '混合' }
 
 export async function vIndRouting() {
-  state.v = 'indrouting'
   const [{ list, industry, industryName }] = await ready([], apiGet('/routing/list'))
   drawPage(
     {

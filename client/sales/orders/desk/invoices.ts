@@ -23,7 +23,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
@@ -34,7 +33,6 @@ const pick = (month: string) => ((shownMonth = month), redraw())
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
-  state.v = 'inv'
   const [invoices, totals, titles, uninvoiced] = await ready(
     [],
     windowOf('salesInvoices', { newest: shownMonth ? MOST_IN_WINDOW : invoicesReach.newest }),
@@ -151,7 +149,6 @@ async function reverseInvoice({ id }: Invoice) {
 
 /** Begins with that customer's order, or with the first customer. */
 export async function vInvNew(wanted?: string, delivered?: string) {
-  state.v = 'inv'
   const [customers, firstOrders, newest] = await ready(
     [],
     loadCustomerNames(),
