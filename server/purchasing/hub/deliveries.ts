@@ -115,16 +115,12 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/end': {
     right: BUYING,
     body: ByOrder,
-    async run(change) {
-      await endHubOrder(change, change.body.no, true)
-    },
+    run: (change) => endHubOrder(change, change.body.no, true),
   },
 
   'GET /pur/inbound': {
     right: 'prices',
-    async run(reading) {
-      return (await INBOUND_NOTES.get(reading, reading.query.no ?? '')) ?? null
-    },
+    run: async (reading) => (await INBOUND_NOTES.get(reading, reading.query.no ?? '')) ?? null,
   },
 }
 

@@ -225,9 +225,7 @@ export const waitingReturns: Waiting<'return'> = {
   title: '到货质检不合格，等待与供应商处理',
   sub: '有退货待处理',
   right: RETURNING,
-  async find(reading, most) {
-    return firstOf(await openReturns(reading), most, (item) => item)
-  },
+  find: async (reading, most) => firstOf(await openReturns(reading), most, (item) => item),
 }
 
 /** By this, suppliers are rated and materials traced, whichever way they were bought. */
