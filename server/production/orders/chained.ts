@@ -14,7 +14,7 @@ import { ROUTINGS } from '../structure/records'
 import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 /** A report may come in after the order was finished, but not much later. */
-export const LATELY = 200
+const LATELY = 200
 
 /** The chain's open work orders whose product this routing makes, newest first. */
 export async function chainedAt(reading: InCompany, routing: Routing) {
