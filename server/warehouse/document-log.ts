@@ -5,6 +5,10 @@ import type { Caller } from '../base/caller'
 import { type Entry, momentOf } from '../base/twins'
 import type { InCompany } from '../base/lists'
 import { nextCount } from '../base/numbers'
+import type { Undo } from './undoing'
+
+/** How a movement is taken back, by the name with which its `undo` begins. `onUndo` enters it. */
+export const UNDOS = new Map<string, Undo>()
 
 interface Writing extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
@@ -20,6 +24,7 @@ export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', cost = 0 } = document
+  if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},

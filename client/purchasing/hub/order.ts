@@ -47,12 +47,15 @@ export async function vPoDetail(no: string) {
   const figures = orderFigures(file)
   const { amount, payable, paid, settled, isFull, transitAmt } = figures
   const lines = orderLines(file)
-  const mayCome = lines.some((line) => line.mayCome)
+  const { placed } = HUB_ORDER_STATES[order.st]
+  const mayCome = placed && lines.some((line) => line.mayCome)
   const isDue = exceeds(payable, paid)
-  const pay = ifMay(
-    REQUESTING,
-    button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
-  )
+  const pay =
+    placed &&
+    ifMay(
+      REQUESTING,
+      button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
+    )
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],

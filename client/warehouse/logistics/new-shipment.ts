@@ -91,7 +91,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
         ? nothing
         : callout(
             html`还没有物流商，下单前请先录入
-            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small')}`,
+            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small main')}`,
             'amber',
           ),
       html`<div class="two">

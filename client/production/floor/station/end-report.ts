@@ -131,7 +131,7 @@ function drawReport(
             ),
           )
         : nothing,
-      button('提交下工上报', submitReport, shift ? 'main' : ''),
+      button('提交下工上报', submitReport, 'main'),
     )
   }
   draw()
