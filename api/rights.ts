@@ -4,6 +4,7 @@
  * A member's rights are the permissions of the role that the company has given them or, without one, of their level. The
  * level alone opens nothing: it only says how far they go in the modules that they have. So every right names a module.
  */
+import { NO_RIGHT } from './refusals'
 import { MODULES, type Module, type Permission } from './modules'
 import type { ServerRole } from './shell/session'
 
@@ -106,17 +107,17 @@ function needsPrices(right: Right) {
 
 /** What a refusal says to who lacks this right: what it takes, and who gives it where. */
 export function whatItTakes(holder: Holder, right: Right) {
-  if (needsPrices(right) && !holder.seesPrices) return '没有权限，请联系管理员开通「金额权限」'
-  if (right === 'owner') return '没有权限：只有主管理员可以这样做'
+  if (needsPrices(right) && !holder.seesPrices) return `${NO_RIGHT}，请联系管理员开通「金额权限」`
+  if (right === 'owner') return `${NO_RIGHT}：只有主管理员可以这样做`
   if (typeof right !== 'string' && !hasRole(holder, right)) {
     const level = `「${ROLE_NAMES[right.role!]}」${right.role === 'admin' ? '' : '及以上'}`
-    return `没有权限：需要${level}的账号，由管理层在「人员账户管理」中设置`
+    return `${NO_RIGHT}：需要${level}的账号，由管理层在「人员账户管理」中设置`
   }
   const needed = permissionsFor(right).map((permission) => {
     const [module, kind] = permission.split('.')
     return `「${MODULES[module as Module]}」的${kind === 'edit' ? '编辑' : '查看'}权限`
   })
-  return `没有权限：需要${needed.join('或')}，由主管理员在「角色与权限」中分配`
+  return `${NO_RIGHT}：需要${needed.join('或')}，由主管理员在「角色与权限」中分配`
 }
 
 /** Who has a right that the user lacks, as one would say it to a colleague. */

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'
 import { type Colour, hue, hueStyle } from './colours'
 import { recordKey, type RecordKey } from './record-key'
 
@@ -90,6 +91,12 @@ export function stack(...parts: View[]): TemplateResult {
   return html`<div class="stacked">${parts}</div>`
 }
 
+/** The title of records that stand on the page's own ground. */
+export const heading = (text: View) => html`<h2 class="heading">${text}</h2>`
+
+/** Short fields beside each other: two to a line on a phone, more where there is room. */
+export const sideBySide = (...fields: View[]) => html`<div class="side-by-side">${fields}</div>`
+
 /** Texts spread over one line, from edge to edge. */
 export function spread(...texts: View[]): TemplateResult {
   return html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
@@ -105,14 +112,14 @@ export function loading(text = '加载中…'): TemplateResult {
 }
 
 /** Whether a refusal of the back end is for a missing right. */
-export const lacksRight = (reason = '') => reason.startsWith('没有权限')
+export const lacksRight = (reason = '') => reason.startsWith(NO_RIGHT)
 
 /** A load that failed; with `retry`, the user can ask again, which doesn't help against a missing right. */
 export function failed(text: string, retry?: () => unknown): TemplateResult {
   // A missing right is no fault, so it gets a lock and no red.
   const isBarred = lacksRight(text)
   // Without a session, asking again can't help; the page begins with the sign-in card then.
-  const isSignedOut = text.startsWith('登录已失效')
+  const isSignedOut = text.startsWith(SIGNED_OUT)
   const [again, act] = isSignedOut ? ['重新登录', () => location.reload()] : ['重试', retry]
   return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
     <span>${isBarred ? '🔒' : '⚠️'}</span>${text}

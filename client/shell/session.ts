@@ -1,4 +1,5 @@
 /** The working session: how it is stored, how it starts, and how it ends. */
+import { SIGNED_OUT } from '../../api/refusals'
 import type { Session } from '../../api/shell/session'
 import { html } from 'lit-html'
 import { nowHM, today } from '../kit/dates'
@@ -230,7 +231,7 @@ async function offerReload(text: string) {
 onRefused((method) => {
   setTimeout(() => {
     // Reading goes on by itself. Whoever has said no is asked again only when they change something.
-    if (method !== 'GET' || !isKeptForCopying()) void offerReload('登录已失效，可能已在其他设备登录。')
+    if (method !== 'GET' || !isKeptForCopying()) void offerReload(`${SIGNED_OUT}，可能已在其他设备登录。`)
   }, 500)
 })
 

@@ -2,6 +2,7 @@
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
+import { SIGNED_OUT } from '../../api/refusals'
 import { mayDecideOn, mayUse, type Right, whatItTakes } from '../../api/rights'
 import { askIfAgain, namesNew } from './again'
 import { type Change, type Database, Json } from './database'
@@ -241,7 +242,7 @@ async function admit(
   // Callers are remembered by this header. A real token is short, and long ones would only fill the memory.
   const isShort = authorization.length <= 100
   const caller = isShort && (await remember(authorization, () => findCaller(sql, authorization)))
-  if (!caller) return refuse('登录已失效，请重新登录', 401)
+  if (!caller) return refuse(`${SIGNED_OUT}，请重新登录`, 401)
   // This header tells an open page when its user's rights have changed.
   reply.header('x-rights', caller.rights)
   demand(caller, right)

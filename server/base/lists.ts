@@ -6,6 +6,7 @@ import type { TObject } from '@sinclair/typebox'
 import { DEMO_COMPANY } from '../../api/demo'
 import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Edit } from '../../api/edits'
+import { NO_RIGHT } from '../../api/refusals'
 import type { Caller } from './caller'
 import type { Database } from './database'
 import { edited, type Readings, type Stood } from './edits'
@@ -201,7 +202,8 @@ export function list<Name extends ListName, Sight = undefined>(
     async edited(reading, key, fields, edit, readings) {
       const row = (await self.seen(reading, key)) ?? refuse('这条记录不存在，可能已被删除')
       const hidden = options.hidden?.(reading.session, row, (await options.sight?.(reading)) as Sight) ?? []
-      if (hidden.some((name) => name in edit.was || name in edit.now)) refuse('没有权限，请联系管理员', 403)
+      if (hidden.some((name) => name in edit.was || name in edit.now))
+        refuse(`${NO_RIGHT}，请联系管理员`, 403)
       return edited<Row>(fields, row, edit as Edit<Row>, readings as Readings<Row>)
     },
 

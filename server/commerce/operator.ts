@@ -1,4 +1,5 @@
 /** The platform operator's view of all merchants. The system takes no money online, so nothing counts as paid. */
+import { NO_RIGHT } from '../../api/refusals'
 import { RUNS_COMPANY } from '../../api/rights'
 import { Commission, type Merchant, type OperatorApi } from '../../api/commerce/operator'
 import { DEMO_COMPANY } from '../../api/demo'
@@ -73,5 +74,5 @@ export const operator: Endpoints<OperatorApi> = {
 
 export async function onlyOperator({ sql, session }: InCompany) {
   const [operates] = await sql`select 1 as one from companies where id = ${session.company} and platform = 1`
-  if (!operates) refuse('没有权限，仅平台运营方的管理员可用', 403)
+  if (!operates) refuse(`${NO_RIGHT}，仅平台运营方的管理员可用`, 403)
 }

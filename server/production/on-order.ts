@@ -1,44 +1,33 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
 import type { Stored } from '../../api/lists'
 import { round, sum } from '../../api/money'
-import { lastOf, sharesOf } from '../../api/production/orders/rules'
-import type { Counted, Known, ProcessLog } from '../../api/production/structure/process-logs'
-import { inOrderUnit, inStepUnit, operationsAt } from '../../api/production/structure/routing-rules'
+import type { Known, ProcessLog } from '../../api/production/structure/process-logs'
+import { inOrderUnit, inStepUnit } from '../../api/production/structure/routing-rules'
 import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
-import { type AtStep, isLoggedAt, piecesOf } from './orders/at-step'
+import { type AtStep, isLoggedAt, piecesOf, sharesAt } from './orders/at-step'
 import { countReport } from './orders/progress'
-import { countInPlace } from './orders/recount'
+import { countInPlace, type Taken } from './orders/recount'
 import { WHOLE_ORDER } from './output'
 import { moveOthers } from './recounted-days'
 import { PROCESS_LOGS } from './structure/process-logs'
-import { isLast, type Named, productOf, type Target } from './work-target'
+import { type Entered, isAtEnd, isLast, type Named, productOf, type Target } from './work-target'
 
 type Order = Stored<'workOrders'>
+type Place = Pick<Target, 'at' | 'op' | 'isGone' | 'name'>
 
-interface Reported {
+/** Pieces that were reported, and how many of them a report without a worker had counted before. */
+interface Reported extends Pick<Entered, 'qty' | 'bad' | 'unit' | 'corrects'> {
   day: string
-  unit: string
-  qty: number
-  bad: number
-  /** How many of these pieces have moved the work order before, and by which report. */
-  known?: { report: ProcessLog; qty: number }
-  /** The mistyped report in whose place it counts. */
-  corrects?: Stored<'procLogs'>
+  known?: Known
 }
 
-interface Taken {
-  /** How many of the pieces the work order hadn't heard of, and how many it has finished, both in the report's unit. */
-  newAtStep: number
-  finished: number
+/** What the report has counted on its work order, in its own unit. */
+interface Booked extends Taken, Pick<ProcessLog, 'apart' | 'counted' | 'known'> {
   /** How much of the product one of that unit stands for, where the unit itself says something else. */
   product?: Amount
-  /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
-  apart?: true
-  counted?: Counted
-  known?: Known
 }
 
 /** Counts on what the work belongs to. */
@@ -47,7 +36,7 @@ export async function countOn(
   target: Target,
   report: Reported,
   record: Named['record'],
-): Promise<Taken> {
+): Promise<Booked> {
   const { order, chained, at } = target
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
@@ -79,51 +68,51 @@ async function unmadeOf(
 export async function countOnOrder(
   change: Booker,
   order: Order,
-  { at, op, isGone, name }: Pick<Target, 'at' | 'op' | 'isGone' | 'name'>,
-  { day, unit, qty, bad, known: heard, corrects }: Reported,
-): Promise<Taken> {
-  const { inOrder, inReport } = waysBetween(order, { at, op }, unit)
-  const fresh = round(qty - (heard?.qty ?? 0), 6)
+  place: Place,
+  { day, unit, qty, bad, known, corrects }: Reported,
+): Promise<Booked> {
+  const { inOrder, inReport } = waysBetween(order, place, unit)
+  const fresh = round(qty - (known?.onOrder ?? 0), 6)
   const [good, spoilt, whole] = [inOrder(fresh), inOrder(bad), inReport(order.qty)]
-  const isConverted = good !== undefined && spoilt !== undefined && whole !== undefined
-  const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
-  const isAtEnd = op ? lastOf(order).includes(op) : !isGone && (!at || isLast(at))
+  if (good === undefined || spoilt === undefined || whole === undefined)
+    return { newAtStep: qty, finished: 0, apart: true }
+
+  const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
+  const op = place.op?.id ?? 0
   // Where the order has no operation for this step, only its last step moves the order.
-  const isCounted = isConverted && (!heard || fresh) && (op || isAtEnd)
-  const isAtStep = heard && (isAtEnd || heard.report.step !== WHOLE_ORDER)
-  const known = heard && { onOrder: heard.qty, atStep: isAtStep ? heard.qty : 0 }
+  const isCounted = (!known || fresh) && (op || isAtEnd(order, place))
   const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
-  const counted = isCounted ? { op: op?.id ?? 0, good, bad: spoilt, late } : undefined
-  const product = whole && { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
-  if (corrects && counted && product) {
+  const counted = isCounted ? { op, good, bad: spoilt, late } : undefined
+  if (corrects && counted) {
     const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
     await moveOthers(change, others)
     const onlyOnOrder = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
     return { ...own, newAtStep: own.newAtStep + onlyOnOrder, product, counted, known }
   }
-  const report = { wo_no: order.no, op_id: op?.id ?? 0, wd: day }
-  const done = isCounted ? await countReport(change, { ...report, good_qty: good, bad_qty: spoilt }) : 0
-  if (!isConverted) return { newAtStep: qty, finished: 0, apart: true }
-  const finished = inReport(done ?? 0)!
-  if (!name) return { newAtStep: finished, finished, product, counted }
-  // A report on the whole order counts for its last operation as well.
-  const logged = logs.filter(
-    (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isAtEnd && log.step === WHOLE_ORDER),
+  const report = { wo_no: order.no, op_id: op, wd: day, good_qty: good, bad_qty: spoilt }
+  const finished = inReport((counted && (await countReport(change, report))) ?? 0)!
+  const plan = inReport(sum(sharesAt(order, place), (each) => each.qty) || order.qty)!
+  const room = Math.max(0, round(plan - (await heardOfAt(change, order, place, unit)), 6))
+  const newAtStep = place.name ? Math.min(qty - (known?.atStep ?? 0), room) : finished
+  return { newAtStep, finished, product, counted, known }
+}
+
+/** How many pieces the step has heard of. A report on the whole order counts for its last operation as well. */
+async function heardOfAt(reading: InCompany, order: Order, place: Place, unit: string) {
+  const { at, name } = place
+  const isEnd = isAtEnd(order, place)
+  const logs = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
+    (log) => isLoggedAt(log, { id: at?.step.id, name }) || (isEnd && log.step === WHOLE_ORDER),
   )
-  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
-  const plan = inReport(sum(here, (each) => each.qty) || order.qty)!
-  const newAtStep = Math.min(
-    qty - (known?.atStep ?? 0),
-    round(plan - piecesOf(withoutKnown(logged), unit, at), 6),
-  )
-  return { newAtStep: Math.max(0, newAtStep), finished, product, counted, known }
+  const fresh = logs.map((log) => ({ ...log, qty: log.qty - (log.known?.atStep ?? 0) }))
+  return piecesOf(fresh, unit, at)
 }
 
 /**
  * Converts a report's pieces to the unit in which an operation of the order is planned, and the order's to the
  * report's.
  */
-function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: string) {
+function waysBetween(order: Order, { at, op }: Place, unit: string) {
   // An operation with a larger plan than the order is planned in sheets, as the step counts them.
   const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
   if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
@@ -134,7 +123,3 @@ function waysBetween(order: Order, { at, op }: Pick<Target, 'at' | 'op'>, unit: 
       at ? inStepUnit(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
   }
 }
-
-/** The reports without the pieces that one without a worker had counted at their step before. */
-const withoutKnown = (logs: readonly ProcessLog[]) =>
-  logs.map((log) => ({ ...log, qty: log.qty - (log.known?.atStep ?? 0) })).filter(({ qty }) => qty)

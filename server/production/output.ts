@@ -91,65 +91,56 @@ const NOTHING: Pieces = { good: 0, bad: 0 }
  * What is known at a step on a day, of good or of bad pieces: by the worker's own reports and shifts, by those that name no
  * worker and may speak of a whole crew, and what the shifts of the others have named beyond their reports.
  */
-export interface Known {
+export interface KnownPieces {
   reported: number
   atShiftEnd: number
   ofCrew: number
   ofOthers: number
 }
 
-export interface KnownDay extends Record<keyof Pieces, Known> {
+export interface KnownDay extends Record<keyof Pieces, KnownPieces> {
   day: string
-  /** What the report adds to. */
-  as: 'reported' | 'ofCrew'
 }
 
 interface NamedRow extends Record<'reported' | 'bad_reported' | 'at_shift_end' | 'bad_at_shift_end', number> {
   day: string
   worker: string
-  op: string
 }
 
 /** What is known of a step on a day, and on each day of the week before on which anything was done; the latest first. */
 export async function lastDaysAt(
   { sql, session }: InCompany,
-  { day, step, unit, worker = '' }: Pick<DayEntry, 'day' | 'step' | 'unit'> & Partial<DayEntry>,
-): Promise<KnownDay[]> {
+  { day, step, unit, worker }: Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>,
+) {
   const from = dayText(-7, instantOf(day))
-  const named = await sql<NamedRow>`
-    select day, worker, op, sum(reported) as reported, sum(bad_reported) as bad_reported,
-      sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
+  const rows = await sql<NamedRow>`
+    select day, case when op = ${WHOLE_ORDER} then '' else worker end as worker, sum(reported) as reported,
+      sum(bad_reported) as bad_reported, sum(at_shift_end) as at_shift_end, sum(bad_at_shift_end) as bad_at_shift_end
     from work_days
     where company = ${session.company} and day >= ${from} and day <= ${day} and step = ${step} and unit = ${unit}
-    group by day, worker, op order by day desc`
-  const known = (of: string, rows: readonly NamedRow[]): KnownDay => {
-    const isOfCrew = (row: NamedRow) => !row.worker || row.op === WHOLE_ORDER
-    const crews = rows.filter(isOfCrew)
-    const people = groupBy(
-      rows.filter((row) => !isOfCrew(row)),
-      (row) => row.worker,
-    )
-    const knownOf = (told: 'reported' | 'bad_reported', said: 'at_shift_end' | 'bad_at_shift_end'): Known => {
-      const own = people.get(worker) ?? []
-      const beyondReports = [...people]
-        .filter(([id]) => id !== worker)
-        .map(([, theirs]) => Math.max(0, sum(theirs, (row) => row[said]) - sum(theirs, (row) => row[told])))
-      return {
-        reported: sum(own, (row) => row[told]),
-        atShiftEnd: sum(own, (row) => row[said]),
-        ofCrew: sum(crews, (row) => row[told]),
-        ofOthers: sum(beyondReports, (pieces) => pieces),
-      }
-    }
-    return {
-      day: of,
-      as: worker ? 'reported' : 'ofCrew',
-      good: knownOf('reported', 'at_shift_end'),
-      bad: knownOf('bad_reported', 'bad_at_shift_end'),
-    }
+    group by 1, 2 order by 1 desc`
+  const days = new Map<string, NamedRow[]>([[day, []], ...groupBy(rows, (row) => row.day)])
+  return [...days].map(([of, named]): KnownDay => ({
+    day: of,
+    good: knownOf(named, worker, 'reported', 'at_shift_end'),
+    bad: knownOf(named, worker, 'bad_reported', 'bad_at_shift_end'),
+  }))
+}
+
+function knownOf(
+  rows: readonly NamedRow[],
+  worker: string,
+  told: 'reported' | 'bad_reported',
+  said: 'at_shift_end' | 'bad_at_shift_end',
+): KnownPieces {
+  const own = rows.find((row) => row.worker && row.worker === worker)
+  const others = rows.filter((row) => row.worker && row !== own)
+  return {
+    reported: own?.[told] ?? 0,
+    atShiftEnd: own?.[said] ?? 0,
+    ofCrew: rows.find((row) => !row.worker)?.[told] ?? 0,
+    ofOthers: sum(others, (row) => Math.max(0, row[said] - row[told])),
   }
-  const days = groupBy(named, (row) => row.day)
-  return [...(days.has(day) ? [] : [known(day, [])]), ...[...days].map(([of, rows]) => known(of, rows))]
 }
 
 export async function addToDay(change: InCompany, { finished, reports = 1, ...entry }: DayEntry) {

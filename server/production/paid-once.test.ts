@@ -246,6 +246,28 @@ test('pieces of the whole order that turn out to be those of a step that is paid
   expect(await standing(no)).toEqual([40, 120])
 })
 
+test('a worker’s report of a whole order that a leader had counted is corrected, and the order stays as it is', async () => {
+  const { inside, post, get, dispatch, pick, again, standing, ways } = await newPlant()
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  await ways.整单报工(40, no)
+  ways.生产报工 = async (good_qty) => {
+    const report = { wo_no: no, op_id: 0, op_seq: 0, op_name: '', good_qty, bad_qty: 0, remark: '' }
+    await post('/prodreport/save', report, 'staff')
+    const [waiting] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  }
+  expect(await again('生产报工', 40, no)).toHaveLength(1)
+  const report = (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!
+  for (const [right, wage] of [
+    [30, 3.6],
+    [0, 0],
+  ]) {
+    await post('/proc/undo', { no: report.no, qty: right }, 'manager')
+    expect(await standing(no)).toEqual([40, wage])
+  }
+})
+
 test('整单报工 and a step’s report without a name, entered by two leaders, count the same pieces once', async () => {
   const { post, rt, orderFor, again, standing, ways } = await newPlant()
   ways.生产报工 = (qty, wo) =>

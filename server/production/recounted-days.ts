@@ -1,10 +1,8 @@
 /** Once a mistyped report counts otherwise on its work order, so do the sums of its day, and of colleagues' reports. */
 import type { Stored } from '../../api/lists'
 import { exact, round } from '../../api/money'
-import { measureOf } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Recounted, Taken } from './orders/recount'
-import { lastDaysAt } from './output'
 import { countInDay } from './shift-pieces'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { type WorkMoves, workMovesOf } from './work-moves'
@@ -27,11 +25,8 @@ export async function moveInDay(
   { step, machine, worker, product }: WorkMoves,
   { newAtStep, finished, bad = 0, reports = 0 }: Taken & { bad?: number; reports?: number },
 ) {
-  const { date: day, step: op, unit } = log
-  const measure = measureOf(unit)
-  const [known] = await lastDaysAt(change, { day, step, unit: measure, worker: log.worker })
+  const { date, step: op, unit } = log
   const counted = { newAtStep, finished, bad, unit, product }
-  const row = { step, op, machine, worker, reports }
-  const { good } = await countInDay(change, { day, unit: measure, known: known!, before: [] }, counted, row)
+  const { good } = await countInDay(change, date, counted, { step, op, machine, worker, reports })
   return good
 }

@@ -6,8 +6,7 @@ import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
 import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
-import type { ProcessLog } from '../../api/production/structure/process-logs'
-import { operationsAt, stepUnit, inStepUnit } from '../../api/production/structure/routing-rules'
+import type { Known, ProcessLog, Teller } from '../../api/production/structure/process-logs'
 import type { StepInput } from '../../api/production/structure/routings'
 import { shortTime } from '../../api/times'
 import type { InCompany } from '../base/lists'
@@ -15,24 +14,24 @@ import { type Entry, isSame, isToldApart } from '../base/twins'
 import { memberById } from '../org/people'
 import type { Booker } from '../warehouse/stock'
 import {
+  allOrdersAt,
   type AtStep,
-  isLoggedAt,
   isOpenHere,
   NOBODY,
   onlyOrderAt,
   orderNamed,
   ordersAt,
+  paidAt,
   piecesOf,
-  unpaidAt,
 } from './orders/at-step'
-import { chainedAt, eitherWorkOrder } from './orders/chained'
+import { eitherWorkOrder } from './orders/chained'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
 import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { payFor } from './wages'
 import { reportedLately, toldMost, toldOf, untold } from './told'
-import type { Named, Target } from './work-target'
+import { type Entered, isAtEnd, type Target } from './work-target'
 
 /**
  * For the `stands` of a report at a step: whether the same pieces were reported since its form was opened. Colleagues don't
@@ -52,7 +51,7 @@ export async function reportedSince(
   const { order, chained } =
     wo === undefined ? await onlyOrderAt(change, at) : wo ? await orderNamed(change, wo) : {}
   const no = order?.no ?? chained?.wo_no
-  const isPaid = order && !(await paidAt(change, order, at)).room
+  const isPaid = order && !(await paidAt(change, order, { at })).room
   return PROCESS_LOGS.sameSince(change, (log) => {
     const { qty, unit, by } = log
     if (!isHere(log) || (no && (log.order ?? log.wo) !== no)) return undefined
@@ -63,33 +62,8 @@ export async function reportedSince(
   })
 }
 
-/** The reports of workers at a step of the work order, and how much of its plan there they leave. */
-async function paidAt(reading: InCompany, order: Stored<'workOrders'>, { routing, step }: AtStep) {
-  const logs = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
-    (log) => isLoggedAt(log, step) && log.by !== NOBODY,
-  )
-  const at = { routing, step }
-  const plan = sum(operationsAt(order.ops, routing, step), ({ qty }) => qty) || order.qty
-  const whole = inStepUnit(at, plan, order.unit) ?? Infinity
-  return { logs, room: Math.max(0, round(whole - piecesOf(logs, stepUnit(routing, step), at), 6)) }
-}
-
-interface Entered {
-  /** Whom it pays, if anybody. */
-  by?: Worker
-  qty: number
-  unit: string
-  filedBy: number
-  /** On which they are reported. */
-  dispatch?: Named['dispatch']
-  /**
-   * Where all pieces are the same, the request goes on, and turns the report down or closes the dispatch. Otherwise it
-   * is dropped.
-   */
-  goesOn: boolean
-  /** The material that the worker names. */
-  inputs: readonly StepInput[]
-}
+type Order = Stored<'workOrders'>
+type Entering = Booker & { entry?: Entry }
 
 /** So many of the entered pieces stand in earlier reports already. */
 export interface Earlier {
@@ -102,83 +76,39 @@ export interface Earlier {
 }
 
 /** The earlier reports that tell of the same pieces, or of some of them. Whoever enters them is asked. */
-export async function reportedBefore(
-  change: Booker & { entry?: Entry },
-  target: Target,
-  entered: Entered,
-): Promise<Earlier | undefined> {
-  return (await sameWork(change, target, entered)) ?? madeByOthers(change, target, entered)
-}
+export const reportedBefore = async (change: Entering, target: Target, entered: Entered) =>
+  (await sameWork(change, target, entered)) ?? madeByOthers(change, target, entered)
 
 /**
  * What was dispatched for a work order may have been made by colleagues, so whoever reports more on the dispatch than the order
  * needs is asked whether those pieces are the same.
  */
-async function madeByOthers(
-  change: Booker & { entry?: Entry },
-  { order, at }: Target,
-  { by, qty, unit, goesOn, dispatch }: Entered,
-): Promise<Earlier | undefined> {
+async function madeByOthers(change: Entering, { order, at }: Target, entered: Entered) {
+  const { by, qty, dispatch } = entered
   if (!by || !order || !at || !dispatch) return undefined
-  const { logs, room } = await paidAt(change, order, at)
+  const { logs, room } = await paidAt(change, order, { at })
   const others = logs.filter(({ wo }) => wo !== dispatch.no)
-  const newest = others.at(-1)
-  const drops = !room && !goesOn
-  if (room >= qty || !newest || !(await isReported(change, others, { unit, rest: room, drops })))
-    return undefined
+  const log = others.at(-1)
   const same = round(qty - room, 6)
-  return { log: newest, qty: same, within: { [newest.no]: same } }
+  const isSame = log && same > 0 && (await isReported(change, others, questionOf(entered, same)))
+  return isSame ? ({ log, qty: same, within: { [log.no]: same } } as Earlier) : undefined
 }
 
 /**
  * The pieces that other people, or other screens, have reported, and of which this one hasn't told yet: the user is asked
  * whether they are among the new ones. It doesn't matter in which portions and on which of the last days either tells of them.
  */
-async function sameWork(
-  change: Booker & { entry?: Entry },
-  target: Target,
-  entered: Entered,
-): Promise<Earlier | undefined> {
-  const { by, qty, filedBy, dispatch } = entered
-  if (!change.entry || !qty) return undefined
-  const { road } = change.entry
-  // What nobody has reported on a dispatch is other work than what has counted on one.
-  const isRest = dispatch?.of === 'step'
-  const others: ProcessLog[] = []
-  for (const log of (await likelyLogs(change, target, by)).toReversed()) {
-    if (!untold(log, { filedBy, road }) || (isRest && log.dispatch)) continue
-    if (await isOfOther(change, log, target, isRest)) continue
-    if (await isToldApart(change, idOf(log, filedBy))) break
-    others.unshift(log)
-  }
-  return others.length ? askWhether(change, target, others, entered) : undefined
-}
-
-/** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
-async function likelyLogs(reading: InCompany, { order, key }: Target, by?: Worker): Promise<ProcessLog[]> {
-  if (by) return by.id ? reportedLately(reading, { step: key, worker: by.id }) : []
-  const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
-  // What a report without a worker had counted before stands there.
-  return logs
-    .filter((log) => log.step === WHOLE_ORDER || keyOf(log) === key)
-    .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))
-}
-
-/** Asks whether these pieces are among the new ones, and notes it. */
-async function askWhether(
-  change: Booker & { entry?: Entry },
-  target: Target,
-  logs: readonly ProcessLog[],
-  { by, qty, unit, filedBy, goesOn, inputs }: Entered,
-): Promise<Earlier | undefined> {
-  const teller = { filedBy, road: change.entry?.road }
-  const others = logs.map((log) => ({ ...log, qty: untold(log, teller) }))
-  const same = Math.min(qty, piecesOf(others, unit))
+async function sameWork(change: Entering, target: Target, entered: Entered): Promise<Earlier | undefined> {
+  if (!change.entry || !entered.qty) return undefined
+  const { by, qty, unit, filedBy, named = [] } = entered
+  const teller = { filedBy, road: change.entry.road }
+  const others = await untoldBy(teller, change, target, entered)
   const known = others.map((log) => piecesOf([log], unit))
-  const taken = takenInTurn(same, known)
+  const taken = takenInTurn(qty, known)
   const parts = others.flatMap((log, at) =>
     taken[at] ? [{ log, qty: (log.qty * taken[at]) / known[at]!, taken: taken[at] }] : [],
   )
+  if (!parts.length) return undefined
   async function note({ sql }: Pick<Booker, 'sql'>) {
     const own = { ...change, sql }
     for (const { log, qty, taken } of parts) {
@@ -190,13 +120,38 @@ async function askWhether(
         await payAtStep(own, target, told, { qty: fresh, taken: (taken * fresh) / qty, unit })
     }
   }
-  const named = await untaken(change, inputs, parts)
-  const drops = same === qty && !goesOn && !named.length
-  const asked = { unit, rest: round(qty - same, 6), teller: filedBy, drops, note }
-  if (!same || !(await isReported(change, others, asked))) return undefined
+  const same = sum(taken)
+  const undrawn = await untaken(change, named, parts)
+  const { drops, ...question } = questionOf(entered, same)
+  if (!(await isReported(change, others, { ...question, drops: drops && !undrawn.length, note })))
+    return undefined
   await note(change)
   const within = Object.fromEntries(parts.map(({ log, taken }) => [log.no, taken]))
-  return { log: logs.at(-1)!, qty: same, within, named }
+  return { log: others.at(-1)!, qty: same, within, named: undrawn }
+}
+
+/** What was reported lately, as far as this teller hasn't told of it. */
+async function untoldBy(teller: Teller, change: Entering, target: Target, { by, dispatch }: Entered) {
+  // What nobody has reported on a dispatch is other work than what has counted on one.
+  const isRest = dispatch?.of === 'step'
+  const others: ProcessLog[] = []
+  for (const log of (await likelyLogs(change, target, by)).toReversed()) {
+    const qty = untold(log, teller)
+    if (!qty || (isRest && log.dispatch) || (await isOfOther(change, log, target, isRest))) continue
+    if (await isToldApart(change, idOf(log, teller.filedBy))) break
+    others.unshift({ ...log, qty })
+  }
+  return others
+}
+
+/** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
+async function likelyLogs(reading: InCompany, { order, key }: Target, by?: Worker): Promise<ProcessLog[]> {
+  if (by) return by.id ? reportedLately(reading, { step: key, worker: by.id }) : []
+  const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
+  // What a report without a worker had counted before stands there.
+  return logs
+    .filter((log) => log.step === WHOLE_ORDER || keyOf(log) === key)
+    .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))
 }
 
 /**
@@ -227,72 +182,70 @@ async function payAtStep(
  */
 async function isOfOther(
   reading: InCompany,
-  { order, wo }: ProcessLog,
-  { at, wo: no }: Target,
+  { order, wo: own }: ProcessLog,
+  { at, wo }: Target,
   isDispatched: boolean,
 ) {
-  const own = order ?? wo
-  if (no === undefined || own === no) return false
-  const found = await eitherWorkOrder(reading, own)
-  if (!found || !at || isDispatched) return found !== undefined
-  const offered = [
-    ...(await ordersAt(reading, at)).map((each) => each.order.no),
-    ...(await chainedAt(reading, at.routing)).map((each) => each.wo_no),
-  ]
-  return offered.includes(own)
+  const other = order ?? own
+  if (wo === undefined || other === wo) return false
+  if (!at || isDispatched) return (await eitherWorkOrder(reading, other)) !== undefined
+  const offered = await allOrdersAt(reading, at)
+  return offered.some(({ order, chained }) => (order?.no ?? chained?.wo_no) === other)
 }
 
 /**
  * The number of another work order on which a report without a worker had counted these pieces, and nobody was paid for them:
  * once that order is full, forms propose the next one.
  */
-export async function countedElsewhere(
-  change: Booker & { entry?: Entry },
-  { order, at, name, key }: Target,
-  { qty, unit }: Pick<Entered, 'qty' | 'unit'>,
-) {
+export async function countedElsewhere(change: Entering, target: Target, { qty }: Entered) {
+  const { order, at } = target
   if (!change.entry || !at || !order) return undefined
-  async function unpaidOn(other: Stored<'workOrders'>) {
-    const report = await unpaidReport(change, other.no, key)
-    const unpaid = report ? await unpaidAt(change, other, { at, name }, unit) : 0
-    return unpaid >= qty && unpaid < Infinity ? report : undefined
+  const countedOn = async (order: Order) => {
+    const found = await unpaidOn(change, { ...target, order })
+    return found && found.unpaid >= qty ? found.report : undefined
   }
   // What its own order has counted comes first.
-  if (await unpaidOn(order)) return undefined
+  if (await countedOn(order)) return undefined
   for (const { order: other, isKnown } of await ordersAt(change, at)) {
     // One that takes pieces still was there to be chosen.
-    const report = isKnown && !isOpenHere(other, at) ? await unpaidOn(other) : undefined
-    if (report && (await isReported(change, [report], { unit: report.unit }))) return other.no
+    const report = isKnown && !isOpenHere(other, at) ? await countedOn(other) : undefined
+    if (report && (await isReported(change, [report]))) return other.no
   }
   return undefined
 }
 
-/** The newest report without a worker that has counted pieces at this step of the work order. */
-const unpaidReport = async (reading: InCompany, no: string, key: string) =>
-  (await PROCESS_LOGS.all(reading, { of: no })).findLast(
-    (log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key),
-  )
-
 /**
- * How many of these pieces stand on their work order already, by a `report` that has paid nobody, such as one on the whole
+ * How many of these pieces stand on their work order already, by a report that has paid nobody, such as one on the whole
  * order. They are paid, and only the others move on.
  */
 export async function countedUnpaid(
-  change: Booker & { entry?: Entry },
-  { order, op, at, name, key }: Target,
-  { qty, unit, corrects }: Pick<Entered, 'qty' | 'unit'> & { corrects?: ProcessLog },
-): Promise<{ report: ProcessLog; qty: number } | undefined> {
-  if (!order || !qty) return undefined
-  const found = await unpaidReport(change, order.no, key)
-  const unpaid = found ? await unpaidAt(change, order, { op, at, name: name || WHOLE_ORDER }, unit) : 0
-  if (!found || unpaid === Infinity) return undefined
+  change: Entering,
+  target: Target,
+  { qty, corrects }: Entered,
+): Promise<Known | undefined> {
+  const { order } = target
+  const found = order && qty && (await unpaidOn(change, { ...target, order }))
+  if (!found) return undefined
+  const { report, unpaid } = found
   // What such a report has told of later, it hasn't counted.
   const told = corrects ? toldMost(corrects, 'unpaid') : 0
   const counted = Math.min(unpaid, round(qty - told, 6))
-  const isSame =
-    corrects?.known ||
-    (counted > 0 && (told > 0 || (await isReported(change, [found], { unit: found.unit }))))
-  return isSame ? { report: found, qty: Math.max(0, counted) } : undefined
+  const isSame = corrects?.known || (counted > 0 && (told > 0 || (await isReported(change, [report]))))
+  if (!isSame) return undefined
+  const onOrder = Math.max(0, counted)
+  // A report on the whole order doesn't count in the day's sums of the steps before the last.
+  return { onOrder, atStep: isAtEnd(order, target) || report.step !== WHOLE_ORDER ? onOrder : 0 }
+}
+
+/** The newest report without a worker that has counted pieces at this step of the work order, and how many nobody was paid for. */
+async function unpaidOn(reading: InCompany, { order, key, ...place }: Target & { order: Order }) {
+  const report = (await PROCESS_LOGS.all(reading, { of: order.no })).findLast(
+    (log) => log.by === NOBODY && (log.step === WHOLE_ORDER || keyOf(log) === key),
+  )
+  if (!report) return undefined
+  const { unpaid } = await paidAt(reading, order, { ...place, name: place.name || WHOLE_ORDER })
+  // Where the units can't be converted, nobody knows.
+  return unpaid < Infinity ? { report, unpaid } : undefined
 }
 
 const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id: stepId }) : step)
@@ -300,8 +253,8 @@ const keyOf = ({ rt, stepId, step }: ProcessLog) => (stepId ? stepCode(rt, { id:
 /** Who says that it is another batch speaks for themselves: a colleague may still enter the same. */
 const idOf = ({ no }: ProcessLog, teller: number) => `work ${no} ${teller}`
 
-interface Asked {
-  unit: string
+interface Question {
+  unit?: string
   /** So many of the new pieces count all the same. */
   rest?: number
   /** Whose report is entered, where that isn't the caller's. */
@@ -311,11 +264,20 @@ interface Asked {
   note?: (change: Pick<Booker, 'sql'>) => Promise<unknown>
 }
 
+/**
+ * What is asked where so many of the pieces are known. Where all are, nothing is left to be booked, but a worker's report is
+ * turned down, and a dispatch is closed.
+ */
+function questionOf({ qty, unit, filedBy, dispatch, report }: Entered, same: number): Question {
+  const rest = round(qty - same, 6)
+  return { unit, rest, teller: filedBy, drops: !rest && dispatch?.of !== 'step' && report === undefined }
+}
+
 /** Asks whether the pieces of earlier reports are those, or among those, that are entered now. */
 async function isReported(
-  change: Booker & { entry?: Entry },
+  change: Entering,
   logs: readonly ProcessLog[],
-  { unit, rest = 0, teller = change.session.user, drops, note }: Asked,
+  { unit = logs.at(-1)!.unit, rest = 0, teller = change.session.user, drops, note }: Question = {},
 ) {
   const newest = logs.at(-1)!
   const { no, by, worker, filedBy, step, at } = newest

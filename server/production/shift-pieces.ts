@@ -2,27 +2,29 @@
  * The same pieces are often entered twice: in reports, and as a sum at the end of a shift. Here they count once, on the
  * day on which the shift began.
  */
-import { exact, round } from '../../api/money'
+import { exact, round, sum } from '../../api/money'
 import { userOf } from '../../api/production/floor/crews'
 import type { Shift } from '../../api/production/floor/shifts'
-import type { AtStep } from './orders/at-step'
 import { stepUnit } from '../../api/production/structure/routing-rules'
 import { dayText, HOUR, instantOf } from '../../api/times'
 import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import type { Entry } from '../base/twins'
 import { punchedDay } from '../hr/days'
 import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
 import { workerId } from './floor/steps'
+import type { AtStep } from './orders/at-step'
+import type { Taken } from './orders/recount'
 import {
   addToDay,
   type DayEntry,
-  type Known,
   type KnownDay,
+  type KnownPieces,
   lastDaysAt,
   type Pieces,
   WHOLE_ORDER,
 } from './output'
-import { isLast, productOf, stepKey } from './work-target'
+import { type Entered, isLast, productOf, stepKey } from './work-target'
 
 interface ShiftOutput {
   at: AtStep
@@ -41,17 +43,10 @@ interface ShiftOutput {
  * Enters the pieces that a worker names at the end of a shift. Nobody is paid for them, and only those count that no
  * report of that day has named.
  */
-export async function bookShift(change: InCompany, { at, op, day, worker, qty, bad, reports }: ShiftOutput) {
-  const counted = stepUnit(at.routing, at.step)
-  const [each, unit] = [piecesIn(counted), measureOf(counted)]
-  const atShiftEnd = { good: exact(qty * each), bad: exact(bad * each) }
-  const step = stepKey(at)
-  const [known] = await lastDaysAt(change, { day, step, unit, worker })
-  const added = beyond(known!, 'atShiftEnd', atShiftEnd)
-  const product = productOf(at)
-  const finished = isLast(at) ? { ...product, qty: round((added.good / each) * product.qty, 6) } : undefined
-  const whose = { day, step, op, machine: '', worker, unit }
-  await addToDay(change, { ...whose, reports, atShiftEnd, finished, ...added })
+export function bookShift(change: InCompany, { at, op, day, worker, qty, bad, reports }: ShiftOutput) {
+  const finished = isLast(at) ? qty : 0
+  const made = { newAtStep: qty, finished, bad, unit: stepUnit(at.routing, at.step), product: productOf(at) }
+  return countInDay(change, day, made, { step: stepKey(at), op, machine: '', worker, reports }, 'atShiftEnd')
 }
 
 /**
@@ -85,54 +80,31 @@ async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
   return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
-interface Reported {
-  /** The step's key. */
-  step: string
-  /** The worker, where the report names one. Otherwise nobody knows whose pieces they were. */
-  worker?: string
-  filedBy: number
-  /** The day of the report, where that isn't now. */
-  filed?: string
-  /** What is counted: 件 or kg. */
-  unit: string
-  pieces: number
-}
-
-/** The day to which reported pieces belong, with what is known of their step. */
-export interface ReportDay {
-  day: string
-  unit: string
-  known: KnownDay
-  /** Earlier days. A report that names no worker may contain pieces that were named there at the end of a shift. */
-  before: KnownDay[]
-}
-
-export async function dayOfReport(reading: InCompany, report: Reported): Promise<ReportDay> {
-  const { step, worker, filedBy, unit, pieces } = report
-  const day = report.filed ?? (await dayOfShift(reading, worker ?? workerId(filedBy)))
-  const [filed, ...before] = await lastDaysAt(reading, { day, step, unit, worker })
-  if (worker === undefined) return { day, unit, known: filed!, before }
-
+/** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
+export async function dayOfReport(
+  reading: InCompany & { entry?: Entry },
+  step: string,
+  { by, filedBy, day: filed = reading.entry?.day, unit, ...report }: Entered,
+) {
+  const day = filed ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
+  if (!by?.id) return day
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.
+  const pieces = (report.qty + report.bad) * piecesIn(unit)
+  const [, ...before] = await lastDaysAt(reading, { day, step, unit: measureOf(unit), worker: by.id })
   const [best] = before
-    .map((known) => {
-      const [good, bad] = [known.good, known.bad].map((of) => Math.min(ownUnreported(of), unreportedOf(of)))
-      return { known, named: good! + bad! }
+    .map(({ day, good, bad }) => {
+      return { day, named: sum([good, bad], (of) => Math.min(ownUnreported(of), unreportedOf(of))) }
     })
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
   // Only what workers report themselves since they checked in is surely new.
-  const isNew = best && worker === workerId(filedBy) && (await hasWorkedOn(reading, day, worker))
-  const known = best && !isNew ? best.known : filed!
-  return { day: known.day, unit, known, before: [] }
+  const isNew = best && by.id === workerId(filedBy) && (await hasWorkedOn(reading, day, by.id))
+  return best && !isNew ? best.day : day
 }
 
-/** What a report counts, in its own unit; below 0 where it is taken back. */
-interface Reporting {
-  /** How many of its pieces its work order hadn't heard of, and how many have left production there. */
-  newAtStep: number
-  finished: number
+/** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */
+interface Counting extends Taken {
   bad: number
   unit: string
   /** How much of the product one of that unit is. */
@@ -140,72 +112,67 @@ interface Reporting {
 }
 
 /**
- * Counts a report in the sums of its day. Answers how many of its pieces weren't known there yet, and how many of these have
- * left production, in its own unit.
+ * Counts it in the sums of its day. Answers how many of its pieces weren't known there yet, and how many of these have left
+ * production, in its own unit.
  */
 export async function countInDay(
   change: InCompany,
-  reportDay: ReportDay,
-  { newAtStep, finished, bad, unit, product }: Reporting,
+  day: string,
+  { newAtStep, finished, bad, unit: counted, product }: Counting,
   row: Pick<DayEntry, 'step' | 'op' | 'machine' | 'worker' | 'reports' | 'hours' | 'kwh'>,
+  as: 'reported' | 'atShiftEnd' = 'reported',
 ) {
-  const { day, known, unit: measure } = reportDay
-  const each = piecesIn(unit)
-  const named = { good: exact(newAtStep * each), bad: exact(bad * each) }
-  const reported = await beyondLastShifts(change, reportDay, row.step, named)
-  const fresh = beyond(known, known.as, reported)
+  const [each, unit] = [piecesIn(counted), measureOf(counted)]
+  const { step, worker } = row
+  const [known, ...before] = await lastDaysAt(change, { day, step, unit, worker })
+  const entered = { good: exact(newAtStep * each), bad: exact(bad * each) }
+  // A report that names no worker may contain pieces that were named there at the end of an earlier shift.
+  const named = worker ? entered : await beyondShifts(change, before, { step, unit }, entered)
+  const fresh = beyond(known!, worker ? as : 'ofCrew', named)
   const good = exact(fresh.good / each)
-  const left =
-    newAtStep < 0 || finished < 0
-      ? -leaving(-good, -newAtStep, -finished)
-      : leaving(good, newAtStep, finished)
+  // Where nobody reported on the last operation, the order ends with its plan.
+  const sign = newAtStep < 0 || finished < 0 ? -1 : 1
+  const left = sign * (Math.min(sign * good, sign * finished) + Math.max(0, sign * (finished - newAtStep)))
   const products = { qty: round(left * product.qty, 6), unit: product.unit }
-  await addToDay(change, { ...row, day, unit: measure, reported, ...fresh, finished: products })
+  await addToDay(change, { ...row, day, unit, [as]: named, ...fresh, finished: products })
   return { good, finished: round(left, 6) }
 }
 
 /**
- * How many pieces have left production, of which `good` weren't known at their step yet. Where nobody reported on the last
- * operation, the order ends with its plan.
+ * Sets a report against the days before, as far as pieces were named there at the end of a shift and no report has named them
+ * yet. Answers what is left of it.
  */
-const leaving = (good: number, newAtStep: number, finished: number) =>
-  Math.min(good, finished) + Math.max(0, finished - newAtStep)
-
-/**
- * Sets a report against the last days at the step, as far as pieces were named there at the end of a shift and no
- * report has named them yet. Answers what is left of it.
- */
-async function beyondLastShifts(
+async function beyondShifts(
   change: InCompany,
-  { before, unit }: ReportDay,
-  step: string,
+  before: readonly KnownDay[],
+  at: Pick<DayEntry, 'step' | 'unit'>,
   entered: Pieces,
 ) {
-  const nothing = { unit, good: 0, bad: 0, machine: '', worker: '' }
   let rest = entered
   for (const { day, ...known } of before) {
     // What a report takes back, below 0, stays on its own day.
     const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], unreportedOf(known[of])))
-    const [good, bad] = [named('good'), named('bad')]
-    if (!good && !bad) continue
-    await addToDay(change, { ...nothing, day, step, op: WHOLE_ORDER, reported: { good, bad } })
-    rest = { good: exact(rest.good - good), bad: exact(rest.bad - bad) }
+    const reported = { good: named('good'), bad: named('bad') }
+    if (!reported.good && !reported.bad) continue
+    const nobodys = { op: WHOLE_ORDER, machine: '', worker: '', good: 0, bad: 0 }
+    await addToDay(change, { ...at, ...nobodys, day, reported })
+    rest = { good: exact(rest.good - reported.good), bad: exact(rest.bad - reported.bad) }
   }
   return rest
 }
 
-const ownUnreported = ({ reported, atShiftEnd }: Known) => Math.max(0, exact(atShiftEnd - reported))
+const ownUnreported = ({ reported, atShiftEnd }: KnownPieces) => Math.max(0, exact(atShiftEnd - reported))
 
 /** What shifts have named and no report has. A leader may have reported the pieces of a whole crew. */
-const unreportedOf = (known: Known) =>
+const unreportedOf = (known: KnownPieces) =>
   Math.max(0, exact(known.ofOthers + ownUnreported(known) - known.ofCrew))
 
 /**
  * What a report, or a shift, adds to the pieces that are known at a step. A worker's shift names the same pieces as their
- * reports, and a crew's reports the same as its shifts, so the larger of the two holds, whichever comes first.
+ * reports, and a crew's reports the same as its shifts, so only what no report has told of counts beside the reports.
  */
-function beyond(known: KnownDay, as: keyof Known, named: Pieces): Pieces {
-  const allOf = (each: Known) => each.reported + Math.max(each.ofCrew, each.ofOthers + ownUnreported(each))
+function beyond(known: KnownDay, as: keyof KnownPieces, named: Pieces): Pieces {
+  const allOf = (each: KnownPieces) => each.reported + each.ofCrew + unreportedOf(each)
   const more = (of: keyof Pieces) =>
     exact(allOf({ ...known[of], [as]: known[of][as] + named[of] }) - allOf(known[of]))
   return { good: more('good'), bad: more('bad') }

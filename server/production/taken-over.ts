@@ -3,11 +3,11 @@ import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import type { Booker } from '../warehouse/stock'
 import { CHAIN_WORK } from '../sales/orders/records'
 import { STEP_DISPATCHES } from './floor/records'
-import type { AtStep } from './orders/at-step'
+import { stepAt } from './orders/at-step'
 import { addedTo } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { PROCESS_LOGS } from './structure/process-logs'
-import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
+import { LINE_DISPATCHES } from './structure/records'
 import { countOnOrder } from './on-order'
 import { operationOf } from './work-target'
 
@@ -20,9 +20,7 @@ export async function takeOver(change: Booker, chained: ChainWorkOrder, to: stri
   const ops = new Map<string, number>()
   for (const log of await PROCESS_LOGS.all(change, { of: from })) {
     const order = await workOrderOf(change, to)
-    const routing = await ROUTINGS.get(change, log.rt)
-    const step = routing?.steps.find(({ id }) => id === log.stepId)
-    const at: AtStep | undefined = routing && step && { routing, step }
+    const at = await stepAt(change, log.rt, log.stepId)
     const by = log.worker ? { id: log.worker, name: log.by } : undefined
     const op = operationOf(order, { at, by })
     ops.set(log.step, op?.id ?? 0)

@@ -23,8 +23,8 @@ import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
-import { NOBODY } from './orders/at-step'
-import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
+import { NOBODY, stepAt } from './orders/at-step'
+import { chainedOf, eitherWorkOrder } from './orders/chained'
 import { uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
@@ -32,7 +32,7 @@ import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
 import { sharedAnew, wholeOf } from './told'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
-import { LINE_DISPATCHES, ROUTINGS } from './structure/records'
+import { LINE_DISPATCHES } from './structure/records'
 import { moveInDay, moveOthers } from './recounted-days'
 import { bookWork, enteredWork, scaled } from './work'
 import {
@@ -119,22 +119,19 @@ const correctReport = (
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 1
-  const routing = stepId ? await ROUTINGS.get(change, rt) : undefined
-  const found = routing?.steps.find((each) => each.id === stepId)
-  const at = routing && found ? { routing, step: found } : step === WHOLE_ORDER ? undefined : step
+  const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
   // Whoever was paid by the hour has worked as long as they said.
   const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
 
   const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
-  const isDispatched = log.wo in moves.dispatches
-  if (isDispatched) await countOnDispatch(change, { no: log.wo, stepId }, qty)
-  const wo = orderNumberOf(log, moves)
+  const dispatch = log.wo in moves.dispatches ? { of, no: log.wo } : undefined
+  if (dispatch) await countOnDispatch(change, { no: log.wo, stepId }, qty)
   const booked = await bookWork(change, {
     at,
-    wo,
+    wo: orderNumberOf(log, moves),
     op: moves.op || undefined,
     by: name === NOBODY ? undefined : { id, name },
-    dispatch: isDispatched ? { of, no: log.wo } : undefined,
+    dispatch,
     qty,
     bad: log.bad,
     unit: log.unit,
@@ -147,7 +144,6 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     pay: { mode, rate, wage, unset, unpaid },
     corrects: log,
   })
-  await chargeOrder(change, booked.wo, booked.log, booked.consumed)
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
 }
 
@@ -156,8 +152,7 @@ async function takeWhatLacked(change: Acting, { id, line }: Moves) {
   const back = new Map(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [[sku, qty]] : [])))
   for (const { report, ...moves } of back.size ? await lackingSince(change, id) : []) {
     const log = (await PROCESS_LOGS.get(change, report))!
-    const wo = log.order ?? log.wo
-    const order = await eitherWorkOrder(change, wo)
+    const order = await eitherWorkOrder(change, log.order ?? log.wo)
     const movement = { as: 'line', order: order?.order, rel: `耗材消耗 ${log.step}`, date: log.date } as const
     for (const part of moves.line) {
       const { sku, lacked = 0 } = part
@@ -177,7 +172,7 @@ async function takeWhatLacked(change: Acting, { id, line }: Moves) {
         cost: round((part.cost ?? 0) + cost),
       })
       back.set(sku, round(back.get(sku)! - taken, 6))
-      await chargeOrder(change, wo, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
+      await chargeOrder(change, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
     }
     await keepWorkMoves(change, report, moves)
   }
@@ -189,10 +184,7 @@ async function takeWhatLacked(change: Acting, { id, line }: Moves) {
  */
 async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { counted, step, order: wo = log.wo } = log
-  const [wage, hours] = [-log.wage, -moves.hours]
-  const chained = await chainedOf(change, wo)
-  if (chained) await payOn(change, chained, step, wage, hours)
-  else if (await WORKORDERS.get(change, wo)) await payOnOrder(change, wo, { op: moves.op, wage, hours })
+  await payOnOrder(change, wo, { op: moves.op, step, wage: -log.wage, hours: -moves.hours })
   const { usedUp, own, others } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
@@ -215,15 +207,11 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
     if (report?.by === by && report.rt === rt && !(report.wo in later.dispatches))
       free.push({ report, later })
   }
-  for (const { later } of free.toReversed()) await uncountOnDispatches(change, stepId, later.dispatches)
-  await uncountOnDispatches(change, stepId, moves.dispatches)
+  for (const { dispatches } of [moves, ...free.map(({ later }) => later)].toReversed())
+    await uncountOnDispatches(change, stepId, dispatches)
   for (const { report, later } of free) {
-    const wo = report.order ?? report.wo
-    const dispatches = await countOnDispatches(change, {
-      ...report,
-      wo: wo === '—' ? '' : wo,
-      until: report.at,
-    })
+    const counted = { ...report, wo: orderNumberOf(report, later), until: report.at }
+    const dispatches = await countOnDispatches(change, counted)
     await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
     await keepWorkMoves(change, report.no, { ...later, dispatches })
   }

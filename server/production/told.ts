@@ -63,14 +63,10 @@ export async function sharedAnew(
   { right, user }: { right: number; user: number },
 ): Promise<{ log: Log; qty: number }> {
   const tellers = (log.told ?? []).filter(({ isUnpaid }) => !isUnpaid)
-  const lately = tellers.length ? (await reportedLately(change, at)).filter(({ no }) => no !== log.no) : []
-  const within = await withinOthers(
-    change,
-    log,
-    // Whoever tells of its pieces as well has told of those that it lacked.
-    lately.filter((each) => tellers.some((teller) => isBy(teller)(each))),
-    right,
-  )
+  const lately = (await reportedLately(change, at)).filter(({ no }) => no !== log.no)
+  // Whoever tells of its pieces as well has told of those that it lacked.
+  const more = lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))
+  const within = await withinOthers(change, log, more, right)
   const qty = round(right - sum(Object.values(within)), 6)
   // Beside what a report without a worker had counted before.
   const fresh = Math.max(0, qty - (log.known?.onOrder ?? 0))

@@ -112,7 +112,7 @@ test.each([
 ])(
   'of %d %s, a step makes %d %s: %d of them take %d sheets',
   async (base, unit, outQty, outUnit, qty, used) => {
-    const { post } = await openPlant()
+    const { post, get } = await openPlant()
     const ins = [{ sku: 'M', kind: '原料', name: '纸', qty: 160, unit: '张', basis: 'batch' }]
     const output = outQty ? { outKind: 'semi', outName: '半成品', outQty, outUnit } : {}
     const step = {
@@ -126,7 +126,11 @@ test.each([
     }
     const { code: rt } = await post('/route/save', { prod: '货', base, unit, steps: [step] })
     const report = { rt, step: 1, by: { id: 'u3', name: '' }, qty }
-    expect((await post('/proc/report', report, 'manager')).consumed).toMatchObject([{ used }])
+    const { log, consumed } = await post('/proc/report', report, 'manager')
+    expect(consumed).toMatchObject([{ used }])
+    // The right quantity counts in the same unit as the mistyped one.
+    await post('/proc/undo', { no: log.no, qty: qty / 2 }, 'manager')
+    expect((await get('/proc/summary')).steps[0].done).toMatchObject([{ qty: qty / 2 }])
   },
 )
 

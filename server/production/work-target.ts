@@ -3,6 +3,7 @@ import type { Stored } from '../../api/lists'
 import { isOpenFor, userOf } from '../../api/production/floor/crews'
 import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
+import { lastOf } from '../../api/production/orders/rules'
 import type { Operation } from '../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../api/production/states'
 import {
@@ -12,11 +13,13 @@ import {
   routingsOfOrder,
   stepUnit,
 } from '../../api/production/structure/routing-rules'
+import type { StepInput } from '../../api/production/structure/routings'
 import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { AtStep, Meant } from './orders/at-step'
 import { onlyOrderAt, orderMeant, orderNamed, routingsFor, stepOfOrder } from './orders/at-step'
 import { WHOLE_ORDER } from './output'
+import type { Pay } from './wages'
 
 type Order = Stored<'workOrders'>
 
@@ -41,6 +44,34 @@ export interface Named {
    */
   record?: { no: string; finished: number; op?: number; hours?: number; kwh?: number }
 }
+
+export interface Work extends Named {
+  qty: number
+  bad?: number
+  /** In which it counts: without it, in the step's unit. */
+  unit?: string
+  /** Only so many of the pieces are paid, beside those that a report without a worker had counted. */
+  room?: number
+  /** The hours really worked. Without them, time pay goes by the step's standard hours. */
+  hours?: number
+  machine?: string
+  /** What it takes off the line-side store. Without it, what was picked for its work order. */
+  inputs?: StepInput[]
+  /** The material that its worker has named. The caller draws what `BookedWork` tells of it. */
+  named?: StepInput[]
+  /** When it was reported and by whom, where that wasn't now and by the caller. */
+  day?: string
+  filedBy?: number
+  /** The id of a worker's report that a manager has confirmed. */
+  report?: number
+  /** What it was promised when it was reported. Without it, it earns by today's prices. */
+  pay?: Pay
+  /** The mistyped report in whose place it is entered. */
+  corrects?: Stored<'procLogs'>
+}
+
+/** Work whose pieces, and the room for them, are told in the unit of its step. */
+export type Entered = Work & Required<Pick<Work, 'bad' | 'unit' | 'filedBy'>>
 
 export interface Target extends Meant {
   /** The number of the work order. */
@@ -88,6 +119,10 @@ export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | 
   const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))
   return own ?? here.find(({ st }) => OPERATION_STATES[st].open) ?? here[0]
 }
+
+/** Whether what passes there has left the work order. */
+export const isAtEnd = ({ ops, qty }: Order, { op, at, isGone }: Pick<Target, 'op' | 'at' | 'isGone'>) =>
+  op ? lastOf({ ops, qty }).includes(op) : !isGone && (!at || isLast(at))
 
 export const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)
 

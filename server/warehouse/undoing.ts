@@ -18,6 +18,7 @@ import { dayInBooks } from '../finance/ledger/balances'
 import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
 import { countedSince } from './counts'
+import { UNDOS } from './document-log'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, drawnBy, type Movement, type StockLine } from './stock'
@@ -41,12 +42,10 @@ export interface Paper extends Pick<
 export type Papers = readonly [Paper, ...Paper[]]
 
 /** `record` is the one that the movement's `undo` named. */
-type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
-
-const all = new Map<string, Undo>()
+export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
 
 /** Says how a movement is taken back whose `undo` begins with this name. It refuses what the record doesn't allow any more. */
-export const onUndo = (name: string, undo: Undo) => void all.set(name, undo)
+export const onUndo = (name: string, undo: Undo) => void UNDOS.set(name, undo)
 
 export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/undo': {
@@ -60,7 +59,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
       const day = at.slice(0, 10)
       const [name = '', record = ''] = undo.split(' ')
-      const takeBack = all.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
+      const takeBack = UNDOS.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
       const [first, ...others] = await sql<Paper>`select * from stock_docs
         where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and no = ${no}
           and undo = ${undo} order by id`

@@ -92,17 +92,8 @@ export interface ContractsApi {
 }
 
 /** A dated step of a contract. */
-export interface ContractNode {
+export interface ContractNode extends Static<typeof NewNode> {
   id: number
-  /** The contract's id. */
-  contract: number
-  kind: NodeKind
-  name: string
-  dueDate: string
-  amount: number
-  owner: string
-  /** Their user id, when the name is that of one member. */
-  ownerId?: number
   status: NodeState
 }
 
@@ -124,7 +115,7 @@ export const NewNode = Type.Object({
   dueDate: Text('日期', 10),
   amount: Figure('关联金额'),
   owner: Text('负责人', 50),
-  /** Their user id, where they were chosen from a list. */
+  /** Their user id, where they were chosen from a list, or the name is that of one member. */
   ownerId: Type.Optional(Id),
 })
 export const NodeDone = Type.Object({ id: Id, done: Type.Boolean() })

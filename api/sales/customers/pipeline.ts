@@ -30,17 +30,10 @@ export interface Lead extends LeadFields {
   customer_id?: number
 }
 
-export interface Opportunity {
+export interface Opportunity extends OpportunityFields {
   id: number
-  title: string
-  /** 0 when it is tied to no customer. */
-  customer_id: number
   /** The name when it was tied, or when the customer was deleted. Replies give the present one. */
   customer_name: string
-  amount: number
-  stage: Stage
-  expect_date: string
-  remark: string
   /** In percent; it follows from the stage. */
   win_rate: number
   /** Who entered it. */

@@ -178,20 +178,14 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (!(await ON_DUTY.get(change, dutyKey(code, worker.id))))
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const booked = await bookWork(change, {
-        at: { routing, step },
-        wo,
-        by: worker,
-        qty,
-        hours,
-        named: inputs,
-      })
-      const { log, dispatch } = booked
+      const work = { wo, by: worker, qty, hours, named: inputs }
+      const booked = await bookWork(change, { at: { routing, step }, ...work })
+      const { log } = booked
       const picks = await drawFor(change, booked, booked.named)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
-      return { log, picks, dispatch }
+      return { log, picks, dispatch: log.dispatch }
     },
   },
 }

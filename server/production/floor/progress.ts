@@ -34,9 +34,11 @@ export async function countOnDispatches(change: InCompany, log: Counted, on?: 'l
   )
   const atLine = await atLineOf(change, log, isTheirs)
   const areApart = atLine && (await needsBoth(change, log, own, atLine))
-  const counted = on === 'step' || (on && areApart) ? {} : await countOnSteps(change, own, log.qty)
+  // What was reported on one of them is nothing that the other one waits for.
+  if (on && areApart) return {}
+  const counted = on === 'step' ? {} : await countOnSteps(change, own, log.qty)
   const left = areApart ? round(log.qty - sum(Object.values(counted)), 6) : log.qty
-  if (!atLine || on === 'line' || (on && areApart) || left <= 0) return counted
+  if (!atLine || on === 'line' || left <= 0) return counted
   await advance(change, atLine.dispatch, atLine.step, left)
   return { ...counted, [atLine.dispatch.no]: left }
 }

@@ -6,7 +6,7 @@ import { isHandedOn, storeOf } from '../../../api/production/floor/needs'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/refusal'
 import { dayInBooks } from '../../finance/ledger/balances'
@@ -16,39 +16,39 @@ import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
 import { dropStepIssues, logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
-import type { BookedWork } from '../work'
 import { keepWorkMoves, type WorkMoves, workMovesOf } from '../work-moves'
+import type { Use } from './picked'
 import { hand, lineOf, PICK_LOGS, rowServing } from './picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 
 /** What the line-side store held is a cost of the work order, unless it was picked for it and so charged before. */
 export async function chargeOrder(
-  change: Acting,
-  wo: string,
-  { no, by }: ProcessLog,
+  change: InCompany,
+  { no, by, wo, order = wo }: ProcessLog,
   consumed: readonly Consumed[],
 ) {
   const items = consumed
     .filter(({ taken, isPicked }) => taken && !isPicked)
     .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
-  const workOrder = items.length && (await eitherWorkOrder(change, wo))
+  const workOrder = items.length && (await eitherWorkOrder(change, order))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
+interface Booked {
+  log: ProcessLog
+  uses: readonly Use[]
+}
+
 /** Takes what a report has used from the stores, but for what was picked for its work order or is in its worker's hands. */
-export async function drawFor(
-  change: Acting,
-  { log, uses }: Pick<BookedWork, 'log' | 'uses'>,
-  inputs: StepInput[],
-) {
+export async function drawFor(change: Acting, { log, uses }: Booked, inputs: StepInput[]) {
   const key = keyOf(log)
   const { issued } = await heldBy(change, log)
   const others = uses.map(({ input, picked }) => ({ ...input, qty: round(input.qty - picked, 6) }))
   const held = usedOf(issued, others, inputs)
   const picks = await pickWithReport(change, log, inputs, held)
   const moves = (await workMovesOf(change, log.no))!
-  const ofOrder = uses.map(({ input, picked }) => ({ ...input, qty: picked }))
-  await keepWorkMoves(change, log.no, { ...moves, held, used: added([...inputs, ...held, ...ofOrder]) })
+  const used = added([...inputs, ...held, ...pickedOf(uses)])
+  await keepWorkMoves(change, log.no, { ...moves, held, used })
   if (held.length)
     await hand(
       change,
@@ -59,16 +59,15 @@ export async function drawFor(
 }
 
 /** The same for a corrected quantity, by which its worker has `used` so much in all. */
-export async function drawAgain(change: Acting, booked: Pick<BookedWork, 'log' | 'uses'>, used: StepInput[]) {
+export async function drawAgain(change: Acting, booked: Booked, used: StepInput[]) {
   const { issued } = await heldBy(change, booked.log)
-  const ofOrder = withIssued(
-    {},
-    booked.uses.map(({ input, picked }) => ({ ...input, qty: picked })),
-  )
+  const ofOrder = withIssued({}, pickedOf(booked.uses))
   const rest = less(used, coveredBy(ofOrder, used))
   const inputs = less(rest, coveredBy(issued, rest)).filter(({ qty }) => qty)
   return drawFor(change, booked, inputs)
 }
+
+const pickedOf = (uses: readonly Use[]) => uses.map(({ input, picked }) => ({ ...input, qty: picked }))
 
 const less = (inputs: readonly StepInput[], covered: readonly number[]) =>
   inputs.map((input, at) => ({ ...input, qty: round(input.qty - covered[at]!, 6) }))

@@ -32,7 +32,8 @@ import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { dayOfShift } from '../shift-pieces'
 import type { Pay } from '../wages'
-import { bookWork, eventOf, payOfDay, type Work } from '../work'
+import { bookWork, eventOf, payOfDay } from '../work'
+import type { Work } from '../work-target'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
@@ -239,16 +240,9 @@ type Reported = Pick<
 
 /** The report in the form in which `bookWork` takes it. */
 function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
-  const {
-    wo_no: wo,
-    op_id: op,
-    op_name: at,
-    user_id: user,
-    user_name: name,
-    good_qty: qty,
-    bad_qty: bad,
-  } = report
-  return { wo, at: at || undefined, op: op || undefined, by: { id: workerId(user), name }, qty, bad, unit }
+  const { wo_no: wo, op_id, op_name, user_id, user_name: name, good_qty: qty, bad_qty: bad } = report
+  const by = { id: workerId(user_id), name }
+  return { wo, at: op_name || undefined, op: op_id || undefined, by, qty, bad, unit }
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */

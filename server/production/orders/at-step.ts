@@ -131,6 +131,13 @@ export async function orderDispatchedTo(change: InCompany & { body: { wo?: strin
   return order?.no ?? chained?.wo_no ?? change.body.wo
 }
 
+/** The step of a routing; nothing where either is gone. */
+export async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {
+  const routing = await ROUTINGS.get(reading, rt)
+  const step = routing?.steps.find((each) => each.id === id)
+  return routing && step && { routing, step }
+}
+
 /** The routing's step at which a work order's operation is done. */
 export async function stepOfOrder(
   reading: InCompany,
@@ -175,16 +182,26 @@ const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open === true
 
 /** Whether more pieces have passed the step than somebody was paid for. */
 const hasUnpaid = async (reading: InCompany, order: Order, at: AtStep) =>
-  (await unpaidAt(reading, order, { at, name: at.step.name }, stepUnit(at.routing, at.step))) > 0
+  (await paidAt(reading, order, { at })).unpaid > 0
 
-/** How many pieces have passed a step, or an operation that no routing knows, for which nobody was paid. */
-export async function unpaidAt(
-  reading: InCompany,
-  order: Order,
-  { at, op, name }: { at?: AtStep; op?: Operation; name: string },
-  unit: string,
-) {
-  const here = at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
+/** Where a work order is reported on: at a routing's step, or at an operation that no routing knows. */
+interface Place {
+  at?: AtStep
+  op?: Operation
+  name?: string
+}
+
+/** The operations of the work order that are done there. */
+export const sharesAt = (order: Order, { at, op }: Place) =>
+  at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
+
+/**
+ * By which reports somebody was paid there, how much `room` these leave of the plan, and for how many of the pieces that have
+ * passed nobody was paid.
+ */
+export async function paidAt(reading: InCompany, order: Order, place: Place) {
+  const { at, name = at?.step.name ?? '' } = place
+  const here = sharesAt(order, place)
   const plan = sum(here, ({ qty }) => qty) || order.qty
   const finished = (plan * order.done) / order.qty
   // Nobody knows how many pieces have passed an operation that was ended without a report, so its plan stands in.
@@ -193,12 +210,14 @@ export async function unpaidAt(
       finished,
       sum(here, ({ done }) => done),
     ) || plan
-  const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
+  const logs = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
     (log) => isLoggedAt(log, { id: at?.step.id, name }) && log.by !== NOBODY,
   )
-  const whole = at ? inStepUnit(at, passed, order.unit) : inUnit(passed, order.unit, unit)
+  const paid = piecesOf(logs, at ? stepUnit(at.routing, at.step) : order.unit, at)
   // Where the order's unit can't be converted to the step's, the order takes what is reported.
-  return whole === undefined ? Infinity : round(whole - piecesOf(paid, unit, at), 6)
+  const unpaidOf = (pieces: number) =>
+    round((at ? (inStepUnit(at, pieces, order.unit) ?? Infinity) : pieces) - paid, 6)
+  return { logs, room: Math.max(0, unpaidOf(plan)), unpaid: unpaidOf(passed) }
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */

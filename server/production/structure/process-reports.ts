@@ -16,9 +16,8 @@ import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { chargeOrder } from '../floor/report-picks'
 import { workerMeant } from '../floor/steps'
-import { NOBODY } from '../orders/at-step'
+import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
@@ -33,9 +32,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
     body: StepReport,
     async stands(change) {
       const { rt, step: id, by } = change.body
-      const routing = await ROUTINGS.get(change, rt)
-      const step = routing?.steps.find((each) => each.id === id)
-      return routing && step && reportedSince(change, { routing, step }, by)
+      const at = await stepAt(change, rt, id)
+      return at && reportedSince(change, at, by)
     },
     async run(change) {
       const { rt, qty, wo } = change.body
@@ -44,18 +42,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const {
-        log,
-        wo: served,
-        consumed,
-      } = await bookWork(change, {
-        at: { routing, step },
-        wo,
-        by,
-        qty,
-        inputs,
-      })
-      await chargeOrder(change, served, log, consumed)
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
