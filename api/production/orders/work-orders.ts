@@ -99,8 +99,11 @@ interface Receipt {
 export interface MaterialPick {
   no: string
   wo: string
-  /** `from` names the warehouse that an item left for the line-side store; a manual pick has none. */
-  items: { sku: string; name: string; qty: number; unit: string; from?: string }[]
+  /**
+   * `from` names the warehouse that an item left for the line-side store, and `wh` is the id of the one to which a work order of
+   * the chain returns what it hasn't used. A manual pick has neither.
+   */
+  items: { sku: string; name: string; qty: number; unit: string; from?: string; wh?: string }[]
   by: string
   at: string
   st: '已领料'

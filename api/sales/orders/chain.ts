@@ -72,12 +72,11 @@ export interface WorkOrderSummary {
 
 export interface ChainWorkOrder extends WorkOrderSummary {
   order_id: number
+  order_no: string
   /** Its line's place among the order's `items`. */
   item: number
   issued: boolean
   mats: Need[]
-  /** What each of these cost as it was issued. Only who sees prices has it. */
-  matCosts?: number[]
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
@@ -88,7 +87,6 @@ interface Need {
   sku: string
   mat_name: string
   need_qty: number
-  issued_qty: number
 }
 
 export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'byId'> & { item_count: number }
@@ -232,7 +230,7 @@ export interface ChainWorkApi {
   'GET /wo/detail': {
     data: {
       wo: WorkOrderSummary
-      mats: (Need & { stock: number; unit: string })[]
+      mats: (Need & { issued_qty: number; stock: number; unit: string })[]
       reports: ChainWorkOrder['reports']
     }
   }

@@ -55,7 +55,7 @@ function figuresRow(figures: ReadFigures) {
           >`
         : '✅ 全员已读',
     ],
-    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small'),
+    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small main'),
   })
 }
 

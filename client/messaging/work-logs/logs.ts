@@ -84,7 +84,7 @@ export async function vWorklogView(id: number) {
     Object.entries(labels).map(([key, label]) =>
       values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
     ),
-    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate)) : nothing,
+    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
   )
 }
 

@@ -11,7 +11,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, note } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { typedNumber } from '../../../api/numbers'
@@ -34,7 +34,7 @@ import {
   shelf,
   type Shelved,
 } from './counting'
-import { amount, named } from './pieces'
+import { amount, firstReceipt, named } from './pieces'
 import { rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
@@ -110,7 +110,7 @@ export async function vWhCheck() {
               ['实盘数量', entry, 'entry'],
               ['差异', difference, 'n'],
             ],
-            { none: query ? '没有找到' : '该仓库暂无库存' },
+            { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
           ),
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),

@@ -35,15 +35,16 @@ export async function vWms() {
     countOf('logiOrders'),
   )
   const isDemo = isDemoCompany()
+  const isBegun = WSTOCK.length || !may('wms.edit')
   const { rate } = allCapacity()
   drawPage(
     { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
     callout(
       html`<div class="wms-lead">
-        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
+        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small')}
       </div>`,
     ),
-    WSTOCK.length || !may('wms.edit')
+    isBegun
       ? nothing
       : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
     kpis(
@@ -58,7 +59,7 @@ export async function vWms() {
           : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
       kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
     ),
-    button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin')),
+    button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin'), picks.waiting ? 'main' : ''),
     card(
       '',
       tiles([

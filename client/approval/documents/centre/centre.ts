@@ -92,7 +92,7 @@ export async function vApprovalCenter(scope?: Scope) {
       rows(
         found.list,
         (item) => itemCard(item, asked.scope === 'todo', draw),
-        empty('暂无审批单', button('发起审批', to('vNewDoc'), 'small main')),
+        empty('暂无审批单', button('发起审批', to('vNewDoc'), punches.length ? 'small' : 'small main')),
       ),
       moreButton(found, shown, load),
     ]

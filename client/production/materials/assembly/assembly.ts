@@ -197,6 +197,7 @@ export async function vAsmNew() {
       semi: field.select('半成品', semiChoices, {
         value: semis[0]?.[0],
         none: !semis.length && '线边仓暂无半成品',
+        note: semis.length ? undefined : button('📝 录入半成品产出', to('vSemiIn'), 'small main'),
       }),
       used: quantityField('消耗数量', '请填写半成品消耗数量', { hint: '0' }),
       fg: field.select('成品', goods, { value: goods[0]?.[0], none: !goods.length && '库存中还没有成品' }),

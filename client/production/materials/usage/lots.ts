@@ -72,8 +72,8 @@ export async function vLotExpiry() {
           ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
           [
             '操作',
-            ({ id, st }) =>
-              LOT_STATES[st].unusual
+            ({ id, st, qty }) =>
+              qty && LOT_STATES[st].unusual
                 ? ifMay(
                     'wms.edit',
                     step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),

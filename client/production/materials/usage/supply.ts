@@ -25,7 +25,7 @@ import { drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
+import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs } from '../lines'
 import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
@@ -239,7 +239,12 @@ export async function vMatRate(lineId?: string) {
           ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
           ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],
         ],
-        { none: stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料') },
+        {
+          none: empty(
+            stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料'),
+            wayToInputs(fed.line),
+          ),
+        },
       ),
     ),
     rows.length ? callout(summary, tight.length ? 'amber' : 'green') : nothing,

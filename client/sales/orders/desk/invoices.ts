@@ -16,7 +16,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, facts } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -54,8 +54,8 @@ export async function vInvoices() {
       kpi('开票金额', whole(totals.amount), '', '含税累计'),
     ),
     uninvoiced.length
-      ? card(
-          `已发货未开票（${uninvoiced.length}）`,
+      ? card(`已发货未开票（${uninvoiced.length}）`, [
+          begunBy('erp.edit', undefined, '开票'),
           rows(uninvoiced, ({ order, party, cus, amount }) =>
             row({
               title: cus,
@@ -64,7 +64,7 @@ export async function vInvoices() {
               buttons: party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
             }),
           ),
-        )
+        ])
       : nothing,
     card('开票列表', [
       monthFilter('开票月份', shownMonth, pick),
