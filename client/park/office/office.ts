@@ -7,7 +7,7 @@ import type { OfficeDevice, Scene } from '../../../api/park/office'
 import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine } from '../../kit/figures'
-import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { card, empty, failed, heading, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { begunBy, ifMay, may } from '../../shell/may'
@@ -121,7 +121,7 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ${
       devices.length
         ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), redraw()))}
-            <h2 class="office-title">${chosenRoom}（${listed.length}）</h2>
+            ${heading(`${chosenRoom}（${listed.length}）`)}
             <div class="devices">
               ${repeat(
                 listed,

@@ -8,7 +8,7 @@ import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, type View } from '../../kit/page'
+import { callout, card, sideBySide, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -145,8 +145,7 @@ function goodsForm(kind: FieldKind, save: Save) {
     })
   return () =>
     html`<div class="form">
-      ${goods.fields('mat_name')}
-      <div class="floor-pair">${goods.fields('qty', 'unit', 'wh', 'price')}</div>
+      ${goods.fields('mat_name')} ${sideBySide(goods.fields('qty', 'unit', 'wh', 'price'))}
       ${goods.fields('note')} ${button(KINDS[kind].send, send, 'main')}
     </div>`
 }

@@ -8,7 +8,7 @@ import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, failed, type View } from '../../kit/page'
+import { callout, card, empty, failed, heading, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -22,7 +22,6 @@ import { saved } from '../../shell/saving'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons, enteredAt } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
@@ -184,7 +183,7 @@ function entryForm(
     })
   return html`<div class="form">
     ${above}
-    <div class="floor-pair ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
+    <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
     ${below ?? nothing} ${button('提交', sendReport, 'main')}
   </div>`
 }

@@ -5,12 +5,12 @@ import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note, type View } from '../../kit/page'
+import { callout, card, empty, heading, note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { backTo, drawPage } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { heading, priceLine, sayTel, whole } from './pieces'
+import { priceLine, sayTel, whole } from './pieces'
 
 const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split('-')))]
 

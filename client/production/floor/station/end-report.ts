@@ -115,7 +115,7 @@ function drawReport(
       kind === 'none'
         ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
         : [
-            card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
+            card('① 产品产出', html`<div class="form side-by-side">${output.fields()}</div>`),
             card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
           ],
       energy

@@ -13,7 +13,7 @@ import { actions, adding, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, type View } from '../../../kit/page'
+import { callout, card, heading, notes, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
@@ -58,7 +58,7 @@ export async function vLineWork() {
       sub: '半成品产出录入 · 成品组装入库',
     },
     ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
-    html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
+    heading(`线边仓半成品 · ${semis.length} 种在库`),
     kpisInLine(
       kpi('半成品总量', figuresText(together(semis))),
       kpi('今日产出', figuresText(today)),

@@ -19,7 +19,7 @@ import { actionBar, adding, button } from '../../../kit/buttons'
 import { fmt, tag, toned } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty } from '../../../kit/page'
+import { callout, card, empty, heading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/may'
@@ -128,7 +128,7 @@ export async function vAsmEdit(code: string) {
     drawPage(
       head,
       card('', loose(general.fields())),
-      html`<h2 class="mat-heading">组装工序（${steps.length}）</h2>`,
+      heading(`组装工序（${steps.length}）`),
       repeat(steps, (step) => step, stepPanel),
       actionBar(
         button('＋ 添加工序', () => (steps.push(stepForm()), draw())),

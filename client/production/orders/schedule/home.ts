@@ -6,7 +6,7 @@ import { shortDay, wholeDate } from '../../../../api/times'
 import { adding, button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, notes } from '../../../kit/page'
+import { card, empty, heading, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo, to } from '../../../shell/routing'
 import { followWindows } from '../../../shell/storage/lists'
@@ -94,7 +94,7 @@ function boardView() {
     card(html`🖥 ${dev}`, rows(orders, line), `${orders.length} 个工单`),
   )
   return [
-    html`<h2 class="wo-heading">排产看板（按设备）</h2>`,
+    heading('排产看板（按设备）'),
     panels.length
       ? panels
       : card(

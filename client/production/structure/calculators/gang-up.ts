@@ -8,14 +8,14 @@ import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page, type View } from '../../../kit/page'
+import { callout, card, heading, page, sideBySide, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { heading, note, sideBySide, stack } from '../pieces'
+import { note, stack } from '../pieces'
 
 const PRESETS = [
   ['787×1092', '正度 787×1092'],

@@ -6,7 +6,7 @@ import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/
 import { button, link } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty } from '../../../kit/page'
+import { card, empty, sideBySide } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
@@ -18,7 +18,7 @@ import { MATERIALS } from '../../../warehouse/materials/records'
 import { lowCodes, WSTOCK } from '../../../warehouse/stock/records'
 import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
-import { sideBySide, stack } from '../pieces'
+import { stack } from '../pieces'
 import { resultPanel } from './result'
 
 export async function vPaperCalc() {

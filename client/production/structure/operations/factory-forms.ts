@@ -10,7 +10,7 @@ import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { sideBySide } from '../pieces'
+import { sideBySide } from '../../../kit/page'
 import { industryLabels } from './industries'
 
 /** Which node is edited, or under which one it is added. */
