@@ -92,20 +92,15 @@ export async function sharedAnew(
 
 /** How many of the right pieces stand in which others: as far as there are so many, and of `more` what it lacked. */
 async function withinOthers(change: InCompany, log: Log, more: readonly Log[], right: number) {
-  const stood = Object.entries(log.within ?? {})
-  const kept = takenInTurn(
-    right,
-    stood.map(([, qty]) => qty),
-  )
-  const found = takenInTurn(
-    right - wholeOf(log),
-    more.map((each) => untold(each, log)),
-  )
   const within = { ...log.within }
-  for (const [no, qty] of [
-    ...stood.map(([no, qty], at) => [no, kept[at]! - qty] as const),
-    ...more.map(({ no }, at) => [no, found[at]!] as const),
-  ]) {
+  const kept = takenInTurn(right, Object.values(within))
+  const lacked = more.map((each) => untold(each, log))
+  const found = takenInTurn(right - wholeOf(log), lacked)
+  const changes = [
+    ...Object.entries(within).map(([no, qty], at) => ({ no, qty: kept[at]! - qty })),
+    ...more.map(({ no }, at) => ({ no, qty: found[at]! })),
+  ]
+  for (const { no, qty } of changes) {
     const other = qty && (await PROCESS_LOGS.get(change, no))
     if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
     within[no] = round((within[no] ?? 0) + qty, 6)
