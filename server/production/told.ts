@@ -8,7 +8,6 @@ import type { ProcessLog, Teller, Told } from '../../api/production/structure/pr
 import { DAY } from '../../api/times'
 import { firstIdAt } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import type { Upgrade } from '../base/upgrades'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { workMovesSince } from './work-moves'
 
@@ -109,12 +108,3 @@ async function withinOthers(change: InCompany, log: Log, more: readonly Log[], r
 }
 
 const tellerOf = ({ filedBy, road }: Teller): Teller => ({ filedBy, road })
-
-/** Reports of an older version name one teller alone. */
-export const tellersOfReports: Upgrade = async (change) => {
-  const logs = (await PROCESS_LOGS.all(change)) as (Log & { again?: number; toldBy?: Teller })[]
-  const told = logs.flatMap(({ again, toldBy, ...log }) =>
-    again && toldBy ? [{ ...log, told: [{ ...toldBy, qty: again }] }] : [],
-  )
-  await PROCESS_LOGS.putAll(change, told)
-}
