@@ -2,24 +2,10 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
 import { ROSTER_CLASS } from './choices'
 
-declare module '../lists' {
-  interface Lists {
-    shifts: Shift
-  }
-}
-
-export interface Shift {
+export interface Shift extends Static<typeof ShiftFields> {
   id: number
-  /** YYYY-MM-DD */
-  date: string
-  /** The crew. */
-  bz: string
-  who: string
   /** The employee number; empty where the typed name is nobody's. */
   emp: string
-  cls: (typeof ROSTER_CLASS)[number]
-  /** The attendance group whose hours hold for this day; none for the employee's own. */
-  group?: number
 }
 
 export const ShiftFields = Type.Object({
@@ -29,6 +15,7 @@ export const ShiftFields = Type.Object({
   who: Text('人员', 50),
   emp: Type.Optional(Text('工号', 20)),
   cls: OneOf('班次', ROSTER_CLASS),
+  /** The attendance group whose hours hold for this day; none for the employee's own. */
   group: Type.Optional(Type.Integer({ minimum: 0, title: '考勤组' })),
 })
 export const ShiftGone = Type.Object({ id: Type.Integer({ title: '排班' }) })

@@ -4,8 +4,6 @@ import { ANNOUNCEMENT_TYPES } from './announcement-rules'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 import type { AnnouncementState } from './states'
 
-type AnnouncementType = (typeof ANNOUNCEMENT_TYPES)[number]
-
 export const NewAnnouncement = Type.Object({
   title: Text('公告标题', 200),
   type: OneOf('公告类型', ANNOUNCEMENT_TYPES),
@@ -22,24 +20,16 @@ export type NewAnnouncement = Static<typeof NewAnnouncement>
 
 export const NewTime = Type.Object({ id: Type.Integer(), when: Text('发布时间', 100) })
 
-export interface Announcement {
+export interface Announcement extends NewAnnouncement {
   id: number
-  title: string
-  type: AnnouncementType
-  body: string
-  scope: string
   /** Of a scope that names a department. */
   deptId?: number
   by: string
   byId: number
   /** YYYY-MM-DD HH:MM:SS */
   at: string
-  top: boolean
-  needRead: boolean
-  imgUrl?: string
   files: Attached[]
   st: AnnouncementState
-  when?: string
 }
 
 /** An announcement in the list, which has only the beginning of its body. */
@@ -73,12 +63,6 @@ export const AnnouncementTemplateFields = Type.Object({
 
 export interface AnnouncementTemplate extends Static<typeof AnnouncementTemplateFields> {
   id: number
-}
-
-declare module '../lists' {
-  interface Lists {
-    annTemplates: AnnouncementTemplate
-  }
 }
 
 export interface AnnouncementsApi {

@@ -3,29 +3,16 @@ import type { Stored } from '../lists'
 import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
-declare module '../lists' {
-  interface Lists {
-    stockTransfers: StockTransfer
-  }
-}
-
 /** Goods on their way from one warehouse to another. Meanwhile neither warehouse holds them. */
-export interface StockTransfer {
+export interface StockTransfer extends Static<typeof TransferFields> {
   no: string
-  sku: string
   name: string
   unit: string
-  qty: number
-  fromWh: string
   fromLoc: string
-  toWh: string
-  /** `UNPLACED` where nobody named one: the goods then join what lies there already. */
-  toLoc: string
   date: string
   by: string
   carrier: string
   st: TransferState
-  note: string
   eta: string
   recvAt?: string
   recvBy?: string
@@ -36,6 +23,7 @@ export const TransferFields = Type.Object({
   fromWh: Filled('所在仓库'),
   qty: Positive('调拨数量'),
   toWh: Filled('目标仓库'),
+  /** `UNPLACED` where nobody named one: the goods then join what lies there already. */
   toLoc: Text('目标库位', 40),
   note: Text('调拨事由', 200),
 })

@@ -19,7 +19,6 @@ import { reach } from '../shell/reach'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { deleteAfter, placeMark, saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
 
 const TABS = [
@@ -47,7 +46,6 @@ const ordersReach = reach()
 type Reload = () => unknown
 
 export function vStore() {
-  state.v = 'store'
   if (openTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
   if (openTab === 'stores')
     return service({

@@ -15,7 +15,6 @@ import { may } from '../shell/may'
 import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
@@ -27,23 +26,23 @@ const COUNTED = [
 const shown = reach()
 
 export function vPortal() {
-  state.v = 'portal'
   return service({
     frame: (content) =>
-      page(
-        { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
-        button('📋 复制客户询价链接', sharePage, 'main'),
-        content,
-      ),
+      page({ back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' }, content),
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
     content([inquiries, counted], { reload }) {
+      const share = button('📋 复制客户询价链接', sharePage, counted.待报价 ? '' : 'main')
       if (!inquiries.length)
-        return empty(
-          html`<b>还没有客户询价</b>
-            <p>点上方按钮复制链接，发给客户</p>`,
-        )
+        return [
+          share,
+          empty(
+            html`<b>还没有客户询价</b>
+              <p>点上方按钮复制链接，发给客户</p>`,
+          ),
+        ]
       const counts = COUNTED.map(([name, mark]) => kpi(name, counted[name] ?? 0, '', '', mark))
       return [
+        share,
         kpisInLine(...counts),
         rows(inquiries, (each) => inquiryRow(each, reload)),
         shown.more('更早的询价', inquiries.length >= shown.newest),

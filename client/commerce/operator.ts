@@ -11,7 +11,6 @@ import { dotted } from '../kit/texts'
 import { apiGet, apiPost } from '../shell/rest'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { TO_WORKBENCH } from './pieces'
 
 const TABS = [
@@ -24,7 +23,6 @@ let openTab: (typeof TABS)[number][0] = 'merch'
 const isvMoney = (yuan = 0) => `¥${round(yuan).toFixed(2)}`
 
 export function vISV() {
-  state.v = 'isv'
   let commission: ReturnType<typeof rateForm> | undefined
   return service({
     frame: (content) =>

@@ -19,7 +19,6 @@ import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
@@ -34,7 +33,6 @@ const shown = reach()
 const tollOrders = () => apiGet(`/oem/orders?limit=${shown.newest}`)
 
 export function vOEM() {
-  state.v = 'oem'
   return service({
     frame: (content) =>
       page({ back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' }, content),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
-import { adding } from '../kit/buttons'
+import { adding, button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../kit/figures'
@@ -14,11 +14,11 @@ import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { INDUSTRY } from '../shell/industry'
-import { may } from '../shell/may'
+import { begunBy, may } from '../shell/may'
 import { mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
-import { backTo, drawPage, redraw } from '../shell/routing'
+import { backTo, drawPage, redraw, to } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
@@ -38,7 +38,6 @@ async function loadRoster() {
 }
 
 export async function vRosterHome() {
-  state.v = 'roster'
   const { crews, shifts } = await loadRoster()
   const [keepsRecords, plans] = [may('hr.view'), may('hr.edit')]
   const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
@@ -72,7 +71,7 @@ export async function vRosterHome() {
       },
       card('', html`<div class="form">${choice.fields()}</div>`),
       plans ? adding('＋ 排班', vRosterNew) : nothing,
-      card(`排班明细（${shown.length}）`, rows(shown, shiftRow, '无排班记录')),
+      card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
     )
   }
   draw()
@@ -117,7 +116,6 @@ async function deleteShift({ id }: Shift) {
 }
 
 export async function vMyRoster() {
-  state.v = 'myroster'
   const { shifts } = await loadRoster()
   const mine = shifts.filter(({ emp }) => emp === myRecord().no).sort((a, b) => a.date.localeCompare(b.date))
   const now = mine.find(({ date }) => date === dayText())
@@ -145,7 +143,10 @@ export async function vMyRoster() {
       rows(
         mine,
         (shift) => row({ title: dayName(shift.date), text: shift.bz, end: classTag(shift) }),
-        empty('暂无你的排班记录', note('请联系主管安排排班')),
+        empty(
+          '暂无你的排班记录',
+          may('hr.edit') ? button('车间排班表', to('vRosterHome'), 'small main') : note('请联系主管安排排班'),
+        ),
       ),
     ),
   )

@@ -91,6 +91,12 @@ export function stack(...parts: View[]): TemplateResult {
   return html`<div class="stacked">${parts}</div>`
 }
 
+/** The title of records that stand on the page's own ground. */
+export const heading = (text: View) => html`<h2 class="heading">${text}</h2>`
+
+/** Short fields beside each other: two to a line on a phone, more where there is room. */
+export const sideBySide = (...fields: View[]) => html`<div class="side-by-side">${fields}</div>`
+
 /** Texts spread over one line, from edge to edge. */
 export function spread(...texts: View[]): TemplateResult {
   return html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`

@@ -34,7 +34,7 @@ const badges = () => import('./notices/badges')
 /** The counts wait until the first view is drawn, since the two would share a slow line. */
 let counts = false
 /** The to-do tab and the workbench count what they load. */
-const countsItself = () => state.tab === 'todo' || ['dashboard', 'mytask', 'storehome'].includes(state.v)
+const countsItself = () => state.tab === 'todo' || ['dashboard', 'mytask', 'vStoreDash'].includes(state.v)
 const countTodos = async () => countsItself() || (await badges()).countTodos()
 
 export const hooks: Hooks = {

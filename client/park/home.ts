@@ -29,7 +29,6 @@ interface Figures {
 const WAITING = '加载中'
 
 export async function vPark() {
-  state.v = 'park'
   const figures: Figures = {}
   const draw = () => c(parkPage(figures))
   async function fill<Name extends keyof Figures>(name: Name, request: Promise<Reply<Figures[Name]>>) {

@@ -28,8 +28,8 @@ export function ifMay(right: Right, view: View): View {
 }
 
 /** What begins an empty list, or who does: nobody looks for a button that isn't there for them. */
-export const begunBy = (right: Right, view?: View) =>
-  may(right) ? view : note(`请${whoHas(holder(), right)}添加`)
+export const begunBy = (right: Right, view?: View, begins = '添加') =>
+  may(right) ? view : note(`请${whoHas(holder(), right)}${begins}`)
 
 /** Whether the user decides on what these people have entered. */
 export const decidesOn = (...enteredBy: (number | undefined)[]) =>

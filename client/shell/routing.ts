@@ -20,7 +20,7 @@ import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
 import { isOfChange, overNewOne, settled } from './rest'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
-import { ROLES, state, type Tab } from './state'
+import { state, type Tab } from './state'
 import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
 
@@ -65,7 +65,8 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 export const to = <Name extends ScreenName>(name: Name, ...values: Arguments<Name>) =>
   mayOpen(name) ? () => show(name, ...values) : undefined
 
-const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
+const keyOf = (name: string, views: object = VIEWS) =>
+  Object.entries(views).find(([, screen]) => screen === name)?.[0]
 
 const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
 
@@ -148,12 +149,14 @@ async function open(step: Step): Promise<void> {
     last.place = notePlace()
     last.passed ||= givesWay()
   }
-  // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it, nor for the workbench, which
-  // a link comes before.
+  // Its key is that of its view, else its name; a few screens set another one as they draw.
   const before = last ?? shown
-  const plainKey = keyOf(name) ?? name
-  const earlierKeys = [before.key ?? keyOf(before.name), ROLES[state.role].views[0]]
-  if (earlierKeys.includes(state.v) && name !== before.name) state.v = plainKey
+  const key =
+    step.key ??
+    (name === before.name ? before.key : undefined) ??
+    keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ??
+    name
+  state.v = key
   const mine = beginOpening(step)
   mine.leadsAway = !isReturn(step, shown)
   leadsOn()
@@ -176,7 +179,7 @@ async function open(step: Step): Promise<void> {
   setBusy(isLoading)
   if (!isLoading) bringBack()
   // After a refusal or under a sheet, the screen from before is still in sight.
-  if (drewNothing && last && last === trail.at(-1) && state.v === plainKey) state.v = last.key!
+  if (drewNothing && last && last === trail.at(-1) && state.v === key) state.v = last.key!
 }
 
 /** Stands in place of a screen that its user may not see at all. */
@@ -353,7 +356,7 @@ async function openByKey() {
   const name = views[state.v]
   if (name && !NEED_A_RECORD.includes(name)) return open({ name, values: [] })
   const earlier = trail.findLast(({ key, passed }) => key === state.v && !passed)
-  if (earlier) return open({ name: earlier.name, values: earlier.values })
+  if (earlier) return open({ name: earlier.name, values: earlier.values, key: earlier.key })
   if (!name) return open({ name: 'vDashboard', values: [] })
 }
 

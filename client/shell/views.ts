@@ -77,15 +77,19 @@ export const NEED_A_RECORD = ['vDocTrace', 'vFlowInfo', 'vMembers', 'vDeptContac
 /** Views that take the whole page: the bottom bar makes room for them. */
 export const FULL_SCREEN = new Set(
   (
-    'newdoc newdocform apprhist apprset adash appr docdetail doctrace flow flowdesign flowchart freedoc apprperm ' +
-    'flowinfo chat friendchat memdetail memedit deptc about'
+    'appr apprset chat deptc doctrace flow flowinfo vAbout vApprHistory vApprPerm vApprSettings vApprovalDash vDocDetail ' +
+    'vFlowChartByType vFlowDesign vFlowDiff vFlowHistory vFlowStats vFreeDoc vFriendChat vMemberDetail vMemberEdit ' +
+    'vNewDoc vNewDocForm vNodeEdit'
   ).split(' '),
 )
 
 /** Views that belong to no tab: while one is shown, the bars highlight nothing. */
 export const WITHOUT_TAB = new Set(
   (
-    'org orgmgr deptc account accadd bak flow line wo pro po quo vendors order quote cus inv rec dev inspect ' +
-    'rectify iplan tpl ilog emp attstat leaveappr transfer archive salary'
+    'accadd account archive attstat cus deptc dev flow ilog inspect iplan leaveappr org orgmgr quote rectify salary tpl ' +
+    'transfer openEmp openOrder vAging vBackup vCustomerDetail vCustomerEdit vCustomerNew vFinInvoices vInvNew vInvoices ' +
+    'vLineDetail vLineEdit vLineNew vLines vPayNew vPickBOM vPoNew vPoQC vPriceCompare vProfit vPurchases vQCTrend ' +
+    'vQuoNew vQuotation vRecon vReturnDeal vSales vSalesPerf vShipNew vVendorDetail vVendorEdit vVendorNew ' +
+    'vVendorRating vVendors vWorkOrders'
   ).split(' '),
 )

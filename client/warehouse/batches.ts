@@ -24,13 +24,11 @@ import { ready } from '../shell/ready'
 import { backTo, chosenHere, here, newest, screenNow, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { MATERIALS } from './materials/records'
 import { placeOf, WAREHOUSES } from './stock/records'
 import './warehouse.css'
 
 export function vInvBatch() {
-  state.v = 'invbatch'
   const view = chosenHere({ query: '' })
   const home = may('mes.view') ? backTo('返回物料', 'vMatHome') : backTo('返回保质期预警', 'vLotExpiry')
   return service({

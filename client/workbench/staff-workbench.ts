@@ -41,7 +41,6 @@ const FUNCTIONS: Way[] = [
 export function vMytask(): Promise<void> {
   // Who runs a store begins where its owner does.
   if (myIndustry() === 'shop' && may('store.edit')) return show('vStoreDash')
-  state.v = 'mytask'
   let claims = 0
   async function loadMore() {
     const [own] = await Promise.all([settled(apiGet('/expense/mine')), loadTasks(), loadTodaysShift()])

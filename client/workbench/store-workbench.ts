@@ -42,7 +42,6 @@ const FUNCTIONS = [
 ]
 
 export function vStoreDash(): Promise<void> {
-  state.v = 'storehome'
   state.tab = 'wk'
   void countTodos()
   return service({

@@ -33,7 +33,6 @@ const SELF_SERVICE = [
 export function vDashboard(): Promise<void> {
   if (state.role === 'staff') return show('vMytask')
   if (myIndustry() === 'shop') return show('vStoreDash')
-  state.v = 'dashboard'
   return drawUpToDate(draw, loadFirstStep)
 }
 

@@ -47,11 +47,8 @@ export const branches: Endpoints<BranchesApi> = {
     right: edit,
     body: Saving({ id: Id }, BranchFields),
     async run(change) {
-      const {
-        sql,
-        session: { company },
-        body,
-      } = change
+      const { sql, session, body } = change
+      const { company } = session
       const branch = isEdit(body)
         ? edited(BranchFields, found((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
         : { ...body, id: newId() }
@@ -131,10 +128,8 @@ export const branches: Endpoints<BranchesApi> = {
   'GET /store/stats': {
     right: view,
     async run(reading) {
-      const {
-        sql,
-        session: { company },
-      } = reading
+      const { sql, session } = reading
+      const { company } = session
       const taken = await sql<{ day: string; store_id: number; amt: number; n: number }>`
         select day, store_id, sum(amount) as amt, count(*) as n from branch_orders
         where company = ${company} and day >= ${dayText(-31)} and status not in ${states(BRANCH_STATES, 'cancelled')} group by day, store_id`

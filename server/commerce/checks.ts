@@ -23,7 +23,5 @@ export const deletion = <Who extends Right>(
 ) => ({
   right,
   body: ById,
-  async run(change: Deletion) {
-    await audit(change, what, found(await remove(change)).name)
-  },
+  run: async (change: Deletion) => audit(change, what, found(await remove(change)).name),
 })

@@ -126,9 +126,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/type/del': {
     right: EDIT,
     body: TypeGone,
-    async run(change) {
-      await TEMPLATES.remove(change, change.body.id)
-    },
+    run: (change) => TEMPLATES.remove(change, change.body.id),
   },
 
   'POST /hr/assess/rule/save': {

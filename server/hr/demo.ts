@@ -82,29 +82,15 @@ export async function demoAttendance({ sql }: Change) {
 }
 
 export function demoLeaves(): Leave[] {
-  const leave = (
-    count: number,
-    no: string,
-    type: Leave['type'],
-    first: number,
-    days: number,
-    reason: string,
-  ) => {
-    return {
-      no: monthly('L')(count),
-      ...who(no),
-      type,
-      from: dayText(first),
-      to: dayText(first + days - 1),
-      days,
-      reason,
-    }
-  }
-  return [
-    { ...leave(1, 'E067', '事假', -9, 1, '家中有事'), st: '已通过' },
-    { ...leave(2, 'E088', '年假', 5, 3, '回家探亲'), st: '待审批' },
-    { ...leave(3, 'E045', '病假', 1, 1, '感冒就医'), st: '待审批' },
-  ]
+  const all = [
+    ['E067', '事假', -9, 1, '家中有事', '已通过'],
+    ['E088', '年假', 5, 3, '回家探亲', '待审批'],
+    ['E045', '病假', 1, 1, '感冒就医', '待审批'],
+  ] as const
+  return all.map(([emp, type, first, days, reason, st], at) => {
+    const [from, to] = [dayText(first), dayText(first + days - 1)]
+    return { no: monthly('L')(at + 1), ...who(emp), type, from, to, days, reason, st }
+  })
 }
 
 export const demoOvertime = (): Overtime[] => [
@@ -114,121 +100,74 @@ export const demoOvertime = (): Overtime[] => [
 
 export function demoTransfers(): Transfer[] {
   const { id: byId, name: by } = DEMO_PEOPLE[1]!
-  return [
-    {
-      no: monthly('T')(1),
-      ...who('E045'),
-      from: '印刷车间 · 副机长',
-      to: '印刷车间 · 机长',
-      date: dayText(-20),
-      kind: '晋升',
-      reason: '技能考核通过',
-      st: '已通过',
+  const all = [
+    ['E045', '印刷车间 · 副机长', '印刷车间 · 机长', -20, '晋升', '技能考核通过', '已通过'],
+    ['E067', '后道车间 · 装订工', '后道车间 · 质检员', 6, '平级调动', '质检岗位缺员', '待审批'],
+  ] as const
+  return all.map(([emp, from, to, days, kind, reason, st], at) => {
+    return {
+      no: monthly('T')(at + 1),
+      ...who(emp),
+      from,
+      to,
+      date: dayText(days),
+      kind,
+      reason,
+      st,
       by,
       byId,
-    },
-    {
-      no: monthly('T')(2),
-      ...who('E067'),
-      from: '后道车间 · 装订工',
-      to: '后道车间 · 质检员',
-      date: dayText(6),
-      kind: '平级调动',
-      reason: '质检岗位缺员',
-      st: '待审批',
-      by,
-      byId,
-    },
-  ]
+    }
+  })
 }
 
-export const demoLentFiles = (): LentFile[] => [
-  {
-    no: monthly('F')(1),
-    name: who('E031').name,
-    file: '劳动合同原件',
-    use: '合同续签核对',
-    out: dayText(-8),
-    due: dayText(-6),
-    back: dayText(-6),
-    st: '已归还',
-  },
-  {
-    no: monthly('F')(2),
-    name: who('E067').name,
-    file: '员工档案（纸质全套）',
-    use: '社保办理',
-    out: dayText(-1),
-    due: dayText(1),
-    back: '—',
-    st: '调出中',
-  },
-]
+export function demoLentFiles(): LentFile[] {
+  const all = [
+    ['E031', '劳动合同原件', '合同续签核对', -8, '已归还'],
+    ['E067', '员工档案（纸质全套）', '社保办理', -1, '调出中'],
+  ] as const
+  return all.map(([emp, file, use, days, st], at) => {
+    const [{ name }, due] = [who(emp), dayText(days + 2)]
+    const back = st === '已归还' ? due : '—'
+    return { no: monthly('F')(at + 1), name, file, use, out: dayText(days), due, back, st }
+  })
+}
 
 export function demoFieldPunches(): FieldPunch[] {
   const { id: approverId, name: approver } = DEMO_PEOPLE[1]!
-  const shared = {
-    date: dayText(),
-    day: dayText(),
-    kind: '上班打卡' as const,
+  const day = dayText()
+  const all = [
+    ['E088', '08:20', '客户拜访', '客户现场看样', '120.41520,36.08410', '已通过', `${day} 09:05:00`],
+    ['E031', '07:55', '设备外修', '送修配件', '120.35110,36.09230', '待确认', '—'],
+  ] as const
+  return all.map(([emp, hm, type, reason, loc, st, decidedAt], at) => ({
+    no: `W-${1001 + at}`,
+    ...who(emp),
+    date: day,
+    day,
+    hm,
+    kind: '上班打卡',
+    type,
+    reason,
+    loc,
+    photo: `IMG_${hm.replace(':', '')}.jpg`,
+    st,
     approver,
     approverId,
+    at: decidedAt,
     anomaly: [],
-  }
-  return [
-    {
-      ...shared,
-      no: 'W-1001',
-      ...who('E088'),
-      hm: '08:20',
-      type: '客户拜访',
-      reason: '客户现场看样',
-      loc: '120.41520,36.08410',
-      photo: 'IMG_0820.jpg',
-      st: '已通过',
-      at: `${dayText()} 09:05:00`,
-    },
-    {
-      ...shared,
-      no: 'W-1002',
-      ...who('E031'),
-      hm: '07:55',
-      type: '设备外修',
-      reason: '送修配件',
-      loc: '120.35110,36.09230',
-      photo: 'IMG_0755.jpg',
-      st: '待确认',
-      at: '—',
-    },
-  ]
+  }))
 }
 
-export const demoFixCards = (): FixCard[] => [
-  {
-    id: monthly('BK')(3),
-    ...who('E088'),
-    date: dayText(-7),
-    period: '下班卡',
-    reason: '外出办事未回厂',
-    st: '已驳回',
-  },
-  {
-    id: monthly('BK')(2),
-    ...who('E067'),
-    date: dayText(-5),
-    period: '上班卡',
-    reason: '手机没电',
-    st: '已通过',
-  },
-  {
-    id: monthly('BK')(1),
-    ...who('E045'),
-    date: dayText(-3),
-    period: '下班卡',
-    reason: '加班后忘记打卡',
-    st: '待审批',
-  },
-]
+export function demoFixCards(): FixCard[] {
+  const all = [
+    [3, 'E088', -7, '下班卡', '外出办事未回厂', '已驳回'],
+    [2, 'E067', -5, '上班卡', '手机没电', '已通过'],
+    [1, 'E045', -3, '下班卡', '加班后忘记打卡', '待审批'],
+  ] as const
+  return all.map(([count, emp, days, period, reason, st]) => {
+    return { id: monthly('BK')(count), ...who(emp), date: dayText(days), period, reason, st }
+  })
+}
 
 export function demoShifts(): Shift[] {
   const shifts = [

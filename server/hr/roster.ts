@@ -77,9 +77,7 @@ export const roster: Endpoints<RosterApi> = {
   'POST /hr/shift/del': {
     right: EDIT,
     body: ShiftGone,
-    async run(change) {
-      await ROSTER.remove(change, change.body.id)
-    },
+    run: (change) => ROSTER.remove(change, change.body.id),
   },
 }
 

@@ -99,9 +99,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/status': {
     right: RUNS_COMPANY,
     body: AccountStatus,
-    async run({ sql, session, body }) {
-      await switchAccount({ sql, session }, body.id, body.st)
-    },
+    run: ({ sql, session, body }) => switchAccount({ sql, session }, body.id, body.st),
   },
 
   'POST /account/role': {
@@ -220,9 +218,7 @@ export const accounts: Endpoints<AccountsApi> = {
   'POST /account/reject': {
     right: RUNS_COMPANY,
     body: ById,
-    async run({ sql, session, body }) {
-      await turnDown(sql, session, body.id)
-    },
+    run: ({ sql, session, body }) => turnDown(sql, session, body.id),
   },
 
   'POST /auth/change-pwd': {

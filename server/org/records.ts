@@ -62,9 +62,7 @@ export const employees: Endpoints<EmployeesApi> = {
 
   'POST /hr/emp/enrol': {
     right: 'member',
-    async run(change) {
-      await enrolMembers(change)
-    },
+    run: (change) => enrolMembers(change),
   },
 
   'POST /hr/emp/save': {

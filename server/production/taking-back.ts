@@ -24,7 +24,7 @@ import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } 
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
 import { NOBODY, stepAt } from './orders/at-step'
-import { chainedOf, eitherWorkOrder, payOn } from './orders/chained'
+import { chainedOf, eitherWorkOrder } from './orders/chained'
 import { uncountReport } from './orders/recount'
 import { payOnOrder } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
@@ -150,10 +150,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
  */
 async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { counted, step, order: wo = log.wo } = log
-  const [wage, hours] = [-log.wage, -moves.hours]
-  const chained = await chainedOf(change, wo)
-  if (chained) await payOn(change, chained, step, wage, hours)
-  else if (await WORKORDERS.get(change, wo)) await payOnOrder(change, wo, { op: moves.op, wage, hours })
+  await payOnOrder(change, wo, { op: moves.op, step, wage: -log.wage, hours: -moves.hours })
   const { usedUp, own, others } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }

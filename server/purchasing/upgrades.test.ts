@@ -11,7 +11,7 @@ const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
 test('an order that was over before it had a state of its own still awaits nothing', async () => {
   await app.database.change(async (given) => {
     const change = { ...given, session }
-    const order = { ...demoFiles()[0]!.order, pays: [], st: '已验收' as const }
+    const order = { ...demoFiles()[0]!.order, pays: [] }
     const ended = { date: '2026-01-05', by: '王海' }
     for (const each of [
       { ...order, no: 'PO-8', ended },
@@ -20,6 +20,6 @@ test('an order that was over before it had a state of its own still awaits nothi
       await saveOrder(change, { order: each, receipts: [], payments: [] })
     await nameOrdersThatAreOver(change)
     expect(orderFigures(await fileOf(change, 'PO-8'))).toMatchObject({ isFull: true, transitQty: 0 })
-    expect((await orderByNumber(change, 'PO-9'))!.st).toBe('已验收')
+    expect((await orderByNumber(change, 'PO-9'))!.st).toBe('待验收')
   })
 })

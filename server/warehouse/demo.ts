@@ -72,40 +72,35 @@ export function demoStock(): Omit<StockRow, 'upd'>[] {
 }
 
 export function demoDocuments() {
-  const yesterday = (time: string) => `${dayText(-1)} ${time}:00`
-  const paper = { mat: '铜版纸 250g', sku: 'P-001', qty: 40, unit: '卷', by: supervisor.name }
-  const boxes = { mat: '成品·对联礼盒', sku: 'F-01', qty: 120, unit: '件', by: worker.name }
-  const blanks = { mat: '半成品·福字', sku: 'H-01', qty: 6, unit: '万张', by: DEMO_STAFF.printer }
-  return [
-    {
-      no: 'W-1188',
-      kind: '调拨',
-      ...blanks,
-      loc: 'B-05→B-03',
-      rel: '车间流转',
-      at: yesterday('12:30'),
-      st: '已调拨',
-    },
-    {
-      no: 'W-1189',
-      kind: '出库',
-      ...boxes,
-      loc: 'C-01',
-      rel: '销售发货',
-      at: yesterday('13:45'),
-      st: '已出库',
-    },
-    {
-      no: 'W-1190',
-      kind: '入库',
-      ...paper,
-      loc: 'A-01',
-      rel: `${DEMO_SUPPLIERS[0]} 采购入库`,
-      vid: 'S-001',
-      at: yesterday('14:10'),
-      st: '已入库',
-    },
+  const all = [
+    ['调拨', '半成品·福字', 'H-01', 6, '万张', DEMO_STAFF.printer, 'B-05→B-03', '车间流转', '12:30'],
+    ['出库', '成品·对联礼盒', 'F-01', 120, '件', worker.name, 'C-01', '销售发货', '13:45'],
+    [
+      '入库',
+      '铜版纸 250g',
+      'P-001',
+      40,
+      '卷',
+      supervisor.name,
+      'A-01',
+      `${DEMO_SUPPLIERS[0]} 采购入库`,
+      '14:10',
+    ],
   ] as const
+  return all.map(([kind, mat, sku, qty, unit, by, loc, rel, time], at) => ({
+    no: `W-${1188 + at}`,
+    kind,
+    mat,
+    sku,
+    qty,
+    unit,
+    by,
+    loc,
+    rel,
+    vid: kind === '入库' ? 'S-001' : undefined,
+    at: `${dayText(-1)} ${time}:00`,
+    st: `已${kind}` as const,
+  }))
 }
 
 export function demoTransfers(): StockTransfer[] {
@@ -157,19 +152,13 @@ export function demoTransfers(): StockTransfer[] {
 }
 
 export function demoCounts(): StockCount[] {
-  const done = { items: 4, st: '已完成' as const, diffs: [] }
-  return [
-    { ...done, no: 'PD-1105', wh: 'WH-02', by: worker.name, byId: worker.id, at: dayText(-9), diff: '-1 件' },
-    {
-      ...done,
-      no: 'PD-1108',
-      wh: 'WH-01',
-      by: supervisor.name,
-      byId: supervisor.id,
-      at: dayText(-7),
-      diff: '+2 卷',
-    },
-  ]
+  const all = [
+    ['PD-1105', 'WH-02', worker, -9, '-1 件'],
+    ['PD-1108', 'WH-01', supervisor, -7, '+2 卷'],
+  ] as const
+  return all.map(([no, wh, { id: byId, name: by }, days, diff]) => {
+    return { no, wh, by, byId, at: dayText(days), items: 4, diff, diffs: [], st: '已完成' }
+  })
 }
 
 export function demoMaterials(): Material[] {

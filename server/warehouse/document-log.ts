@@ -5,6 +5,10 @@ import type { Caller } from '../base/caller'
 import { type Entry, momentOf } from '../base/twins'
 import type { InCompany } from '../base/lists'
 import { nextCount } from '../base/numbers'
+import type { Undo } from './undoing'
+
+/** How a movement is taken back, by the name with which its `undo` begins. `onUndo` enters it. */
+export const UNDOS = new Map<string, Undo>()
 
 interface Writing extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
@@ -20,6 +24,7 @@ export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', cost = 0 } = document
+  if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
@@ -46,22 +51,15 @@ export async function settleDocument(
   return document?.undo ?? ''
 }
 
-/** The documents of these codes that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
-export async function documentsOf(
+/** The documents of a code that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
+export const documentsOf = (
   { sql, session }: InCompany,
-  skus: readonly string[],
+  sku: string,
   { undo, text }: { undo: string; text: string },
-) {
-  const papers = await Promise.all(
-    skus.map(
-      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
-        select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
-        where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
-        order by id desc`,
-    ),
-  )
-  return papers.flat()
-}
+) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc'>>`
+  select no, sku, mat, qty, unit, loc from stock_docs
+  where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
+  order by id desc`
 
 /** The next number with that prefix: "W-1000", "PR-1100". */
 export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {

@@ -18,6 +18,7 @@ import { dayInBooks } from '../finance/ledger/balances'
 import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
 import { countedSince } from './counts'
+import { UNDOS } from './document-log'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, drawnBy, type Movement, type StockLine } from './stock'
@@ -41,12 +42,10 @@ export interface Paper extends Pick<
 export type Papers = readonly [Paper, ...Paper[]]
 
 /** `record` is the one that the movement's `undo` named. */
-type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
-
-const all = new Map<string, Undo>()
+export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
 
 /** Says how a movement is taken back whose `undo` begins with this name. It refuses what the record doesn't allow any more. */
-export const onUndo = (name: string, undo: Undo) => void all.set(name, undo)
+export const onUndo = (name: string, undo: Undo) => void UNDOS.set(name, undo)
 
 export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/undo': {
@@ -60,7 +59,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
       const day = at.slice(0, 10)
       const [name = '', record = ''] = undo.split(' ')
-      const takeBack = all.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
+      const takeBack = UNDOS.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
       const [first, ...others] = await sql<Paper>`select * from stock_docs
         where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and no = ${no}
           and undo = ${undo} order by id`
@@ -114,12 +113,12 @@ export async function moveBack(
       lines.push({ ...line, qty, paid, returned: wasUsed || undefined })
     } else {
       const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
-      const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
+      const isCorrected = movement.as === 'purchase' && (await awaitInvoiced(change, bought))
       const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
       lines.push({
         ...line,
         qty: -qty,
-        paid: isPaid ? await costLeft(change, paper, value, corrected) : undefined,
+        paid: isPaid ? -(isCorrected ? cost : await costLeft(change, paper, value)) : undefined,
         short,
       })
     }
@@ -159,22 +158,16 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
     : `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n货款或应收有误的，请财务按发票更正`
 
 /**
- * What the taken back goods take off the stock's value, below 0. They leave at what they had cost, so that the others are
- * worth what they were. Where some have been used since, these have borne their share of a price that differed. Their
- * invoice has `corrected` it.
+ * What the taken back goods take off the stock's value. They leave at what they had cost, so that the others are worth what they
+ * were. Where some have been used since, these have borne their share of a price that differed.
  */
-async function costLeft(
-  change: InCompany,
-  { id, sku, qty, unit, cost }: Paper,
-  value?: Value,
-  corrected = 0,
-) {
+async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
   const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
-  if (!cost || !value || others <= 0 || !used || !isAlike) return -cost
+  if (!cost || !value || others <= 0 || !used || !isAlike) return cost
   const average = (toYuan(value.cents) / value.qty) * qty
-  return corrected - (average + ((cost + corrected - average) * others) / (others + used))
+  return average + ((cost - average) * others) / (others + used)
 }
 
 interface Used {

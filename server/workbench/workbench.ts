@@ -131,9 +131,7 @@ export const home = (
 
   'POST /ind/cards/reset': {
     right,
-    async run({ sql, session }) {
-      await keepCards(sql, session.company, [])
-    },
+    run: ({ sql, session }) => keepCards(sql, session.company, []),
   },
 })
 

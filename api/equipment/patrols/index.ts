@@ -5,16 +5,6 @@ import type { Stored } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
-declare module '../../lists' {
-  interface Lists {
-    inspect: PatrolTask
-    patrolPoints: PatrolPoint
-    patrolForms: PatrolForm
-    patrolLog: PatrolLine
-    rectifications: Rectification
-  }
-}
-
 /** A kind of patrol with its check items. */
 export interface PatrolForm {
   id: number
@@ -22,24 +12,15 @@ export interface PatrolForm {
   items: string[]
 }
 
-export interface PatrolPoint {
+export interface PatrolPoint extends Required<Static<typeof PointFields>> {
   id: number
-  point: string
-  area: string
-  /** The form type's name and id. The type may have been deleted since. */
+  /** The form type's name. The type may have been deleted since. */
   type: string
-  typeId: number
   /** The type's check items as they were when the point was saved. */
   checks: string[]
-  /** Free text, such as "每日 2 次": see `roundsOn`. */
-  freq: string
   /** The hour of the day's first round, where it isn't the usual one. */
   hour?: number
   owner: string
-  ownerId: number
-  /** The user ids of those who may do its tasks beside the owner. */
-  users: number[]
-  on: boolean
 }
 
 export interface CheckItem {
@@ -103,9 +84,11 @@ export const Located = Type.Object({ ...task, loc: Position })
 export const PointFields = Type.Object({
   point: Text('巡检点名称', 50),
   area: Text('所属区域', 50),
+  /** Such as "每日 2 次": see `roundsOn`. */
   freq: Text('巡检频次', 30),
   typeId: IdOf('巡检单类型'),
   ownerId: IdOf('负责人'),
+  /** The user ids of those who may do its tasks beside the owner. */
   users: People,
   /** Saving the form enables the point. */
   on: Type.Optional(Type.Boolean({ title: '启用' })),

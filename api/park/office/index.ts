@@ -64,17 +64,12 @@ export interface DeviceLog {
   created_at: string
 }
 
-export interface Asset extends Warranty {
+export interface Asset extends Warranty, Omit<AssetFields, 'warranty_months' | 'price'> {
   id: number
   name: string
   room: string
-  location: string
-  buy_date: string
   warranty_months: number
   price: number
-  vendor: string
-  sn: string
-  remark: string
 }
 
 export interface Ledger {

@@ -3,7 +3,10 @@
 export type HubOrderState = '待验收' | '部分验收' | '已验收' | '不再到货'
 interface HubOrder {
   tone: 'amber' | 'blue' | 'gray'
-  /** What the order's card says: how much has arrived, or the state itself. */
+  /**
+   * What the order's card says. A state of `arrivals` follows them by itself, in `saveOrder`; any other lasts until an action
+   * sets the next one.
+   */
   says: 'arrivals' | 'state'
   /** Its supplier has it: goods may be shipped, received and paid. */
   placed?: true

@@ -3,6 +3,7 @@ import { rest } from '../amounts'
 
 export type PurchaseState = '待审批' | '已下单' | '部分到货' | '已入库' | '已驳回'
 
+/** A state that means none of these is over: nobody waits for anything, and it sinks among the older ones. */
 interface Meaning {
   /** A manager decides first. */
   undecided?: true

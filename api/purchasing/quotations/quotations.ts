@@ -1,27 +1,13 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, Signed, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    supplierQuotations: Quotation
-    priceBook: PriceBookEntry
-  }
-}
-
 /** What a supplier quoted for a material. Its status follows from `valid`: see `quotationState`. */
-export interface Quotation {
+export interface Quotation extends NewQuotation {
   id: string
-  vid: string
   vendor: string
-  sku: string
   mat: string
   unit: string
-  /** Before tax. */
-  price: number
-  taxRate: number
   taxIn: number
-  /** The last day on which it holds. */
-  valid: string
   quoteDate: string
 }
 
@@ -45,8 +31,10 @@ interface BookedPrice {
 export const NewQuotation = Type.Object({
   vid: Filled('供应商'),
   sku: Filled('物料'),
+  /** Before tax. */
   price: Signed('报出单价'),
   taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+  /** The last day on which it holds. */
   valid: Text('有效期至', 10),
 })
 export type NewQuotation = Static<typeof NewQuotation>

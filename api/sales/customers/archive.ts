@@ -6,14 +6,6 @@ import type { Party } from './parties'
 import type { ArchiveTotals } from './party-rules'
 import type { Dealings, LinkedDocument } from './trade'
 
-declare module '../../lists' {
-  interface Lists {
-    partyVisits: Visit
-    customerFollows: Follow
-    partyProducts: Product
-  }
-}
-
 interface OfParty {
   id: number
   /** The id of the customer or supplier. */
@@ -37,17 +29,7 @@ export interface Follow extends OfParty {
 }
 
 /** What a customer buys at an agreed price, or what a supplier sells. */
-export interface Product extends OfParty {
-  name: string
-  spec: string
-  unit: string
-  price: number
-  /** The smallest order, such as "500 套". */
-  moq: string
-  /** A customer's product has a remark, a supplier's a lead time. */
-  note?: string
-  lead?: string
-}
+export type Product = OfParty & Static<typeof ProductFields>
 
 /** A record with all that hangs on it. Histories and contracts come newest first. */
 export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
@@ -147,7 +129,9 @@ export const ProductFields = Type.Object({
   spec: Text('规格'),
   unit: Text('单位', 20),
   price: Type.Number({ maximum: 1e9, title: '单价' }),
+  /** The smallest order, such as "500 套". */
   moq: Text('起订量', 40),
+  /** A customer's product has a remark, a supplier's a lead time. */
   note: Type.Optional(Text('备注', 200)),
   lead: Type.Optional(Text('交期', 200)),
 })

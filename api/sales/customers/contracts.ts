@@ -7,13 +7,6 @@ import { type ContractFilter, NODE_KINDS, type NodeKind } from './contract-rules
 import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
 import type { LinkedDocument } from './trade'
 
-declare module '../../lists' {
-  interface Lists {
-    contracts: Contract
-    contractNodes: ContractNode
-  }
-}
-
 /** A sales contract when its party is a customer, else a supply contract. */
 export interface Contract {
   id: number
@@ -92,17 +85,8 @@ export interface ContractsApi {
 }
 
 /** A dated step of a contract. */
-export interface ContractNode {
+export interface ContractNode extends Static<typeof NewNode> {
   id: number
-  /** The contract's id. */
-  contract: number
-  kind: NodeKind
-  name: string
-  dueDate: string
-  amount: number
-  owner: string
-  /** Their user id, when the name is that of one member. */
-  ownerId?: number
   status: NodeState
 }
 
@@ -124,7 +108,7 @@ export const NewNode = Type.Object({
   dueDate: Text('日期', 10),
   amount: Figure('关联金额'),
   owner: Text('负责人', 50),
-  /** Their user id, where they were chosen from a list. */
+  /** Their user id, where they were chosen from a list, or the name is that of one member. */
   ownerId: Type.Optional(Id),
 })
 export const NodeDone = Type.Object({ id: Id, done: Type.Boolean() })

@@ -5,13 +5,6 @@ import { type ById, type Editing, Figure, OneOf, type Saving, Text } from '../..
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
 import type { LeadStatus } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    leads: Lead
-    opportunities: Opportunity
-  }
-}
-
 export const LeadFields = Type.Object({
   name: Text('线索名称'),
   contact: Text('联系人', 50),
@@ -30,17 +23,10 @@ export interface Lead extends LeadFields {
   customer_id?: number
 }
 
-export interface Opportunity {
+export interface Opportunity extends OpportunityFields {
   id: number
-  title: string
-  /** 0 when it is tied to no customer. */
-  customer_id: number
   /** The name when it was tied, or when the customer was deleted. Replies give the present one. */
   customer_name: string
-  amount: number
-  stage: Stage
-  expect_date: string
-  remark: string
   /** In percent; it follows from the stage. */
   win_rate: number
   /** Who entered it. */

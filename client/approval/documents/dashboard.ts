@@ -29,7 +29,6 @@ export function vApprovalDash() {
     toast('⚠️ 效率诊断仅管理层可查看', false)
     return show('vApprovalCenter')
   }
-  state.v = 'adash'
   return service({
     frame: (content, { reload, redraw }) =>
       page(

@@ -8,7 +8,6 @@ import { ready } from '../../shell/ready'
 import { settled } from '../../shell/rest'
 import { screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { device, personalKey } from '../../shell/storage/device'
 import { APPROVAL_PERM, FLOWS, TEMPLATES, isFlowAdmin } from './records'
 import './forms.css'
@@ -17,11 +16,10 @@ export const DESIGN_LISTS = [TEMPLATES, FLOWS, APPROVAL_PERM]
 
 export const TO_GALLERY = ['返回审批设置', () => show('vFlowConfig')] as const
 
-/** Loads what the designers draw from and takes the screen's key. False when the user may not design, and was told so. */
-export async function openDesign(key: string) {
+/** Loads what the designers draw from. False when the user may not design, and was told so. */
+export async function openDesign() {
   await ready(DESIGN_LISTS, loadEmployees())
   if (!guardFlow()) return false
-  state.v = key
   return true
 }
 

@@ -22,7 +22,6 @@ import { namesToday } from './texts'
 
 export async function vApprPerm() {
   if (!may(RUNS_COMPANY)) return void say('权限不足\n仅管理层管理员可修改编辑权限')
-  state.v = 'apprperm'
   await ready([APPROVAL_PERM], loadEmployees())
   const stored = APPROVAL_PERM[0]!
   const rights = {
@@ -42,7 +41,7 @@ export async function vApprPerm() {
     return saveDesign(apiPost('/approval/rights', editOf(opened, rights)), done, async (ok) => {
       if (ok) await show('vFlowConfig')
       // The page shows what now holds: a colleague's newer rights, or those that keep the user out of the gallery.
-      if (state.v === 'apprperm' && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
+      if (state.v === 'vApprPerm' && APPROVAL_PERM[0]?.rev !== stored.rev) await show('vApprPerm')
     })
   }
 

@@ -31,7 +31,6 @@ export async function vFlowConfig(guardSkip = false) {
   if (state.role !== 'admin' && !isFlowAdmin())
     return void say('权限不足\n审批设计（表单设计 + 流程设计）仅限管理员使用')
   if (!guardSkip && !guardFlow()) return
-  state.v = 'flow'
   draw()
 }
 

@@ -6,7 +6,6 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { drawPage, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { approvalTabBar } from './tab-bar'
 import './forms.css'
@@ -16,7 +15,6 @@ export function vApprSettings() {
     toast('⚠️ 仅管理员可访问审批设置', false)
     return show('vApprovalCenter')
   }
-  state.v = 'apprset'
   const entry = (icon: string, title: string, open: () => unknown) => row({ icon, title, open })
   const information = (icon: string, title: string, sample: string) =>
     entry(icon, title, () => say(`${title}\n${isDemoCompany() ? `${sample}（演示）` : '这项功能暂未开放'}`))

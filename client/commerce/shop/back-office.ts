@@ -4,7 +4,6 @@ import { page } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { TO_WORKBENCH } from '../pieces'
 import { watchForOrders } from './alert'
 import { marketTab, reviewsTab } from './marketing'
@@ -22,7 +21,6 @@ const TABS = [
 ] as const
 
 export function vShop(tab?: Tab) {
-  state.v = 'shop'
   office.tab = tab ?? office.tab
   const isOpen = screenNow()
   let shown: Around

@@ -17,7 +17,6 @@ import { formSaved } from '../../shell/giving-way'
 import { c, screenNow, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { takeProfile } from '../../shell/session'
-import { state } from '../../shell/state'
 import { companyKey, device } from '../../shell/storage/device'
 import '../enterprise.css'
 
@@ -37,7 +36,6 @@ const HERE = '仅保存在本机'
 type Kept = Partial<Record<'short' | 'code' | 'legal' | 'phone' | 'mail' | 'addr' | 'logo', string>>
 
 export function vEnterpriseSet() {
-  state.v = 'enters'
   const frame = (content: View) =>
     page(
       { back: ['返回', () => show('vMine')], title: '🏭 设置企业', sub: '企业基本信息 · 全局生效' },

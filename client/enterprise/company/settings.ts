@@ -13,12 +13,10 @@ import { myCompany } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, screenNow, show, to } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
-import { state } from '../../shell/state'
 import { syncApprovals, syncAttendance, syncPeople } from '../dingtalk/sync'
 import '../enterprise.css'
 
 export function vCompanySet() {
-  state.v = 'companyset'
   const head = {
     back: ['返回', () => show('vMine')],
     title: '🏢 企业设置',

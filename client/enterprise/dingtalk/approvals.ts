@@ -15,7 +15,6 @@ import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { type FormField, formFields } from './records'
 import { syncApprovals } from './sync'
 import './dingtalk.css'
@@ -29,7 +28,6 @@ const STEPS: Record<string, string> = {
 const RESULTS: Record<string, string> = { agree: '同意', refuse: '拒绝', NONE: '' }
 
 export function vDingApproval() {
-  state.v = 'dingappr'
   return service({
     frame: (content, { reload }) =>
       page(

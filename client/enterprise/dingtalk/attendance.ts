@@ -12,7 +12,6 @@ import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { placeOf, punchDays } from './records'
 import { syncAttendance } from './sync'
 import './dingtalk.css'
@@ -27,7 +26,6 @@ const RESULTS: Record<string, [text: string, colour: Colour]> = {
 }
 
 export function vDingAttendance() {
-  state.v = 'dingatt'
   return service({
     frame: (content, { reload }) =>
       page(

@@ -5,7 +5,7 @@ import { tag } from '../../kit/figures'
 import { card, facts, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { drawPage, here, show } from '../../shell/routing'
-import { BRAND, state } from '../../shell/state'
+import { BRAND } from '../../shell/state'
 import { copyright, OPERATOR, running } from '../operator/operator'
 import '../enterprise.css'
 
@@ -27,7 +27,6 @@ const ABILITIES = [
 ]
 
 export async function vAbout() {
-  state.v = 'about'
   draw()
   await here(readVersion())
   draw()

@@ -5,7 +5,6 @@ import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { platformOf, installApp } from '../../shell/platform/install'
 import { drawPage, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 
 const STEPS: Record<string, [string, string, string]> = {
   harmony: ['用华为浏览器打开本页', '点底部或右上角的菜单', '选择「添加到桌面」'],
@@ -22,7 +21,6 @@ const SUPPORT = [
 ]
 
 export function vInstall() {
-  state.v = 'install'
   const { kind, name, icon } = platformOf()
   drawPage(
     { back: ['返回 我的', () => show('vMine')], title: '📱 安装到设备', sub: `当前设备：${icon} ${name}` },

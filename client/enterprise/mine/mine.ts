@@ -22,7 +22,6 @@ import '../enterprise.css'
 let figures: MenuFigures = {}
 
 export async function vMine() {
-  state.v = 'mine'
   state.tab = 'mine'
   buildNav()
   draw()

@@ -12,7 +12,6 @@ import { service } from '../../shell/service'
 import { deviceId, deviceType } from '../../shell/platform/identity'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
 
 const KINDS: Record<string, [icon: string, name: string]> = {
   phone: ['📱', '手机'],
@@ -21,7 +20,6 @@ const KINDS: Record<string, [icon: string, name: string]> = {
 }
 
 export function vMyDevices() {
-  state.v = 'mydevices'
   return service({
     frame: (content, { reload }) =>
       page(

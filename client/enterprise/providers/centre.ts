@@ -40,7 +40,6 @@ const head = { back: ['返回', toMine], title: '服务商中心' } as const
 
 export async function vAgent(): Promise<void> {
   if (isBehindCard()) return openAlone()
-  state.v = 'agent'
   state.tab = 'mine'
   if (!sellerToken()) {
     if (!sessionToken()) return show('agApplyPage')

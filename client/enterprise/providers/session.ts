@@ -58,5 +58,5 @@ export async function checkProvider() {
   const reply = await settled(apiGet('/agent/whoami'))
   if (!reply.ok || reply.data.agent === Boolean(state.isAgent)) return
   state.isAgent = reply.data.agent
-  if (state.v === 'dashboard' || state.v === 'mine') await redraw()
+  if (state.v === 'dashboard' || state.v === 'vMine') await redraw()
 }

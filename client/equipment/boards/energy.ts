@@ -15,12 +15,10 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { takeBack } from '../../shell/taking-back'
 import { bars, RECORDING, small } from '../pieces'
 
 export function vEnergy() {
-  state.v = 'energy'
   return service({
     frame: (content) =>
       page(

@@ -19,13 +19,11 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { takeBack } from '../../shell/taking-back'
 import { gradeOf } from '../devices/figures'
 import { bars, RECORDING, sizesOf, small } from '../pieces'
 
 export function vOEE() {
-  state.v = 'oee'
   return service({
     frame: (content) =>
       page(

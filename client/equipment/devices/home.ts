@@ -21,7 +21,6 @@ import { begunBy, ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
-import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf } from './figures'
@@ -45,7 +44,6 @@ onReload(() => (shownCategory = ''))
 let openRepairs = 0
 
 export async function vEquipHome() {
-  state.v = 'equiphome'
   openRepairs = sum(await ready([DEVICES, MAINTENANCE_PLANS, LINES], ...countOpenRepairs()))
   drawHome()
 }

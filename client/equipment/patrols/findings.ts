@@ -20,7 +20,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
@@ -29,7 +28,6 @@ const ordersReach = reach()
 const toTasks = () => button('日常巡检', to('vInspect'), 'small main')
 
 export async function vRectify() {
-  state.v = 'rectify'
   const [{ rows: orders, count, month }] = await ready(
     [],
     apiGet(`/patrol/rectifications?newest=${ordersReach.newest}`),
@@ -88,7 +86,6 @@ function rectifyNext(no: string, st: Rectification['st'], message: string) {
 const shown = reach()
 
 export async function vInspectLog() {
-  state.v = 'ilog'
   const [{ lines, more }, { month }] = await ready(
     [],
     apiGet(`/patrol/log?limit=${shown.newest}`),

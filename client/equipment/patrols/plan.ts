@@ -30,7 +30,6 @@ const PATROL_FORMS = mirror('patrolForms')
 const toPlan = () => backTo('返回计划', 'vInspectPlan')
 
 export async function vInspectPlan() {
-  state.v = 'iplan'
   await ready([PATROL_POINTS])
   const areas = [...groupBy(PATROL_POINTS, ({ area }) => area)]
   drawPage(
@@ -85,7 +84,6 @@ function namesOf(ids: number[]) {
 
 /** -1 opens the form for a new point. */
 export async function vPlanEdit(id: number) {
-  state.v = 'planedit'
   await ready([PATROL_POINTS, PATROL_FORMS], loadEmployees())
   const before = PATROL_POINTS.by('id').get(id)
   const names = people().map(({ id, label }) => [id, label] as const)
@@ -178,7 +176,6 @@ export async function vPlanUsers(id: number) {
 }
 
 export async function vTplMgr() {
-  state.v = 'tpl'
   await ready([PATROL_FORMS])
   drawPage(
     { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },

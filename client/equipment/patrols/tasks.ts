@@ -24,7 +24,6 @@ import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 export async function vInspect() {
-  state.v = 'inspect'
   const isWorker = state.role === 'staff'
   const [{ tasks, all }, figures] = await ready(
     [],
@@ -102,7 +101,6 @@ interface Patrol {
 }
 
 export async function vInspectDetail(id: string) {
-  state.v = 'inspectd'
   const [task] = await ready([], apiGet(`/patrol/task?id=${encodeURIComponent(id)}`))
   const sending = Promise.resolve(true)
   drawPatrol({ task, tapped: new Map(), unsent: [], sending, stillShown: screenNow() })

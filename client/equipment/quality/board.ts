@@ -17,12 +17,10 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { takeBack } from '../../shell/taking-back'
 import { bars, sizesOf } from '../pieces'
 
 export function vAIQC() {
-  state.v = 'aiqc'
   const view = chosenHere({ month: '' })
   return service({
     frame: (content, { reload }) =>

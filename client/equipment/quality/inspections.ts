@@ -20,14 +20,12 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { takeBack } from '../../shell/taking-back'
 
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工', return: '客户退货' }
 const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_STATES) as InspectionResult[])]
 
 export function vQCInsp(onlyPending = false) {
-  state.v = 'qcinsp'
   const view = chosenHere<{ filter: InspectionResult | '' }>({ filter: onlyPending ? '待检' : '' })
   const shown = reach()
   return service({

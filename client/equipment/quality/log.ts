@@ -17,14 +17,12 @@ import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, here, to } from '../../shell/routing'
 import { inTrade, worded } from '../../shell/industry-words'
-import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { checkedEver, QUALITY_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
 
 export async function vQCHome() {
-  state.v = 'qc'
   let counted: DataOf<'GET /qc/insp/stats'> | undefined
   function draw() {
     const tried = checkedEver(counted?.ever)

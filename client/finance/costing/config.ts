@@ -22,7 +22,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { choices } from './pieces'
 
 const INDUSTRIES = Object.entries(PRESETS).map(([key, { label }]) => [key as CostIndustry, label] as const)
@@ -46,7 +45,6 @@ interface Screen {
 }
 
 export function vCostCfg() {
-  state.v = 'costcfg'
   // What was chosen and typed stays over every redraw, until the stored settings are loaded again.
   let editing: { loaded: Loaded; view: () => View } | undefined
   return service({

@@ -18,12 +18,10 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, chosenHere, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { openBill, loadBills, type Products } from './bills'
 import { line, lock, unpricedTag } from './pieces'
 
 export function vCostSheet() {
-  state.v = 'costsheet'
   const chosen = chosenHere({ period: thisMonth() })
   let products: Products = []
   const loadSheets = async () =>

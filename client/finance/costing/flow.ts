@@ -10,11 +10,10 @@ import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
 import { FULL_COST } from '../../production/orders/pieces'
-import { ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, goBack, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
 import { reportSegment } from './segment-report'
 
@@ -24,7 +23,6 @@ const COSTS = { module: 'fin', prices: true } as const
 const NO_COSTS = Promise.resolve({ ok: true, data: undefined } as const)
 
 export function vOpFlow(wo_no: string) {
-  state.v = 'opflow'
   const query = new URLSearchParams({ wo_no })
   let sub = wo_no
   return service({
@@ -65,7 +63,7 @@ export function vOpFlow(wo_no: string) {
           ? html`<div class="cost-segments">${cards}</div>`
           : empty(
               '还没有产线和工序',
-              ifMay('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small main')),
+              begunBy('fin.edit', button('打开初始化向导', to('vInitWiz'), 'small main')),
             ),
       ]
     },

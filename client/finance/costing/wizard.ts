@@ -28,7 +28,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, nav, passOver, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { choices, line, stepRating } from './pieces'
 
@@ -66,7 +65,6 @@ interface Wizard {
 
 /** With `force`, the start of a session has opened it. */
 export async function vInitWiz(force = false) {
-  state.v = 'initwiz'
   passOver()
   const [{ config, line: rev }] = await ready([], apiGet('/cost/config'))
   const { industry, cost_method, alloc_base, meter_unit } = config

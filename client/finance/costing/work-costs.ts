@@ -14,11 +14,9 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
 export function vCostWo() {
-  state.v = 'costwo'
   const head = {
     back: backTo('返回成本核算', 'vCostSheet'),
     title: '🏭 工单成本',

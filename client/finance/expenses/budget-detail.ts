@@ -18,13 +18,11 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, nav, passOver, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
 import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
 /** Of this year, or of one that is over. */
 export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
-  state.v = 'budget'
   const place = new URLSearchParams({ dept, item }).toString()
   const view = chosenHere({ most: PAGE })
   return service({

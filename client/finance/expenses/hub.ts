@@ -70,7 +70,6 @@ interface Hub {
 }
 
 export async function vCost(tab?: Tab): Promise<void> {
-  state.v = 'cost'
   if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
   shownTab = tab ?? shownTab
   const view = chosenHere({ most: PAGE })

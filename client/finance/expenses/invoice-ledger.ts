@@ -13,7 +13,6 @@ import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, leaving, to } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { PAGE, type Reload, toHub } from './pieces'
 
@@ -25,7 +24,6 @@ let searched = ''
 onReload(() => ([openTab, searched] = ['全部', '']))
 
 export function vInvoiceLedger() {
-  state.v = 'invledger'
   const view = chosenHere({ most: PAGE })
   let typing: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(typing))

@@ -13,7 +13,6 @@ import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { cancel, type Reload, toHub } from './pieces'
 
 const RULES = [
@@ -22,7 +21,6 @@ const RULES = [
 ]
 
 export function vItems() {
-  state.v = 'items'
   return service({
     frame: (content) =>
       page(

@@ -17,7 +17,6 @@ import { decidesOn, ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import {
   amountField,
   cancel,
@@ -36,7 +35,6 @@ let openTab: Status | '全部' = '待审批'
 
 /** With a tab it opens there; otherwise as it was left. */
 export function vBudgetReq(tab = openTab) {
-  state.v = 'breq'
   openTab = tab
   return service({
     frame: (content) =>

@@ -28,7 +28,6 @@ import { backToHub, bookPeriod, headLine } from './pieces'
 type Reload = () => unknown
 
 export function vFinAssets() {
-  state.v = 'fa'
   state.tab = 'mine'
   return service({
     frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),

@@ -48,7 +48,6 @@ const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
 }
 
 export function vFinHealth() {
-  state.v = 'health'
   return service({
     frame: (content) => page({ back: backToHub(), title: '🩺 数据体检', sub: '看看还差哪些数据' }, content),
     waiting: '检测中…',
@@ -146,7 +145,7 @@ async function importOpenings(reload: Reload) {
     Object.assign(shown, reply.data)
     outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
     box.redraw()
-    if (reply.ok && state.v === 'health') await reload()
+    if (reply.ok && state.v === 'vFinHealth') await reload()
   }
 
   const box = sheet(

@@ -19,7 +19,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { bookInvoices } from './invoice-booking'
 import { backToHub, headLine } from './pieces'
 
@@ -30,7 +29,6 @@ const invoicesReach = reach()
 let shownMonth = ''
 
 export function vFinInvoices() {
-  state.v = 'inv'
   return service({
     frame: (content) =>
       page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),

@@ -28,7 +28,6 @@ let tab: Tab = 'pl'
 
 /** Opens the tab and the period on which it was left, unless others are named. */
 export async function vFinReport(wanted = tab, period?: string) {
-  state.v = 'fin'
   state.tab = 'mine'
   tab = wanted
   if (period) pickPeriod(period)

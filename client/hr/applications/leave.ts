@@ -31,7 +31,6 @@ const leavesReach = reach()
 const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' } as const
 
 export async function vLeave() {
-  state.v = 'leave'
   const [{ quota }, own] = await ready([TEMPLATES], apiGet('/hr/balance'), apiGet('/hr/leave/mine'))
   const kinds = leaveKinds(TEMPLATES.by('id').get('leave'))
   const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
@@ -74,7 +73,6 @@ export async function vLeave() {
 }
 
 export async function vLeaveApprove() {
-  state.v = 'leaveappr'
   const [leaves, people] = await ready(
     [],
     windowOf('leaves', { newest: leavesReach.newest }),
@@ -159,7 +157,6 @@ const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Tot
 })
 
 export async function vQuotaMgr() {
-  state.v = 'quota'
   await ready([LEAVE_QUOTAS])
   const total = (key: QuotaKey) =>
     field.number(`${QUOTAS[key]} · 年度总额（天）`, {

@@ -13,13 +13,11 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { backToHr, employeeField, over, waitingTag } from '../pieces'
 
 const ARCHIVES = mirror('archives')
 
 export async function vArchive() {
-  state.v = 'archive'
   await ready([ARCHIVES], loadEmployees())
   const entry = form({
     emp: employeeField(({ name, dept }) => `${name}（${dept}）`),

@@ -23,7 +23,6 @@ import { backToHr, figure, outcome, over, stateTag, verdictButtons } from '../pi
 const overtimeReach = reach()
 
 export async function vOvertime() {
-  state.v = 'ot'
   const decides = may('hr.view')
   const [{ credit }, requests] = await ready(
     [],

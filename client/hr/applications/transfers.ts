@@ -16,7 +16,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import {
   backToHr,
   employeeField,
@@ -30,7 +29,6 @@ import {
 const transfersReach = reach()
 
 export async function vTransfer(emp?: string) {
-  state.v = 'transfer'
   const [transfers] = await ready(
     [],
     windowOf('transfers', { newest: transfersReach.newest }),

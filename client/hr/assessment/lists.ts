@@ -32,7 +32,6 @@ type Filter = keyof typeof FILTERS
 let filter: Filter = '全部'
 
 export async function vAssess() {
-  state.v = 'assess'
   await ready([ASSESSMENTS])
   const valid = validRecords().filter(isOfThisMonth)
   const voided = ASSESSMENTS.filter(isOfThisMonth).length - valid.length
@@ -98,7 +97,6 @@ function voidAssess({ id, name, type, score }: Assessment) {
 }
 
 export async function vAssessDetail(id: string) {
-  state.v = 'assess'
   await ready([ASSESSMENTS], loadEmployees())
   const back = backTo('返回考核记录', 'vAssess')
   const record = ASSESSMENTS.by('id').get(id)
@@ -152,7 +150,6 @@ const place = ({ addr, lat, lng, at, mock }: Position) =>
   over(`📍 ${addr}${mock ? '（模拟位置）' : ''}`, `定位时间 ${shortTime(at) || '—'} ｜ ${lat}, ${lng}`)
 
 export async function vMyAssess() {
-  state.v = 'myassess'
   await ready([ASSESSMENTS], loadEmployees())
   const { no } = myRecord()
   const all = validRecords().filter(({ emp }) => emp === no)

@@ -16,7 +16,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
 import { figure, signed } from '../pieces'
@@ -43,7 +42,6 @@ interface Assessing {
 const head = () => ({ back: backToList(), title: '新增考核单', sub: '保存后自动生成奖惩记录' })
 
 export async function vAssessNew() {
-  state.v = 'assessnew'
   await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
   const types = typesInOrder()
   if (!types.length)
@@ -198,7 +196,6 @@ function noticeLines(records: Assessment[]) {
 }
 
 export function showAssessSaved(records: Assessment[]) {
-  state.v = 'assesssaved'
   const { type, date, item, result, score } = records[0]!
   drawPage(
     { back: backToList(), title: '考核单已保存' },

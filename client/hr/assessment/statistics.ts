@@ -10,7 +10,6 @@ import { card, empty, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { drawPage, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { figure, saveTable, signed } from '../pieces'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
@@ -28,7 +27,6 @@ function byPerson(records: Assessment[]) {
 }
 
 export async function vAssessRank() {
-  state.v = 'assessrank'
   await ready([ASSESSMENTS])
   const ranking = byPerson(validRecords().filter(isOfThisMonth)).sort(
     (a, b) => b.score - a.score || b.count - a.count,
@@ -62,7 +60,6 @@ export async function vAssessRank() {
 }
 
 export async function vAssessStat() {
-  state.v = 'assess'
   await ready([ASSESSMENTS])
   const valid = validRecords()
   const [rewards, penalties] = [

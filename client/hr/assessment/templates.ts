@@ -15,7 +15,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { distinct, over, signed } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
 
@@ -42,7 +41,6 @@ const back = () => backTo('返回考核规则', 'vKRules')
 const reply = (done: string) => ({ alert: true, done, next: () => show('vKRules') })
 
 export async function vKRules() {
-  state.v = 'krules'
   await ready([TEMPLATES])
   drawPage(
     {
@@ -110,7 +108,6 @@ export const vKRuleNew = (id: number) => ruleForm(id)
 export const vKRuleEdit = (id: number, at: number) => ruleForm(id, at)
 
 async function ruleForm(id: number, at?: number) {
-  state.v = 'krules'
   await ready([TEMPLATES])
   const type = TEMPLATES.by('id').get(id)
   const old = at === undefined ? undefined : type?.rules[at]
@@ -187,7 +184,6 @@ const typeOf = ({ name, dept, cycle, base = 0, note }: Partial<TypeFields> & Omi
 })
 
 async function typeForm(id = 0) {
-  state.v = 'krules'
   await ready([TEMPLATES], loadEmployees())
   const old = TEMPLATES.by('id').get(id)
   if (id && !old) return show('vKRules')

@@ -24,7 +24,6 @@ import { stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
 export async function vFieldPunch() {
-  state.v = 'fieldpunch'
   const [group] = await ready([], apiGet('/att/rule'))
   /** What the device said of its position, while the field holds that place. */
   let found = { loc: '', source: '', unlocated: false }
@@ -124,7 +123,6 @@ export async function vFieldPunch() {
 }
 
 export async function vFieldStats() {
-  state.v = 'fieldstats'
   const [mine] = await ready([], apiGet('/att/field/mine'))
   const states = mine.map(({ st }) => FIELD_PUNCH_STATES[st])
   const passed = states.filter((state) => state.passed).length
@@ -163,7 +161,6 @@ export async function vFieldStats() {
 }
 
 export async function vFieldConfirm(no: string) {
-  state.v = 'fieldconfirm'
   const [punch] = await ready([], apiGet(`/att/field/one?no=${encodeURIComponent(no)}`))
   const { name, dept, date, hm, kind, type, reason, loc, photo, photoUrl, st, anomaly, approver } = punch
   const said = form({

@@ -12,11 +12,9 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { stateTag, verdictButtons, waitingAmong } from '../pieces'
 
 export async function vFixCard() {
-  state.v = 'fixcard'
   const [mine] = await ready([], apiGet('/att/fix/mine'))
   const entry = form({
     date: field.date('补卡日期', { value: dayText(), max: dayText(), required: true }),
@@ -44,7 +42,6 @@ export async function vFixCard() {
 const cardsReach = reach()
 
 export async function vFixApprove() {
-  state.v = 'fixappr'
   const [cards] = await ready([], windowOf('fixCards', { newest: cardsReach.newest }))
   drawPage(
     {

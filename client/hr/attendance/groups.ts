@@ -16,7 +16,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { peopleField } from '../people-picker'
 import { backToHr } from '../pieces'
 import { locate, onMap, plant } from '../position'
@@ -42,7 +41,6 @@ const NEW_GROUP = {
 }
 
 export async function vAttGroup() {
-  state.v = 'attgroup'
   await ready([ATTENDANCE_GROUPS], loadEmployees())
   drawPage(
     { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
@@ -81,7 +79,6 @@ function groupCard(group: AttGroup, at: number) {
 }
 
 export async function vAttGroupEdit(id?: number) {
-  state.v = 'attgroupedit'
   await ready([ATTENDANCE_GROUPS], loadEmployees())
   const group = ATTENDANCE_GROUPS.find((each) => each.id === id) ?? NEW_GROUP
   const working = new Set(workingEmployees().map(({ no }) => no))

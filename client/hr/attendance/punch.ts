@@ -22,7 +22,6 @@ import { locate, onMap } from '../position'
 const LATE_WARNING = 3
 
 export async function vAtt() {
-  state.v = 'att'
   const [mine, inField] = await ready([], apiGet('/att/mine'), apiGet('/att/field/mine'))
   const { group, month, log } = mine
   const isWarned = month.late >= LATE_WARNING

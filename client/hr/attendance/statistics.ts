@@ -22,7 +22,6 @@ import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, here, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { distinct, myScope, over, saveTable, scopeNotice, waitingAmong } from '../pieces'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
@@ -30,7 +29,6 @@ const rateOf = ({ came, expected }: { came: number; expected: number }) =>
   percent(came, Math.max(expected, 1))
 
 export async function vAttStat() {
-  state.v = 'attstat'
   await ready([], loadEmployees())
   const [day, cards] = await ready([], apiGet('/att/stats'), windowOf('fixCards', { newest: 1 }))
   const { all } = myScope()

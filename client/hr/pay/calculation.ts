@@ -28,7 +28,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { distinct, over, myScope } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
@@ -69,7 +68,6 @@ const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] a
 const NOT_HEAD = '只有部门主管能核算本部门工资，主管由管理层在「架构管理」中设置'
 
 export async function vSalaryCalc() {
-  state.v = 'salarycalc'
   const { sheet, people } = await loadCalculation()
   const edits = may('hr.edit') && people.length > 0
   const depts = asOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
@@ -169,7 +167,6 @@ function apart(made: Amount[]) {
 }
 
 export async function vAttendBoard() {
-  state.v = 'attendboard'
   const { people } = await loadCalculation()
   const shown = ofDept(people, dept)
   const [pieces, others] = apart(shown.flatMap(({ auto }) => auto.made))

@@ -24,7 +24,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
@@ -37,7 +36,6 @@ const forEachFigure = <Value>(valueOf: (key: FigureKey) => Value) =>
   Object.fromEntries(FIGURE_KEYS.map((key) => [key, valueOf(key)])) as Record<FigureKey, Value>
 
 export async function vPayEdit(no: string) {
-  state.v = 'payedit'
   const [slip] = await ready([], apiGet(`/hr/pay/slip?month=${payrollMonth()}&no=${encodeURIComponent(no)}`))
   drawPage(
     {
@@ -112,7 +110,6 @@ function slipForm(slip: Payslip) {
 }
 
 export async function vPayLog(no: string) {
-  state.v = 'paylog'
   const [{ name, dept, entries }] = await ready([], apiGet(`/hr/pay/log?no=${encodeURIComponent(no)}`))
   const entryRow = ({ month, at, by, changes }: PayChange) =>
     row({
@@ -145,7 +142,6 @@ function adjustedNote({ count, less }: DataOf<'POST /hr/pay/batch'>) {
 }
 
 export async function vPayBatch() {
-  state.v = 'paybatch'
   let [{ month, slips }] = await ready([], loadSheet())
   async function loadSlips() {
     const reply = await settled(loadSheet())

@@ -18,7 +18,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { myScope, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
@@ -28,7 +27,6 @@ type Slip = PaySheet['slips'][number]
 const isUnpaid = ({ st }: Slip) => !PAYSLIP_STATES[st].paid
 
 export async function vSalary(wanted = '') {
-  state.v = 'salary'
   if (wanted) chooseMonth(wanted)
   // Of anybody else, their own record says whether they see others' pay.
   if (!myScope().all) await ready([], loadEmployees())

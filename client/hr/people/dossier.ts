@@ -27,7 +27,6 @@ import { saveEmployees } from './import'
 import { dial, messageButton, personHead } from './person'
 
 export async function openEmp(no = state.emp): Promise<void> {
-  state.v = 'emp'
   await ready([], loadEmployees())
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee) return drawPage({ back: BACK_TO_CONTACTS }, callout('没有这位员工的档案', 'gray'))

@@ -23,7 +23,6 @@ import { apiPost } from '../../shell/rest'
 import { formSaved } from '../../shell/giving-way'
 import { drawPage, here, nav, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope } from '../pieces'
 
 const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []
@@ -58,7 +57,6 @@ function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '', moves 
 }
 
 export async function vEmpNew() {
-  state.v = 'empnew'
   await ready([], freshEmployees(), loadDepts())
   let no = nextEmpNo(EMPLOYEES)
   const place = placeFields(DEPTS[0]?.id)
@@ -109,7 +107,6 @@ export async function vEmpNew() {
 }
 
 export async function vEmpEdit(no: string) {
-  state.v = 'empedit'
   await ready([], freshEmployees(), loadDepts())
   const employee = EMPLOYEES.find((each) => each.no === no)
   const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }

@@ -16,7 +16,6 @@ import { type Employee, openEmployee } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, here, type PlainScreen, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import {
   backToHr,
@@ -35,7 +34,6 @@ onReload(() => (chosenDept = '全部'))
 type Entry = [title: string, line: string, screen: PlainScreen, colour?: Colour]
 
 export async function vHr() {
-  state.v = 'hr'
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
   const people = employeesInSight()
   const employed = people.filter(isWorking).length
@@ -135,7 +133,6 @@ function riskCards(risks?: Risks): Entry[] {
 }
 
 export async function vHrRisk() {
-  state.v = 'hrrisk'
   const [{ list = [], summary }] = await ready([], apiGet('/hr/risk?list=1'), freshEmployees())
   drawPage(
     {

@@ -21,7 +21,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { backToHr, freshEmployees, myScope, over, saveTable } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
@@ -32,7 +31,6 @@ const examples = () =>
   ])
 
 export async function vEmpImport() {
-  state.v = 'empimport'
   await ready([], freshEmployees(), loadDepts())
   if (!myScope().all) return drawPage({ back: backToHr() }, locked('员工档案的增删改需管理层权限'))
   let parsed: ImportRow[] | undefined

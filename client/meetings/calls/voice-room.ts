@@ -17,7 +17,6 @@ import { iceServers, Peer } from './peers'
 import { hearers, isReady, send } from './socket'
 
 export function vMeetHome() {
-  state.v = 'voicehome'
   const join = (event: SubmitEvent) => {
     event.preventDefault()
     return joinByCode(new FormData(event.target as HTMLFormElement).get('code') as string)
@@ -86,7 +85,6 @@ const timers = new Timers()
 
 /** The user is in the room for as long as this screen is shown. */
 export async function vMeetVideo(roomId: string): Promise<void> {
-  state.v = 'voiceroom'
   const own: VoiceRoom = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
   passOver()
   leaving(leaveRoom)

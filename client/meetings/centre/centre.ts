@@ -11,7 +11,6 @@ import { dotted } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
 import { doNav, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
 import { controlDevices } from './devices'
 import type { Centre } from './pieces'
@@ -30,7 +29,6 @@ const TABS = [
  * them.
  */
 export function vMeet(wanted?: number | 'bookings') {
-  state.v = 'meet'
   const date = dayText()
   let tab: (centre: Centre) => View = wanted === 'bookings' ? ownBookings : sessionsTab
   const asked = wanted === 'bookings' ? Infinity : 3

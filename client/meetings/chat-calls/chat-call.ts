@@ -30,7 +30,6 @@ export function vCall(chatId: string, mode: Mode) {
   if (!call) return doNav('msg')
   if (running) call.removeFloat()
   else call.dial()
-  state.v = 'call'
   leaving(() => call.float || call.leave())
   return showCall(call, () => ({
     title: call.name + (call.group ? ' · 多人通话' : ''),

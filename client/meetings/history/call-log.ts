@@ -1,16 +1,17 @@
 /** "通话记录": the user's calls with colleagues, and the meetings that ended on this device. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
+import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty } from '../../kit/page'
+import { empty, note } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { apiGet, apiPost } from '../../shell/rest'
-import { drawPage, here } from '../../shell/routing'
+import { drawPage, here, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -74,7 +75,7 @@ function draw() {
     ),
     chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
     html`<div class="log-rows">
-      ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
+      ${rows(shown, callRow, empty('暂无记录', [note('在聊天窗口点 📞 或 📹 发起通话'), button('同事聊天', to('vCorpChats'), 'small main')], '📞'))}
     </div>`,
   )
 }

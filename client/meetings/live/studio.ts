@@ -8,7 +8,6 @@ import { callout, facts } from '../../kit/page'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/endings'
 import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
 import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
@@ -25,7 +24,6 @@ const ALONE = '直播间仅在本机运行，画面和声音不会发送给任�
 
 export function vLive() {
   currentCall?.leave()
-  state.v = 'live'
   passOver()
   const live = new Live()
   endings.add(closeLive)

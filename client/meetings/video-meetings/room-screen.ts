@@ -11,7 +11,6 @@ import { toast } from '../../kit/toast'
 import { workingEmployees } from '../../org/people/employees'
 import { myName } from '../../shell/company'
 import { leaving, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
 import { addMember, showCall } from '../chat-calls/call-screen'
 import { roundButton, sayField } from '../on-device/pieces'
@@ -27,7 +26,6 @@ export function vMeetRoom(code: string) {
   if (!meeting) return show('vMeeting')
   const room = new RunningMeeting(meeting)
   room.enter()
-  state.v = 'meetroom'
   leaving(() => room.leave())
   return showCall(room, () => ({
     title: meeting.title,

@@ -15,7 +15,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { drawPage, nav, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { countAnnouncements, countTodos } from '../notices/badges'
 import { pinButton } from '../postings'
@@ -30,7 +29,6 @@ const MARKS: Record<AnnouncementState, View> = {
 const listReach = reach()
 
 export async function vAnnList() {
-  state.v = 'ann'
   const [{ list, count, unread }] = await ready(
     [],
     settled(apiPost('/ann/catchup')).then(() => apiGet(`/ann/list?newest=${listReach.newest}`)),
@@ -79,7 +77,6 @@ function announcementRow(announcement: ListedAnnouncement) {
 }
 
 export async function vAnnDetail(id: number) {
-  state.v = 'anndetail'
   const [announcement] = await ready([], apiGet(`/ann/detail?id=${id}`))
   const { title, body, imgUrl, files, reads, top, needRead, isRead } = announcement
   const awaitsMe = needRead && !isRead

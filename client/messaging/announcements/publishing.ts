@@ -12,13 +12,11 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
 import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
 
 export async function vAnnEdit(templateId?: number) {
-  state.v = 'annedit'
   const [depts] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/dept/list'))
   let template: AnnouncementTemplate | undefined
   let picture: { file: File; address: string } | undefined

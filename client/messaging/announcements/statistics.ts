@@ -17,14 +17,12 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { byline, titleOf, TO_LIST } from './words'
 import '../collaboration.css'
 
 const statisticsReach = reach(50)
 
 export async function vAnnStats() {
-  state.v = 'annstats'
   const [{ list, count, people }] = await ready([], apiGet(`/ann/stats?newest=${statisticsReach.newest}`))
   drawPage(
     {
@@ -57,7 +55,7 @@ function figuresRow(figures: ReadFigures) {
           >`
         : '✅ 全员已读',
     ],
-    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small'),
+    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small main'),
   })
 }
 

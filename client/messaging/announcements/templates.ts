@@ -13,13 +13,11 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { TO_LIST } from './words'
 
 export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
 
 export async function vAnnTpl() {
-  state.v = 'anntpl'
   await ready([ANNOUNCEMENT_TEMPLATES])
   drawPage(
     { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },
@@ -44,7 +42,6 @@ export async function vAnnTpl() {
 const toTemplates = (): Promise<void> => show('vAnnTpl')
 
 export async function vAnnTplEdit(id?: number) {
-  state.v = 'anntpledit'
   await ready([ANNOUNCEMENT_TEMPLATES])
   const old = ANNOUNCEMENT_TEMPLATES.find((each) => each.id === id)
   const required = '模板名称、标题、正文都要填写'

@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, drawPage, nav, newest, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
 import { pinButton } from '../postings'
@@ -46,7 +45,6 @@ interface Feed {
 }
 
 export async function vCommunity() {
-  state.v = 'community'
   if (!may('chat.view')) return drawPage({ back: BACK, title: TITLE }, locked(whyNot('chat.view')))
   const view = chosenHere({ most: SPAN })
   const [loaded] = await ready([SECTIONS], load(view))

@@ -14,7 +14,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { previewAddress, withUploads } from '../attachments'
 import { SECTIONS } from './sections'
 
@@ -27,7 +26,6 @@ interface Media {
 const toFeed = (): Promise<void> => show('vCommunity')
 
 export async function vCommPost() {
-  state.v = 'commpost'
   await ready([SECTIONS], loadEmployees())
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
   const colleagues = workingEmployees().filter(({ userId }) => userId !== myUser().id)

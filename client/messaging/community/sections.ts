@@ -11,7 +11,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 
 export const SECTIONS = mirror('commSections')
 
@@ -20,7 +19,6 @@ const ADMIN_ONLY = '仅管理员可设置社区板块'
 
 export async function vCommSections() {
   if (!may({ role: 'admin', module: 'chat', edit: true })) return say(ADMIN_ONLY)
-  state.v = 'commsec'
   await ready([SECTIONS])
   drawPage(
     {
@@ -61,7 +59,6 @@ async function deleteSection({ id, name }: Section) {
 
 export async function vCommSecEdit(id?: number) {
   if (!may({ role: 'admin', module: 'chat', edit: true })) return say(ADMIN_ONLY)
-  state.v = 'commsecedit'
   await ready([SECTIONS])
   const old = SECTIONS.find((each) => each.id === id)
   const toSections = (): Promise<void> => show('vCommSections')

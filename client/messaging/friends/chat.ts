@@ -8,7 +8,6 @@ import { typed } from '../../kit/drawing'
 import { empty, failed, loading } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { avatar } from '../avatar'
 import { isSendKey } from '../chats/window/send-key'
 import '../chats/window/chat.css'
@@ -17,7 +16,6 @@ import '../chats/window/chat.css'
 const SPAN = 100
 
 export async function vFriendChat(fid: number, name: string) {
-  state.v = 'friendchat'
   const stillShown = screenNow()
   let talk: DataOf<'GET /friend/msgs'> | undefined
   let waiting = loading()

@@ -10,7 +10,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { avatar } from '../avatar'
 import '../chats/list/chat-list.css'
 import '../collaboration.css'
@@ -18,7 +17,6 @@ import '../collaboration.css'
 const toList = (): Promise<void> => show('vFriendList')
 
 export async function vFriendList() {
-  state.v = 'friends'
   const [{ requests, friends }] = await ready([], apiGet('/friend/list'))
   drawPage(
     { back: ['返回', () => doNav('msg')], title: '好友' },
@@ -60,7 +58,6 @@ function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
 }
 
 export async function vMyQr() {
-  state.v = 'myqr'
   const [own] = await ready([], apiGet('/friend/qr'))
   drawPage(
     { back: ['返回', toList], title: '我的二维码' },
@@ -73,7 +70,6 @@ export async function vMyQr() {
 }
 
 export async function vFriendAdd(scanned: string) {
-  state.v = 'friendadd'
   const code = `LYUID-${scanned.replace(/\D/g, '')}`
   const [person] = await ready([], apiGet(`/friend/lookup?code=${code}`))
   const add = () =>

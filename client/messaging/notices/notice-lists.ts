@@ -11,7 +11,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { chosenHere, doNav, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
@@ -52,7 +51,6 @@ export function newestNotices(): View {
 }
 
 export function vSysNotices() {
-  state.v = 'sysnotices'
   const { shown } = chosenHere({ shown: reach() })
   return service({
     frame: (content) => {
@@ -112,7 +110,6 @@ export const noticeTime = (at: string) => (instantOf(at) ? shortTime(at).replace
 
 /** The notices that this page has written itself, then the back end's notices of approvals. */
 export function vNoticeAll() {
-  state.v = 'notices'
   let unread = unreadNoticeCount()
   let count = NOTICES.length
   return service({

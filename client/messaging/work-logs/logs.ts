@@ -16,7 +16,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, drawPage, nav, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WORK_LOG_FIELDS } from './template'
 import '../collaboration.css'
 
@@ -27,7 +26,6 @@ let openTab = ''
 const toList = (): Promise<void> => show('vWorklog')
 
 export async function vWorklog() {
-  state.v = 'worklog'
   const view = chosenHere({ most: SPAN })
   const load = () => apiGet(`/worklog/list?tab=${openTab}&most=${view.most}`)
   const [first] = await ready([WORK_LOG_FIELDS], load())
@@ -72,7 +70,6 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
 }
 
 export async function vWorklogView(id: number) {
-  state.v = 'worklogview'
   const [log] = await ready([WORK_LOG_FIELDS], apiGet(`/worklog/detail?id=${id}`))
   const { name, dept, date, values } = log
   const labels = log.labels ?? Object.fromEntries(WORK_LOG_FIELDS.map(({ key, label }) => [key, label]))
@@ -87,12 +84,11 @@ export async function vWorklogView(id: number) {
     Object.entries(labels).map(([key, label]) =>
       values[key] ? card(label, html`<p class="written">${values[key]}</p>`) : nothing,
     ),
-    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate)) : nothing,
+    hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate, 'main')) : nothing,
   )
 }
 
 export async function vWorklogEdit() {
-  state.v = 'worklogedit'
   await ready([WORK_LOG_FIELDS])
   const fields = form(
     Object.fromEntries(

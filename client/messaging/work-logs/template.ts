@@ -14,7 +14,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 
 export const WORK_LOG_FIELDS = mirror('workLogFields')
 
@@ -22,7 +21,6 @@ type LogField = Stored<'workLogFields'>
 
 export async function vWorklogTpl() {
   if (!may({ role: 'manager', module: 'chat', edit: true })) return say('仅管理员/主管可设置日志模板')
-  state.v = 'worklogtpl'
   await ready([WORK_LOG_FIELDS])
   drawPage(
     {

@@ -13,7 +13,6 @@ import { callout, card, locked } from '../../kit/page'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
 import { DEPTS, loadDepts, placeOf } from '../departments/departments'
@@ -23,7 +22,6 @@ import { passwordRule, passwordFaults, passwordScore } from './passwords'
 const toAccounts = () => show('vAccount')
 
 export async function vAcctNew() {
-  state.v = 'acctnew'
   const head = {
     back: ['返回账号管理', toAccounts],
     title: '＋ 新增账号',
@@ -98,7 +96,6 @@ function strength(password: string) {
 }
 
 export async function vAccAdd() {
-  state.v = 'accadd'
   const head = {
     back: ['返回账号列表', toAccounts],
     title: '新增账号',

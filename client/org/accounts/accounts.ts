@@ -18,7 +18,6 @@ import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
 import { left, passing, successor } from '../people/leaving'
@@ -38,7 +37,6 @@ const FIRST_VIEW = { query: '', most: 100 }
 let view = FIRST_VIEW
 
 export async function vAccount() {
-  state.v = 'account'
   view = chosenHere({ ...FIRST_VIEW })
   if (!may(RUNS_COMPANY)) return drawPage(head(), locked('仅管理层可以管理账号'))
   drawPage(head(), loading())

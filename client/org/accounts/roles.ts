@@ -40,7 +40,6 @@ const back = ['返回', () => show('vMine')] as const
 const title = '🛡 角色与权限'
 
 export async function vPerm() {
-  state.v = 'perm'
   view = chosenHere({ query: '' })
   drawPage({ back, title, sub: '加载中…' }, loading())
   await reload()

@@ -18,7 +18,6 @@ import { workingEmployees, type Employee, openEmployee, telOf } from '../people/
 import '../org.css'
 
 export async function vOrg(): Promise<void> {
-  state.v = 'org'
   draw(loading())
   const reply = await here(loadDepts())
   draw(reply.ok ? empty('还没有部门') : failed(reply.msg || '加载失败', vOrg))
@@ -89,7 +88,6 @@ export const level = (dept: Dept) => `--level: ${deptLevel(dept)}`
 export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
 
 export function vDeptContacts(dept: string) {
-  state.v = 'deptc'
   state.dc = dept
   const people = workingEmployees().filter((employee) => employee.dept === dept)
   drawPage(

@@ -14,14 +14,12 @@ import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, here, screenNow, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP, placeOf } from './departments'
 import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
 import { branch, level } from './org-chart'
 import '../org.css'
 
 export async function vOrgMgr(): Promise<void> {
-  state.v = 'orgmgr'
   const move = moveForm()
   if (DEPTS.length && DEPTS.every((dept) => dept.id)) draw(move)
   else frame(loading())

@@ -20,7 +20,6 @@ import { service, together } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { drawPage, here, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
@@ -37,7 +36,6 @@ function deptChoices(current = '') {
 const toAddressBook = ['返回', () => show('vNewChat')] as const
 
 export async function vInvitePage() {
-  state.v = 'invite'
   if (!may(INVITING)) return drawPage({ back: toAddressBook, title: '邀请成员' }, locked(whyNot(INVITING)))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
@@ -124,7 +122,6 @@ async function inviteDirectly(person: DirectInvite) {
 }
 
 export async function vPendingPage() {
-  state.v = 'pending'
   await ready([], loadEmployees(), loadDepts())
   // What a manager has filled in for one applicant stays while another one is decided.
   const forms = new Map<number, ApplicantForm>()

@@ -13,11 +13,10 @@ import '../../kit/styles/records.css'
 import '../org.css'
 
 export function vJoinInvite(code: string) {
-  state.v = 'join'
   return service({
     frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
     load: () => invitation(code),
-    content: (company) => joinForm(code, company, () => state.v === 'join' && nav('mine')),
+    content: (company) => joinForm(code, company, () => state.v === 'vJoinInvite' && nav('mine')),
   })
 }
 

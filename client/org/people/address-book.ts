@@ -15,8 +15,7 @@ import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { onThisScreen } from '../../shell/openings'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, drawPage, here, leaving, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { chosenHere, drawPage, here, leaving, show, to } from '../../shell/routing'
 import { deptHeadsOf, placeOf } from '../departments/departments'
 import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
@@ -46,7 +45,6 @@ let refusal = ''
 let waiting = 0
 
 export async function vNewChat() {
-  state.v = 'newchat'
   view = chosenHere({ query: '' })
   isLoading = colleagues === null
   if (mayInvite()) {
@@ -81,8 +79,8 @@ function draw() {
       back: ['消息', () => show('vChatList')],
       title: '👥 通讯录',
       tools: mayInvite()
-        ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-            <button class="btn small badged" @click=${() => show('vPendingPage')}>
+        ? html`${button('邀请', to('vInvitePage'), waiting ? 'small' : 'small main')}
+            <button class="btn small badged ${waiting ? 'main' : ''}" @click=${() => show('vPendingPage')}>
               待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
             </button>`
         : nothing,

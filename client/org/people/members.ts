@@ -14,7 +14,7 @@ import { ifMay, rolesToGive } from '../../shell/may'
 import { myUser } from '../../shell/company'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { drawPage, here, screenNow, show } from '../../shell/routing'
-import { state, roleName } from '../../shell/state'
+import { roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
 import '../org.css'
 
@@ -36,7 +36,6 @@ export const stateOf = ({ status, works }: Member) => (!works ? '已离职' : !s
 export function vMemberDetail(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
-  state.v = 'memdetail'
   const { name, phone, dept, pos, account, role } = member
   const left = stateOf(member)
   drawPage(
@@ -78,7 +77,6 @@ export function openCloudMember(name: string, id: number) {
 export async function vMemberEdit(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
-  state.v = 'memedit'
   const now = member.dept || '未分组'
   let depts: ServerDept[] | undefined
   const deptChoices = () => {

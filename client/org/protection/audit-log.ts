@@ -12,10 +12,8 @@ import { myUser } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { apiGet, sessionToken } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
-import { state } from '../../shell/state'
 
 export function vAuditLog() {
-  state.v = 'auditlog'
   let sub = ''
   const shown = reach(1000)
   return service({

@@ -56,7 +56,6 @@ let shownKind = '全部'
 let shown: ChatFile[] = []
 
 export async function vFileCenter() {
-  state.v = 'filecenter'
   await here(loadAllMessages(myChatIds()))
   const files = myChats().flatMap(({ id, name }) =>
     (MESSAGES[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
@@ -102,7 +101,6 @@ export function downloadShown(at: number) {
 }
 
 export async function vChatRecords() {
-  state.v = 'records'
   await here(loadAllMessages(myChatIds()))
   const chats = myChats()
   const total = chats.reduce((sum, { id }) => sum + (MESSAGES[id]?.length ?? 0), 0)

@@ -15,14 +15,12 @@ import { readChatTexts, restoreChatTexts } from '../../messaging/chats/chat-back
 import { companyKey, personalKey } from '../../shell/storage/device'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { drawPage, here, nav, newest } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
 import { reloadPage } from '../../shell/reload'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 
 export async function vCloudBackup() {
-  state.v = 'backup'
   draw()
   await loadBackups()
 }

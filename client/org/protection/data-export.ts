@@ -15,7 +15,7 @@ import { keep } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, screenNow } from '../../shell/routing'
-import { BRAND, state } from '../../shell/state'
+import { BRAND } from '../../shell/state'
 import { workingEmployees } from '../people/employees'
 import { type Module, MODULES } from './exported-lists'
 
@@ -46,7 +46,6 @@ let coming = new Set<Module>()
 
 /** A large company's records take seconds to arrive, so each module can be exported as soon as it is there. */
 export async function vBackup() {
-  state.v = 'bak'
   coming = new Set(MODULES)
   const stillShown = screenNow()
   async function load(module: Module) {

@@ -16,7 +16,6 @@ import { indexedStore } from '../../shell/storage/indexed-store'
 import { onlyHere } from '../../shell/storage/only-here'
 import { drawPage, here, leaving, nav } from '../../shell/routing'
 import { SECURITY, canEncrypt } from '../../shell/security'
-import { state } from '../../shell/state'
 import { signInName } from '../people/myself'
 
 interface MyFile {
@@ -43,7 +42,6 @@ let searched = ''
 let shownKind = '全部'
 
 export async function vMyFiles() {
-  state.v = 'myfiles'
   draw()
   await load()
 }

@@ -17,14 +17,12 @@ import { hasBiometrics } from '../../shell/platform/identity'
 import { may } from '../../shell/may'
 import { drawPage, here, nav, show, to } from '../../shell/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
-import { state } from '../../shell/state'
 import '../accounts/accounts.css'
 import { saveBackup, chooseBackup } from './backup'
 import { vaultInspect, turnVault } from './data-vault'
 import { loadAdmins, securityScore } from './security-score'
 
 export async function vSecurity() {
-  state.v = 'security'
   const loginCard = loginRules(draw)
   const passwordCard = passwordRules(draw)
 

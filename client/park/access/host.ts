@@ -47,7 +47,6 @@ export function visitsToDecide(): View {
 }
 
 export function vVisitorApprove() {
-  state.v = 'visapprove'
   state.tab = 'msg'
   return service({
     frame: (content) =>

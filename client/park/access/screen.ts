@@ -12,7 +12,6 @@ import { ifMay } from '../../shell/may'
 import { to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { demoMark, demoNotice, type Reload, toPark } from '../parts'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
@@ -34,7 +33,6 @@ let openTab: Tab = 'rec'
 
 /** With a tab it opens there; otherwise as it was left. */
 export function vAccess(tab = openTab) {
-  state.v = 'access'
   openTab = tab
   return service({
     frame: (content) =>

@@ -18,7 +18,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, leaving, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { type Reload } from '../parts'
 import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
@@ -30,7 +29,6 @@ type Tab = 'live' | 'dev' | 'alm'
 let openTab: Tab = 'live'
 
 export function vParkCam(tab = openTab) {
-  state.v = 'parkcam'
   openTab = tab
   const stillShown = screenNow()
   /** The list whose pictures are being refreshed. */

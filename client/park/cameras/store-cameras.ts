@@ -8,10 +8,8 @@ import { dotted } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 
 export function vStoreCam() {
-  state.v = 'storecam'
   const manage = () => show('vParkCam')
   const cameraRow = ({ name, location, online }: Camera) =>
     row({

@@ -7,7 +7,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { leaving, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { demoNotice, toPark } from '../parts'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
@@ -27,7 +26,6 @@ const REFRESH = 8000
 let openTab: Tab = 'dev'
 
 export function vParkFire(tab = openTab) {
-  state.v = 'fire'
   openTab = tab
   /** What the last refresh brought. The figures at the head stay those of the last full load. */
   let refreshed: FireDevice[] | undefined

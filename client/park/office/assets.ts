@@ -6,7 +6,7 @@ import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { barRow, kpi, kpisInLine, progress, rateText, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, type View } from '../../kit/page'
+import { callout, card, empty, sideBySide, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
@@ -83,7 +83,7 @@ function editAsset(asset: Asset, reload: () => unknown) {
     `📋 台账登记 · ${asset.name}`,
     () =>
       html`<div class="form">
-        <div class="office-pair">${edit.fields('buy_date', 'warranty_months', 'price', 'vendor')}</div>
+        ${sideBySide(edit.fields('buy_date', 'warranty_months', 'price', 'vendor'))}
         ${edit.fields('sn', 'location', 'remark')}
         <p class="note">保修到期日按「购买日期 + 保修月数」自动计算，到期前 30 天在台账里标黄提醒。</p>
         ${actions(button('保存', homeAssetSave, 'main'))}

@@ -5,10 +5,8 @@ import { card, empty, page } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { doNav, passOver, show } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 
 export function vDeviceClaim(code: string) {
-  state.v = 'claim'
   passOver()
   return service({
     frame: (content) =>

@@ -4,7 +4,7 @@ import type { Integrations, ProtocolTest } from '../../../api/park/office'
 import { PROTOCOLS } from '../../../api/park/office/catalogue'
 import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { callout, facts, type View } from '../../kit/page'
+import { callout, facts, sideBySide, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -52,8 +52,7 @@ export async function openSettings(reload: () => unknown) {
         <h3>Home Assistant（可桥接米家/绿米/华为/博联）</h3>
         ${settings.fields('hass_base', 'hass_token')}
         <h3>MQTT（Zigbee/蓝牙网关、ESPHome、Tasmota）</h3>
-        ${settings.fields('mqtt_url')}
-        <div class="office-pair">${settings.fields('mqtt_user', 'mqtt_pass')}</div>
+        ${settings.fields('mqtt_url')} ${sideBySide(settings.fields('mqtt_user', 'mqtt_pass'))}
         ${settings.fields('mqtt_prefix')}
         <h3>HTTP 网关（485 / Zigbee 网关 / ESP32）</h3>
         ${settings.fields('http_base', 'http_token')}

@@ -7,7 +7,7 @@ import type { OfficeDevice, Scene } from '../../../api/park/office'
 import { adding, button, link } from '../../kit/buttons'
 import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine } from '../../kit/figures'
-import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { card, empty, failed, heading, loading, page, type View } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { begunBy, ifMay, may } from '../../shell/may'
@@ -15,7 +15,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
 import { editDevice } from './device-form'
@@ -42,7 +41,6 @@ let chosenRoom = ALL_ROOMS
 
 /** It opens on the work orders or on the devices of a scope, or as it was left. */
 export function vHome(at?: Scope | 'ticket') {
-  state.v = 'home'
   if (at === 'ticket') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
   let screen: Shown
@@ -123,7 +121,7 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ${
       devices.length
         ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), redraw()))}
-            <h2 class="office-title">${chosenRoom}（${listed.length}）</h2>
+            ${heading(`${chosenRoom}（${listed.length}）`)}
             <div class="devices">
               ${repeat(
                 listed,

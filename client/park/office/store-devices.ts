@@ -4,19 +4,18 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice } from '../../../api/park/office'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, buttons, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, screenNow, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { controlDevice, powerSwitch, type Send, slider } from './controls'
 
 const ICONS: Record<string, string> = {
@@ -34,7 +33,6 @@ const ICONS: Record<string, string> = {
 let chosenRoom = ''
 
 export function vStoreDev() {
-  state.v = 'storedev'
   return service({
     frame: (content) =>
       page(
@@ -145,9 +143,13 @@ function noDevices(reload: () => unknown) {
     empty(
       html`<b>还没有接入设备</b>
         <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,
-      html`<div class="buttons">
-        ${ifMay('office.edit', button('先看演示', makeExamples, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', showAddGuide, 'main'))}
-      </div>`,
+      begunBy(
+        'office.edit',
+        buttons(
+          button('先看演示', makeExamples, '', '生成演示设备…'),
+          button('接入设备', showAddGuide, 'main'),
+        ),
+      ),
       '💡',
     ),
   )

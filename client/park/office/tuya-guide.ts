@@ -10,7 +10,6 @@ import { callout, card, page, type View } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, leaving, screenNow, show } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 
 const REGIONS = [
@@ -28,7 +27,6 @@ const QUESTIONS = [
 ]
 
 export function vTuyaGuide() {
-  state.v = 'tuyaguide'
   let guide: (() => View) | undefined
   return service({
     frame: (content) =>

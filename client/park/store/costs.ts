@@ -19,7 +19,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import './store.css'
 
 const TABS = [
@@ -56,7 +55,6 @@ let openTab: Tab = 'overview'
 let shownMonth = ''
 
 export function vStoreCost() {
-  state.v = 'storecost'
   shownMonth = ymd().slice(0, 7)
   return reload()
 }

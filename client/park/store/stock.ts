@@ -17,7 +17,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import './store.css'
 
 // The filters stay when the screen is left.
@@ -27,7 +26,6 @@ let onlyWarned = false
 type Reload = () => Promise<void>
 
 export function vStoreStock() {
-  state.v = 'storestock'
   return service({
     frame: (content, { reload }) =>
       page(

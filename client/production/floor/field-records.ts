@@ -8,7 +8,7 @@ import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, type View } from '../../kit/page'
+import { callout, card, sideBySide, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -18,7 +18,6 @@ import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
@@ -39,7 +38,6 @@ let openKind: FieldKind = 'pick'
 /** The assistant also names two kinds that have screens of their own. */
 export async function vFieldOps(asked = '') {
   if (asked === 'report' || asked === 'leave') return nav(asked)
-  state.v = 'fieldops'
   if (Object.hasOwn(KINDS, asked)) openKind = asked as FieldKind
   const kind = openKind
 
@@ -147,8 +145,7 @@ function goodsForm(kind: FieldKind, save: Save) {
     })
   return () =>
     html`<div class="form">
-      ${goods.fields('mat_name')}
-      <div class="floor-pair">${goods.fields('qty', 'unit', 'wh', 'price')}</div>
+      ${goods.fields('mat_name')} ${sideBySide(goods.fields('qty', 'unit', 'wh', 'price'))}
       ${goods.fields('note')} ${button(KINDS[kind].send, send, 'main')}
     </div>`
 }

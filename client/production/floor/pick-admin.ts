@@ -9,21 +9,19 @@ import { askText, askWhich, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
-import { callout, card, note } from '../../kit/page'
+import { callout, card, heading, note } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { heldFor, storesFor, WEIGHTS } from '../goods'
-import { heading, stack } from '../structure/pieces'
+import { stack } from '../structure/pieces'
 import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
-  state.v = 'pickadmin'
   const [{ waiting, issued }, counts] = await ready(
     [WSTOCK, WEIGHTS, WAREHOUSES],
     apiGet('/floor/picks/store'),

@@ -8,7 +8,7 @@ import { inUnit, singleUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, failed, type View } from '../../kit/page'
+import { callout, card, empty, failed, heading, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -19,11 +19,9 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { heading } from '../structure/pieces'
 import { decidedTag, decisionButtons, enteredAt } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
@@ -47,7 +45,6 @@ export async function vReportQty(qty: number) {
 }
 
 export async function vReport(filledIn?: number) {
-  state.v = 'report'
   const [{ orders, more }] = await ready([], apiGet('/prodreport/orders?top=1'))
   let jobs = jobsOf(orders)
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
@@ -186,7 +183,7 @@ function entryForm(
     })
   return html`<div class="form">
     ${above}
-    <div class="floor-pair ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
+    <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
     ${below ?? nothing} ${button('提交', sendReport, 'main')}
   </div>`
 }

@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { dispatchOrders } from './order-field'
@@ -28,7 +27,6 @@ import { loadWorkers, workerChoices, WORKERS } from './people'
 const dispatchesReach = reach()
 
 export async function vStepDispatch() {
-  state.v = 'stepdispatch'
   const [totals, orders] = await ready(
     [],
     apiGet('/floor/dispatch/totals'),
@@ -79,7 +77,6 @@ function orderRow(order: StepDispatch) {
 let chosenRouting = ''
 
 export async function vStepDispatchNew(): Promise<void> {
-  state.v = 'stepdispatchnew'
   const head = {
     back: backTo('返回派工', 'vStepDispatch'),
     title: '新建派工单',

@@ -1,10 +1,12 @@
 /** What the screens of one line begin with. */
 import { SHIFT_HOURS } from '../../../api/production/materials/running/rules'
 import type { FedLine } from '../../../api/production/materials/running/lines'
+import { button } from '../../kit/buttons'
+import type { Line } from '../../../api/production/structure/lines'
 import { field, form } from '../../kit/form'
 import { card } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
-import { drawPage, show } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { noLines } from '../structure/pieces'
 import { loose, toMes } from './pieces'
@@ -22,6 +24,12 @@ export function showNoLine(title: string) {
 }
 
 export const toMap = (id: string) => ['返回产线模拟图', () => show('vLineMap', id)] as const
+
+/** Where a line gets what it lacks. It takes in what the routings' steps of the same name do. */
+export const wayToInputs = ({ id, steps }: Line) =>
+  steps.length
+    ? button('工艺路线', to('vRouting'), 'small main')
+    : button('配置工序', to('vStepCfg', id), 'small main')
 
 export const shiftHours = () => state.runH ?? SHIFT_HOURS
 

@@ -17,7 +17,6 @@ import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { entries, firstStep, ofEachState, statusTag } from './pieces'
@@ -25,7 +24,6 @@ import { entries, firstStep, ofEachState, statusTag } from './pieces'
 const [ordersReach, picksReach] = [reach(), reach(20)]
 
 export async function vWorkOrders() {
-  state.v = 'wo'
   const [workOrders, counts, picks] = await ready(
     [LINES],
     windowOf('workOrders', { newest: ordersReach.newest }),

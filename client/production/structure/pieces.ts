@@ -9,9 +9,7 @@ import { drawPage, goBack, to } from '../../shell/routing'
 import './structure.css'
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
-export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`
-export const heading = (text: string) => html`<h2 class="plant-heading">${text}</h2>`
 export const subheading = (text: string) => html`<h3>${text}</h3>`
 export const note = (text: View) => html`<p class="note lines">${text}</p>`
 export const pair = (left: View, right: View) =>

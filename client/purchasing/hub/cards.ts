@@ -36,7 +36,7 @@ import { prepaidOf } from './records'
 export function orderCard(order: Order & Figures) {
   const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
-  const { over, says } = HUB_ORDER_STATES[st]
+  const { over, placed, says } = HUB_ORDER_STATES[st]
   const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
   const [label, colour] =
     paid > 0 && !isOpen
@@ -54,7 +54,7 @@ export function orderCard(order: Order & Figures) {
       barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`),
     ],
     open: () => show('vPoDetail', no),
-    buttons: [
+    buttons: placed && [
       over || isFull
         ? nothing
         : ifMay(BUYING, [

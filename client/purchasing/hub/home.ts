@@ -17,7 +17,6 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, newest, show } from '../../shell/routing'
 import { together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { toast } from '../../kit/toast'
 import { hint, pair, stack } from '../pieces'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
@@ -34,7 +33,6 @@ export async function vPurchase(tab?: Tab) {
   // The tab is chosen once: going back to the hub later shows the tab that the user left.
   if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
-  state.v = 'purchase'
   const [first] = await ready([], loadHub(hub.tab))
   draw(first)
 }

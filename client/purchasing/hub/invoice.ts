@@ -9,11 +9,11 @@ import { dayText } from '../../../api/times'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
-import { callout } from '../../kit/page'
+import { callout, sideBySide } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { hint } from '../pieces'
-import { evidence, formSheet, sideBySide } from './pieces'
+import { evidence, formSheet } from './pieces'
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(

@@ -26,7 +26,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
@@ -44,17 +43,19 @@ export async function vPoDetail(no: string) {
   if (!may('prices')) return hubLock(receive())
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
-  state.v = 'podetail'
   const { order, receipts, payments } = file
   const figures = orderFigures(file)
   const { amount, payable, paid, settled, isFull, transitAmt } = figures
   const lines = orderLines(file)
-  const mayCome = lines.some((line) => line.mayCome)
+  const { placed } = HUB_ORDER_STATES[order.st]
+  const mayCome = placed && lines.some((line) => line.mayCome)
   const isDue = exceeds(payable, paid)
-  const pay = ifMay(
-    REQUESTING,
-    button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
-  )
+  const pay =
+    placed &&
+    ifMay(
+      REQUESTING,
+      button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
+    )
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],

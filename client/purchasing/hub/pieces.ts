@@ -39,7 +39,6 @@ export function formSheet(title: string, body: () => View, buttons: () => View) 
   )
 }
 
-export const sideBySide = (fields: View) => html`<div class="pur-side">${fields}</div>`
 export const block = (...parts: View[]) => html`<div class="pur-block">${parts}</div>`
 
 export function evidence(label: string, hint?: string) {

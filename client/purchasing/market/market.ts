@@ -13,7 +13,6 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, drawPage, here, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, named, pair, stack } from '../pieces'
@@ -27,7 +26,6 @@ const referenceOnly = () =>
   callout('以下价格为系统内置的参考数据（截至 2026-12-05），不是实时行情，下单前请向供应商询价', 'amber')
 
 export async function vMarketHome(presel?: string) {
-  state.v = 'mkt'
   await here(loadLists(WSTOCK))
   const names = [...new Set(WSTOCK.map(({ name }) => name))]
   let picked: string | undefined = presel && names.includes(presel) ? presel : names[0]
@@ -86,7 +84,6 @@ function trendTag(text: string) {
 }
 
 export function vMarketCustom(kw: string) {
-  state.v = 'mkt'
   const news = newsBox(kw, () =>
     drawPage(
       { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
@@ -104,7 +101,6 @@ export function vMarketCustom(kw: string) {
 }
 
 export function vMarketDetail(text: string) {
-  state.v = 'mkt'
   const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = marketEntryOf(text) ?? {}
   const name = kw
   const quotes = entriesOf(MARKET_SRC, text)

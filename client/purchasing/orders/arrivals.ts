@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { RETURNS } from '../records'
@@ -27,7 +26,6 @@ import { RETURNS } from '../records'
 const back = () => backTo('返回采购订单', 'vPurchases')
 
 export async function vPoQC(iid: number) {
-  state.v = 'po'
   const [found] = await ready([WAREHOUSES, WSTOCK], rowOf('purchases', iid))
   if (!found) return
   let line = found
@@ -110,7 +108,6 @@ export async function vReturnDeal(no: string) {
   const sentBack = RETURNS.by('no').get(no)
   if (!sentBack) return
   if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
-  state.v = 'po'
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
   const stores = WAREHOUSES.filter(({ id }) => id !== LINE_STORE).map(({ id, name }) => [id, name] as const)
   const entry = form({

@@ -27,7 +27,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
@@ -40,7 +39,6 @@ const ordersReach = reach()
 export async function vPurchases() {
   const head = { back: backTo('返回仓储', 'vWms'), sub: '下单 → 到货 → 入库' }
   if (!may('prices')) return receiving(head)
-  state.v = 'po'
   const [{ orders, amount, states }, lines] = await ready(
     [RETURNS],
     apiGet('/pur/order/figures'),
@@ -195,7 +193,6 @@ async function reject({ oid, no }: Purchase) {
 }
 
 export async function vPoNew() {
-  state.v = 'po'
   const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
   const materials = goodsChoices()
   // The list of orders is locked for whoever may not see prices.

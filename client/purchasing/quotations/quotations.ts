@@ -24,7 +24,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
@@ -41,7 +40,6 @@ export async function vQuotation() {
       '价格数据仅管理层可见',
       '供应商报价、采购单价属于敏感数据。',
     )
-  state.v = 'quo'
   const [{ rows, total }] = await ready([], apiGet(`/pur/quotation/list?newest=${quotationsReach.newest}`))
   const current = currentQuotations(rows)
   const listed = rows.map((each) => ({
@@ -101,7 +99,6 @@ export async function vQuotation() {
 }
 
 export async function vQuoNew() {
-  state.v = 'quo'
   await ready([VENDORS, MATERIALS])
   const entry = form({
     vid: field.select('供应商', vendorChoices(), {

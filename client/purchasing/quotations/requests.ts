@@ -17,7 +17,6 @@ import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { onlyHere } from '../../shell/storage/only-here'
-import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
@@ -34,7 +33,6 @@ import {
 
 /** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
 async function begin(...lists: (readonly object[])[]) {
-  state.v = 'rfq'
   await here(loadLists(...lists))
 }
 

@@ -24,7 +24,6 @@ import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
@@ -38,7 +37,6 @@ const levelTag = (level: Level) =>
   tag(level, level.startsWith('A') ? 'green' : level === 'B' ? 'blue' : 'red')
 
 export async function vQCTrend() {
-  state.v = 'po'
   const [delivered, newest] = await ready(
     [RETURNS, VENDORS],
     apiGet('/pur/receipt/quality'),
@@ -100,7 +98,6 @@ export async function vQCTrend() {
 }
 
 export async function vPriceCompare() {
-  state.v = 'po'
   const [book] = await ready([VENDORS, WSTOCK], apiGet('/pur/price-book'))
   const goods = goodsNames()
   const none = empty(
@@ -146,7 +143,6 @@ const DEMO_SCORES: Scores[] = [
 const scoresOf = (id: string): Scores => DEMO_SCORES[Number(id.slice(2)) - 1] ?? [80, 80, 80, 80]
 
 export async function vVendorRating() {
-  state.v = 'po'
   const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
   if (!isDemoCompany()) {
     const toQuality = button('📊 质量趋势', to('vQCTrend'), 'small main')

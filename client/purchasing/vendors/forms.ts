@@ -7,7 +7,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
@@ -33,7 +32,6 @@ function vendorFields(held: Partial<Vendor>) {
 }
 
 export async function vVendorNew() {
-  state.v = 'vendors'
   await ready([WSTOCK])
   const { note: _, st: _st, ...asked } = vendorFields({ cat: '其他', term: '月结 30 天' })
   const entry = form(asked satisfies Record<keyof NewVendor, unknown>)
@@ -53,7 +51,6 @@ export async function vVendorNew() {
 }
 
 export async function vVendorEdit(id: string) {
-  state.v = 'vendors'
   await ready([VENDORS, WSTOCK])
   const held = VENDORS.by('id').get(id)
   if (!held) return

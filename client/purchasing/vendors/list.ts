@@ -18,7 +18,6 @@ import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -38,7 +37,6 @@ function lock() {
 
 export async function vVendors() {
   if (!may('prices')) return lock()
-  state.v = 'vendors'
   const [{ month }, accepted] = await ready(
     [VENDORS, WSTOCK],
     apiGet('/pur/order/figures'),
@@ -114,7 +112,6 @@ function vendorCard(vendor: Known, accepted = 0) {
 
 export async function vVendorDetail(id: string) {
   if (!may('prices')) return lock()
-  state.v = 'vendors'
   await ready([VENDORS, WSTOCK])
   const vendor = known().find((each) => each.id === id)
   if (!vendor) return

@@ -1,6 +1,6 @@
 /** What can be entered about a customer. Each form picks the fields that it shows, and names them as its request does. */
 import { CUSTOMER_CHOICES, type CustomerState } from '../../../api/sales/customers/states'
-import type { Customer } from '../../../api/sales/customers/parties'
+import type { Customer, Team } from '../../../api/sales/customers/parties'
 import { USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import type { Field } from '../../kit/fieldset'
 import { field } from '../../kit/form'
@@ -18,23 +18,10 @@ const TYPES: (string | readonly [string, string])[] = [
 ]
 const TERMS = ['现款', '月结 30 天', '月结 60 天']
 
-export type Entered = Pick<
+/** The others move by themselves, or have forms of their own. */
+export type Entered = Omit<
   Customer,
-  | 'name'
-  | 'short_name'
-  | 'contact'
-  | 'phone'
-  | 'addr'
-  | 'type'
-  | 'level'
-  | 'industry'
-  | 'source'
-  | 'credit'
-  | 'term'
-  | 'st'
-  | 'nextFollow'
-  | 'taxno'
-  | 'remark'
+  keyof Team | 'id' | 'rid' | 'avatar' | 'visitedAt' | 'createdAt' | 'amt' | 'back' | 'cnt' | 'realDue'
 >
 
 /** `held` has what stands in the fields at first: the record, or what a new one begins with. */

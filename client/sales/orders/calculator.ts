@@ -12,7 +12,6 @@ import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { quoteParams } from './quote-params'
 import './sales.css'
 
@@ -24,7 +23,6 @@ const SHEETS = inTrade<Record<string, { pw: number; ph: number }>>(
 const INCOMPLETE = '请输入完整参数'
 
 export function vQuote() {
-  state.v = 'quote'
   let result: View = loading()
   const sizes = Object.entries(SHEETS).map(
     ([name, { pw, ph }]) => [name, `${pw} × ${ph}（${name}）`] as const,

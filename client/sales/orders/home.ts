@@ -12,14 +12,12 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { inTrade } from '../../shell/industry-words'
 import { drawPage, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { orderTable } from './pieces'
 
 const ordersReach = reach()
 
 export async function vErp() {
-  state.v = 'erp'
   const [totals, orders] = await ready(
     [],
     apiGet('/sales/home'),

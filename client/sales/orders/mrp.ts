@@ -20,7 +20,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { companyKey } from '../../shell/storage/device'
 import { loaded, over, type Reload } from './pieces'
 
@@ -33,7 +32,6 @@ const unsaved = new Map<string, Calculation>()
 const thisCompany = () => companyKey('mrp')
 
 export function vMRP() {
-  state.v = 'mrp'
   return service({
     frame: (content, { reload }) =>
       page(

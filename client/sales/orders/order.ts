@@ -27,7 +27,6 @@ import { amountOf, money, orderTag } from './pieces'
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
 export async function openOrder(id: string) {
-  state.v = 'order'
   state.order = id
   const [order, expenses] = await ready(
     [],

@@ -22,12 +22,10 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 
 const quotesReach = reach()
 
 export async function vQuoteList() {
-  state.v = 'quotelist'
   const [quotes] = await ready([], windowOf('quotes', { newest: quotesReach.newest }))
   const waiting = quotes.rows.filter(({ st }) => stateOf(st).waits).length
   drawPage(

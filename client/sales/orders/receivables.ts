@@ -23,7 +23,6 @@ import { reach } from '../../shell/reach'
 import { backTo, chosenHere, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { loadDirectory } from '../customers/records'
 import { over, paymentTable, type Reload } from './pieces'
 
@@ -32,7 +31,6 @@ const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '
 
 /** `first` is how many of the most urgent ones it begins with. */
 export function vAR(first = 30) {
-  state.v = 'ar'
   const { shown } = chosenHere({ shown: reach(first) })
   return service({
     frame: (content) =>

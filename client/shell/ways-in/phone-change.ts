@@ -81,5 +81,5 @@ async function changePhone(form: Layer) {
   saveLastLogin(state.user, state.role, state.auth)
   form.close()
   toast(`手机号已更换为 ${phone}`)
-  if (state.v === 'mine') await show('vMine')
+  if (state.v === 'vMine') await show('vMine')
 }

@@ -14,7 +14,7 @@ import { actionBar, actions, adding, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty } from '../../kit/page'
+import { card, empty, heading } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -23,12 +23,10 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
-import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
+import { carrierTypeTag, priceLine, sayTel, whole } from './pieces'
 import { CARRIERS, loadFigures, loadShipments } from './records'
 
 export async function vLogiHome() {
-  state.v = 'logi'
   const [{ count, waiting, moving, fee }] = await ready([CARRIERS], loadFigures())
   // The loading bay may lose its network before anybody opens the list.
   void loadShipments()
@@ -94,7 +92,6 @@ function carrierRow(carrier: Carrier) {
 const toHome = () => show('vLogiHome')
 
 export async function vLogiVendorNew(vid?: number) {
-  state.v = 'logiv'
   if (vid) await ready([CARRIERS])
   const held = vid ? CARRIERS.by('id').get(vid) : undefined
   if (vid && !held) {

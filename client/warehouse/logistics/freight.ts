@@ -5,18 +5,16 @@ import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note, type View } from '../../kit/page'
+import { callout, card, empty, heading, note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { backTo, drawPage } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { heading, priceLine, sayTel, whole } from './pieces'
+import { priceLine, sayTel, whole } from './pieces'
 
 const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split('-')))]
 
 export function vFreightHome() {
-  state.v = 'frt'
   const asked = form({
     from: field.text('出发地', { value: isDemoCompany() ? '重庆' : '', hint: '出发地', suggest: CITIES }),
     to: field.text('到达地', { value: '成都', hint: '到达地', suggest: CITIES }),

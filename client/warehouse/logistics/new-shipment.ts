@@ -10,7 +10,7 @@ import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, type View } from '../../kit/page'
+import { callout, card, heading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
@@ -19,10 +19,9 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
-import { heading, carrierTypeTag, priceLine, sayTel } from './pieces'
+import { carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
 
 /**
@@ -30,7 +29,6 @@ import { CARRIERS } from './records'
  * a sales shipment, its goods and customer are filled in.
  */
 export async function vLogiOrderNew(vid?: number, shipment?: string) {
-  state.v = 'logio'
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
@@ -93,7 +91,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
         ? nothing
         : callout(
             html`还没有物流商，下单前请先录入
-            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small')}`,
+            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small main')}`,
             'amber',
           ),
       html`<div class="two">

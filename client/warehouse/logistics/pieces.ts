@@ -16,6 +16,4 @@ export function priceLine(price: string, aside: unknown, colour: 'green' | 'blue
 /** A line of a row that may run over several lines, where a row would cut it. */
 export const whole = (text: string) => text && html`<span class="lines">${text}</span>`
 
-export const heading = (text: string) => html`<h2 class="logi-heading">${text}</h2>`
-
 export const sayTel = (tel: string) => say(`联系电话：${tel || '未填写'}`)

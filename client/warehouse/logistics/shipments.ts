@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { priceLine, whole } from './pieces'
 import { loadFigures, loadShipment, loadShipments } from './records'
 
@@ -28,7 +27,6 @@ const toList = () => show('vLogiOrders')
 const ordersReach = reach()
 
 export async function vLogiOrders() {
-  state.v = 'logio2'
   const [{ count }, { rows: newest, more }] = await ready(
     [],
     loadFigures(),
@@ -81,7 +79,6 @@ function shipmentRow(order: LogisticsOrder) {
 }
 
 export async function vLogiOrderDetail(id: number) {
-  state.v = 'logiod'
   const [order] = await ready([], loadShipment(id))
   if (!order) return toList()
   const track = order.track.toReversed().map(({ node, att, location, operator, remark }, at) => ({

@@ -8,7 +8,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
@@ -48,7 +47,6 @@ function materialFields(held: Partial<Material & { kg: number }>) {
 }
 
 export async function vMatNew() {
-  state.v = 'mat'
   await ready([VENDORS])
   const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map(
     (cat) => [cat, categoryName({ cat })] as const,
@@ -89,7 +87,6 @@ export async function vMatNew() {
 }
 
 export async function vMatEdit(sku: string) {
-  state.v = 'mat'
   await ready([MATERIALS, VENDORS, WEIGHTS])
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return show('vMatDetail', sku)

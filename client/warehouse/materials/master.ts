@@ -18,13 +18,11 @@ import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {
-  state.v = 'mat'
   const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'), vendorNames())
   const categories = [...groupBy(MATERIALS, categoryName)]
   const low = lowCodes(scarce)
@@ -119,7 +117,6 @@ const priceText = (price?: number, unit = '') =>
   price === undefined ? '🔒' : price ? `${yuan(price)}${unit && `/${unit}`}` : '—'
 
 export async function vMatCat() {
-  state.v = 'mat'
   const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
   drawPage(
@@ -151,7 +148,6 @@ export async function vMatCat() {
 }
 
 export async function vMatDetail(sku: string) {
-  state.v = 'mat'
   const [scarce, documents] = await ready(
     [MATERIALS, WSTOCK, WAREHOUSES],
     apiGet('/stock/scarce'),

@@ -6,7 +6,6 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { backTo, drawPage, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import '../warehouse.css'
 
@@ -28,7 +27,6 @@ const ADVICE = {
 type Series = (typeof PRICE_HISTORY)[number] & ReturnType<typeof priceTrend>
 
 export function vPriceTrend() {
-  state.v = 'mat'
   const head = {
     back: backTo('返回原料档案', 'vMaterials'),
     title: '📈 原料价格波动',

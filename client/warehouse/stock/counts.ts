@@ -11,7 +11,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, note } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { table } from '../../kit/table'
 import { soughtText } from '../../kit/texts'
 import { typedNumber } from '../../../api/numbers'
@@ -23,7 +23,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import {
   compareAgain,
@@ -35,11 +34,10 @@ import {
   shelf,
   type Shelved,
 } from './counting'
-import { amount, named } from './pieces'
+import { amount, firstReceipt, named } from './pieces'
 import { rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
-  state.v = 'whs'
   await ready([STOCK_COUNTS, WSTOCK, WAREHOUSES], loadEmployees())
   const places = WAREHOUSES.map(({ id, name }) => [id, `${name}（${id} · ${rowsIn(id).length} 项）`] as const)
   forgetWaiting()
@@ -112,7 +110,7 @@ export async function vWhCheck() {
               ['实盘数量', entry, 'entry'],
               ['差异', difference, 'n'],
             ],
-            { none: query ? '没有找到' : '该仓库暂无库存' },
+            { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
           ),
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),

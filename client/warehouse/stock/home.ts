@@ -16,7 +16,6 @@ import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
@@ -25,7 +24,6 @@ import { documentKindTag } from './pieces'
 import { allCapacity, categoryName, lowCodes, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
-  state.v = 'wms'
   const [today, scarce, materials, vendors, picks, purchases, shipments] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
@@ -37,15 +35,16 @@ export async function vWms() {
     countOf('logiOrders'),
   )
   const isDemo = isDemoCompany()
+  const isBegun = WSTOCK.length || !may('wms.edit')
   const { rate } = allCapacity()
   drawPage(
     { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
     callout(
       html`<div class="wms-lead">
-        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
+        本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), isBegun && !picks.waiting ? 'small main' : 'small')}
       </div>`,
     ),
-    WSTOCK.length || !may('wms.edit')
+    isBegun
       ? nothing
       : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
     kpis(
@@ -60,7 +59,7 @@ export async function vWms() {
           : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
       kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
     ),
-    button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin')),
+    button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin'), picks.waiting ? 'main' : ''),
     card(
       '',
       tiles([

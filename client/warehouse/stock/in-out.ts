@@ -17,7 +17,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { takeBack } from '../../shell/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -46,7 +45,6 @@ import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 let shownWarehouse = ''
 
 export async function vWInOut() {
-  state.v = 'wmsio'
   let [scarce, today, documents] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/stock/scarce'),
@@ -176,7 +174,6 @@ type PaperFields = ReturnType<typeof paperFields>
 
 /** `wanted` is what somebody has said to the assistant. */
 export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; qty: number; unit: string }) {
-  state.v = 'wmsnew'
   const [documents] = await ready(
     [WSTOCK, WAREHOUSES, VENDORS, MATERIALS],
     loadDocuments({ limit: 1 }),

@@ -10,14 +10,13 @@ import { fmt, kpi, kpis } from '../../kit/figures'
 import { card, empty, failed, loading, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { begunBy, may } from '../../shell/may'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, drawPage, leaving, newest, to } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { chosenHere, drawPage, leaving, newest } from '../../shell/routing'
+import { firstReceipt } from './pieces'
 import { choosePriceRights } from './price-rights'
 
 export function vStock() {
-  state.v = 'stock'
   const title = $('#ptitle')!
   title.textContent = '库存台账'
   leaving(() => (title.textContent = ''))
@@ -72,12 +71,7 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
 
 /** A search that finds nothing says so; a store without any stock leads to its first receipt. */
 const nothingThere = (searched: string) =>
-  searched
-    ? '没有匹配的物料'
-    : empty(
-        '还没有库存，入库后显示在这里',
-        begunBy('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main')),
-      )
+  searched ? '没有匹配的物料' : empty('还没有库存，入库后显示在这里', firstReceipt())
 
 const ledgerTable = (lines: LedgerLine[], searched: string) =>
   table(

@@ -4,8 +4,9 @@ import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/wa
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
 import { toast } from '../../kit/toast'
+import { begunBy } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { here } from '../../shell/routing'
+import { here, to } from '../../shell/routing'
 import type { View } from '../../kit/page'
 import '../warehouse.css'
 
@@ -17,6 +18,9 @@ export function named(name: View, code: View) {
 export function amount({ qty, unit }: { qty: number; unit: string }) {
   return `${fmt(qty)} ${unit}`
 }
+
+/** The way to a store's first goods, or who brings them. */
+export const firstReceipt = () => begunBy('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main'))
 
 /** The kinds of documents that bring goods or take them away. */
 const SIGNS: Partial<Record<string, '+' | '-'>> = { 入库: '+', 盘盈: '+', 出库: '-', 盘亏: '-', 报废: '-' }

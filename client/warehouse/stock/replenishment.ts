@@ -15,7 +15,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
@@ -23,7 +22,6 @@ import { named } from './pieces'
 import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
-  state.v = 'whs'
   const [scarce, coming, missing] = await ready(
     [WSTOCK, WAREHOUSES, MATERIALS],
     apiGet('/stock/scarce'),

@@ -23,7 +23,6 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { amount, named } from './pieces'
 import {
   goodsStores,
@@ -41,7 +40,6 @@ import { seenOf } from '../../kit/edits'
 const transfersReach = reach()
 
 export async function vWMove() {
-  state.v = 'whs'
   const [total, { rows: transfers, more }, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     countOf('stockTransfers'),

@@ -8,12 +8,10 @@ import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { categoryName, WSTOCK } from './records'
 import '../warehouse.css'
 
 export async function vStockTurn() {
-  state.v = 'whs'
   const [moved] = await ready([WSTOCK], apiGet('/wms/docs/month'))
   const categories = turnover(WSTOCK, moved, categoryName)
   const fastest = Math.max(0.01, ...categories.map(({ turn }) => turn))

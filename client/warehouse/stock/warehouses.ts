@@ -19,7 +19,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
@@ -43,7 +42,6 @@ function overallUse(rate?: number) {
 }
 
 export async function vWarehouses() {
-  state.v = 'whs'
   // What is on its way comes with any window.
   const [transfers, scarce] = await ready(
     [WAREHOUSES, WSTOCK],
@@ -114,7 +112,6 @@ const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'b
 const rateText = (rate?: number) => (rate === undefined ? '—' : toned(`${rate}%`, colourOf(rate)))
 
 export async function vWhDetail(id: string) {
-  state.v = 'whs'
   const query = { touching: id }
   const [documents, scarce] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query), apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
@@ -189,7 +186,6 @@ export async function vWhDetail(id: string) {
 }
 
 export function vWhNew() {
-  state.v = 'whs'
   const text = (label: string, note?: string) => field.text(label, { hint: `请输入${label}`, note })
   const figure = (label: string, whole = false) =>
     field.number(label, { hint: `请输入${label}`, min: 0, whole })
@@ -219,7 +215,6 @@ export function vWhNew() {
 }
 
 export async function vWhStacks(id: string) {
-  state.v = 'whs'
   await ready([WAREHOUSES, WSTOCK])
   const warehouse = whOf(id)
   const positions = (isDemoCompany() ? stacksSpread : stacksByLocation)(warehouse, rowsIn(id))

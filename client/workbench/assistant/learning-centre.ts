@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { state, roleName } from '../../shell/state'
+import { roleName } from '../../shell/state'
 
 const TABS = [
   ['un', '没听懂的话'],
@@ -25,7 +25,6 @@ const TABS = [
 type Reload = () => Promise<void>
 
 export function vAiLearn(): Promise<void> {
-  state.v = 'ailearn'
   const view = chosenHere<{ tab: (typeof TABS)[number][0] }>({ tab: 'un' })
   return service({
     frame: (content) =>

@@ -9,13 +9,11 @@ import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { doNav, drawPage, to } from '../../shell/routing'
 import { service } from '../../shell/service'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { shortcuts } from '../shortcuts'
 import { activity, business, production, risks, security, stockHealth } from './sections'
 
 export function vExecDash(): void | Promise<void> {
-  state.v = 'execdash'
   const head = {
     back: ['返回工作台', () => doNav('wk')],
     title: '📊 管理层驾驶舱',

@@ -11,14 +11,12 @@ import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedul
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { csvDownload } from '../../shell/reports'
 import { doNav, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { companysOwn } from '../../shell/storage/only-here'
 
 type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
 type Panel = [icon: string, title: string, figures: Figure[]]
 
 export function vReportHome() {
-  state.v = 'reporthome'
   drawUnlocked(
     { back: ['返回', () => doNav('mine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
     companysOwn('📤 公司报表中心', to('vReports')),

@@ -34,7 +34,6 @@ interface Chosen {
 }
 
 export function vTodo() {
-  state.v = 'todo'
   state.tab = 'todo'
   const view = chosenHere<Chosen>({ tab: 'all' })
   let sub = ''

@@ -150,10 +150,8 @@ async function countAll(reading: Acting) {
 
 /** The kinds of documents that the caller may see, the one that was last filed first. */
 async function typesFor(reading: Acting) {
-  const {
-    sql,
-    session: { company, user },
-  } = reading
+  const { sql, session } = reading
+  const { company, user } = session
   if ((await sightOf(reading)).all)
     return sql<{ type: string }>`
       select type from approval_documents where company = ${company} group by type order by max(id) desc`
@@ -214,10 +212,8 @@ export const waitingDocuments: Waiting<'appr'> = {
 }
 
 async function feedOf(reading: Acting, parts: (part: Part) => number, most: number) {
-  const {
-    sql,
-    session: { company, user },
-  } = reading
+  const { sql, session } = reading
+  const { company, user } = session
   const onBehalf = (await approvalRights(reading)).onBehalf === user
   const [[own], [everyones], rows] = await Promise.all([
     sql<{ waiting: number }>`

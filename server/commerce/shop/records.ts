@@ -88,10 +88,8 @@ export async function shopAt(sql: Sql, slug: string): Promise<OpenShop> {
 
 /** Changes the shop, or makes it when it has no id. A company's first shop becomes its current one. */
 export async function putShop(change: InCompany, shop: Partial<Shop> & { name: string }) {
-  const {
-    sql,
-    session: { company },
-  } = change
+  const { sql, session } = change
+  const { company } = session
   const { id = newId(), status = 1 } = shop
   const [held] = await sql<{ n: number }>`select count(*) as n from shops where company = ${company}`
   if (!shop.id && held!.n >= MOST_SHOPS) refuse(`最多开 ${MOST_SHOPS} 个网店`)

@@ -80,10 +80,8 @@ export const shops: Endpoints<ShopsApi> = {
     right: edit,
     body: ById,
     async run(change) {
-      const {
-        sql,
-        session: { company },
-      } = change
+      const { sql, session } = change
+      const { company } = session
       const { id, name } = await ownShop(change, change.body.id)
       if (id === (await currentShop(change))?.id) refuse('当前网店不能删除')
       const [open] = await sql`select 1 as one from shop_orders

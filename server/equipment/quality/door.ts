@@ -74,26 +74,8 @@ export async function tellVerdict(change: Acting, order: InspectionOrder) {
   for (const release of listeners) await release(change, order)
 }
 
-export function orderOf(row: InspectionOrder): InspectionOrder {
-  const { id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no } = row
-  const { qty, ok_qty, ng_qty, defect_type, inspector, hat, note } = row
-  return {
-    id,
-    qc_no,
-    mat_name,
-    sku,
-    unit,
-    result,
-    source_type,
-    source_no,
-    idt,
-    batch_no,
-    qty,
-    ok_qty,
-    ng_qty,
-    defect_type,
-    inspector,
-    hat,
-    note,
-  }
+/** The order without what only its table keeps. */
+export function orderOf(row: InspectionOrder & { company?: number; demo?: number }): InspectionOrder {
+  const { company: _, demo: __, ...order } = row
+  return order
 }

@@ -119,10 +119,8 @@ async function shopsFinding(reading: InCompany): Promise<Finding> {
 
 /** What the books lack, month by month, the oldest first. What happened before the opening balances stands in them. */
 async function shopGap(reading: InCompany): Promise<ShopGap> {
-  const {
-    sql,
-    session: { company },
-  } = reading
+  const { sql, session } = reading
+  const { company } = session
   const begin = await openedIn(reading)
   const sold = await sql<{ month: string; amount: number }>`
     select ymonth as month, sum(amount) as amount from store_takings

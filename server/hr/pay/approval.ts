@@ -29,9 +29,7 @@ export type ApprovalApi = Pick<PayrollApi, `POST /hr/pay/${'flow' | 'submit'}`>
 export const approval: Endpoints<ApprovalApi> = {
   'POST /hr/pay/flow': {
     right: READ,
-    async run(change) {
-      await ensureSalaryFlow(change)
-    },
+    run: (change) => ensureSalaryFlow(change),
   },
 
   'POST /hr/pay/submit': {

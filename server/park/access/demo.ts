@@ -38,16 +38,12 @@ const PAST_DAYS = 14
 export const accessDemo: Endpoints<AccessDemoApi> = {
   'POST /park/access/demo': {
     right: RUNS_PARK,
-    async run({ sql, session }) {
-      await fill(sql, session.company, { id: session.user, name: session.name })
-    },
+    run: ({ sql, session }) => fill(sql, session.company, { id: session.user, name: session.name }),
   },
 
   'POST /park/access/demo/clear': {
     right: RUNS_PARK,
-    async run({ sql, session }) {
-      await clear(sql, session.company)
-    },
+    run: ({ sql, session }) => clear(sql, session.company),
   },
 }
 

@@ -45,16 +45,12 @@ const RULES: FireRule[] = [
 export const fireDemo: Endpoints<FireDemoApi> = {
   'POST /park/fire/demo': {
     right: RUNS_PARK,
-    async run({ sql, session }) {
-      await fill(sql, session.company)
-    },
+    run: ({ sql, session }) => fill(sql, session.company),
   },
 
   'POST /park/fire/demo/clear': {
     right: RUNS_PARK,
-    async run({ sql, session }) {
-      await clear(sql, session.company)
-    },
+    run: ({ sql, session }) => clear(sql, session.company),
   },
 }
 

@@ -248,10 +248,8 @@ async function addExpense({ sql, session }: InCompany, { category, amount, note,
 }
 
 async function overviewOf(reading: InCompany, month: string): Promise<CostOverview> {
-  const {
-    sql,
-    session: { company },
-  } = reading
+  const { sql, session } = reading
+  const { company } = session
   const costs = await sql<{ category: CostKind; amount: number }>`
     select 'purchase' as category, coalesce(sum(amount), 0) as amount from store_purchases
       where company = ${company} and ymonth = ${month}

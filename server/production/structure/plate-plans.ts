@@ -26,8 +26,6 @@ export const platePlans: Endpoints<PlatePlansApi> = {
   'POST /plate/plans/del': {
     right: 'member',
     body: ById,
-    async run(change) {
-      await PLATE_PLANS.remove(change, change.body.id)
-    },
+    run: (change) => PLATE_PLANS.remove(change, change.body.id),
   },
 }

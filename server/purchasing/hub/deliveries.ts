@@ -107,7 +107,6 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       await endOrderedTwice(change, order)
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
-      if (!order.ended) order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, await followReceipts(change, file))
       return { no: receipt.no, isStocked: accepted.length > 0, isFull }
     },
@@ -116,16 +115,12 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/end': {
     right: BUYING,
     body: ByOrder,
-    async run(change) {
-      await endHubOrder(change, change.body.no, true)
-    },
+    run: (change) => endHubOrder(change, change.body.no, true),
   },
 
   'GET /pur/inbound': {
     right: 'prices',
-    async run(reading) {
-      return (await INBOUND_NOTES.get(reading, reading.query.no ?? '')) ?? null
-    },
+    run: async (reading) => (await INBOUND_NOTES.get(reading, reading.query.no ?? '')) ?? null,
   },
 }
 
@@ -245,7 +240,6 @@ onUndo('receipt', async (change, grn, papers) => {
     if (note.grn === grn) await INBOUND_NOTES.remove(change, note.no)
   await GOODS_RECEIPTS.remove(change, grn)
   const file = { order, receipts: receipts.filter(({ no }) => no !== grn), payments }
-  if (!order.ended) order.st = file.receipts.length ? '部分验收' : '待验收'
   const paid = payments.some(({ st }) => PAYMENT_STATES[st].paid) ? '，已付过款，请核对' : ''
   await tellBuyersAndPayers(change, '↩ 验收登记有误，已撤回', `${po} ${vendor} · ${grn}${paid}`, po)
   await saveOrder(change, await followReceipts(change, file))

@@ -178,21 +178,25 @@ test('every step from the order to the payment counts once when two people send 
   expect((await app.fastify.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
 })
 
-test('an order that its supplier doesn’t have yet is neither shipped, received nor paid, but its goods are asked for', async () => {
+test('nothing of an order whose state forbids it is shipped, received or paid, but its goods are asked for', async () => {
   const po = await order('S002', '封口贴', 50, 2)
-  const state: { placed?: true } = HUB_ORDER_STATES['待验收']
+  await post('/pur/po/receive', receipt(po, 20))
+  const { no } = (await post('/pur/pay/request', request(po, 40, '90000002'))).data
+  const state: { placed?: true } = HUB_ORDER_STATES['部分验收']
   delete state.placed
   try {
-    const ship = { po, date: '', eta: '', carrier: '', tracking: '', quantities: [50] }
+    const ship = { po, date: '', eta: '', carrier: '', tracking: '', quantities: [30] }
     for (const [path, body] of [
       ['/pur/po/ship', ship],
-      ['/pur/po/receive', receipt(po, 50)],
-      ['/pur/pay/request', request(po, 100, '90000001')],
+      ['/pur/po/receive', receipt(po, 30, 0, 1)],
+      ['/pur/pay/request', request(po, 60, '90000001', 0)],
+      ['/pur/pay/offset', { no, seen: { offset: 0 }, amt: 10 }],
+      ['/pur/pay/confirm', { ...transfer, no, seen: { offset: 0 }, cash: 40 }],
       ['/pur/prepay/save', { ...prepayment('S002', 10), po }],
     ] as const)
-      expect((await post(path, body)).msg, path).toContain('还没有向供应商下单')
+      expect((await post(path, body)).msg, path).toContain('不能发货、验收或付款')
     const lines = await orderedLines({ sql: app.database.sql, session: { company: COMPANY } })
-    expect(lines.find(({ no }) => no === po)).toMatchObject({ toCome: 50, placed: false })
+    expect(lines.find((line) => line.no === po)).toMatchObject({ toCome: 30, placed: false })
   } finally {
     state.placed = true
   }

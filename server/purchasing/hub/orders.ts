@@ -128,10 +128,8 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
 
   'GET /pur/po/numbers': {
     right: 'prices',
-    async run(reading) {
-      return reading.json<{ no: string; supId: string; sup: string }>`
-        select no, sup_id as "supId", sup from hub_orders where company = ${reading.session.company} order by place desc`
-    },
+    run: ({ json, session }) => json<{ no: string; supId: string; sup: string }>`
+      select no, sup_id as "supId", sup from hub_orders where company = ${session.company} order by place desc`,
   },
 
   'GET /pur/po/suppliers': {

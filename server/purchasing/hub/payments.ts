@@ -151,6 +151,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     stands: offsetSoFar,
     async run(change) {
       const payment = await unpaid(change, change.body)
+      await placedFile(change, payment.po)
       const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
       refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
       return offsetBy(change, payment, newestFirst, round(change.body.amt))
@@ -167,7 +168,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       if (payment.asked && !payment.amt) refuse('验收单已撤回，重新验收后才能付款；不用付的，请撤回付款单')
       refuseFor(proofFault(payment, change.body))
-      refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
+      refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash))
       const paid = await SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         amt: round(cash + payment.offset),

@@ -87,16 +87,18 @@ export async function fileOf(reading: InCompany, no: string): Promise<OrderFile>
   return { order, receipts: (await GOODS_RECEIPTS.all(reading, { of: no })).toReversed(), payments }
 }
 
-/** The file of an order that its supplier has: only then are its goods shipped, received and paid. */
+/** The file of an order whose goods may be shipped, received and paid. */
 export async function placedFile(reading: InCompany, no: string) {
   const file = await fileOf(reading, no)
   const { st } = file.order
-  return HUB_ORDER_STATES[st].placed ? file : refuse(`该采购单状态为「${st}」，还没有向供应商下单`)
+  return HUB_ORDER_STATES[st].placed ? file : refuse(`该采购单状态为「${st}」，不能发货、验收或付款`)
 }
 
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
+  if (HUB_ORDER_STATES[order.st].says === 'arrivals')
+    order.st = isFull ? '已验收' : receipts.length ? '部分验收' : '待验收'
   const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
   const [lateAfter = ''] = [order.expectDate, ...order.shipments.map(({ eta }) => eta)].filter(Boolean).sort()

@@ -167,11 +167,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       )
       if (other) await endHubOrder(change, other.no)
       const got = round(line.got + total, 6)
-      const { st } = await PURCHASES.put(change, {
-        ...line,
-        got,
-        st: got >= line.qty ? '已入库' : '部分到货',
-      })
+      const { st } = await PURCHASES.put(change, arrived(line, got))
 
       const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
       await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', voucher ?? no)
@@ -229,9 +225,7 @@ export const waitingReturns: Waiting<'return'> = {
   title: '到货质检不合格，等待与供应商处理',
   sub: '有退货待处理',
   right: RETURNING,
-  async find(reading, most) {
-    return firstOf(await openReturns(reading), most, (item) => item)
-  },
+  find: async (reading, most) => firstOf(await openReturns(reading), most, (item) => item),
 }
 
 /** By this, suppliers are rated and materials traced, whichever way they were bought. */
@@ -270,12 +264,16 @@ export async function inspectedOf(
   return { from: last, total: sum(own, ({ total }) => total), good: sum(own, ({ good }) => good) }
 }
 
+/** The line once so much of it has arrived in all. */
+const arrived = (line: Purchase, got: number): Purchase => {
+  return { ...line, got, st: got >= line.qty ? '已入库' : got ? '部分到货' : '已下单' }
+}
+
 /** The supplier sends the same quantity once more, so the order's line waits for it. */
 async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
   const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
   if (!line) return
-  const got = rest(line.got, qty)
-  await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
+  await PURCHASES.put(change, arrived(line, rest(line.got, qty)))
 }
 
 /** Goods join what lies there already. */
@@ -315,8 +313,7 @@ onUndo('arrival', async (change, no, papers) => {
   await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
   await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: total })
   await ARRIVAL_INSPECTIONS.remove(change, no)
-  const got = rest(line.got, total)
-  await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
+  await PURCHASES.put(change, arrived(line, rest(line.got, total)))
   await settleNoticesOf(change, '应付', vno ?? no)
   const text = `${po} ${vendor} ${mat} 合格 ${good}${unit}，请按更正后的到货核对付款`
   await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付')

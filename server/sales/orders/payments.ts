@@ -39,9 +39,7 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
   'POST /sales/payment/undo': {
     right: RECEIVING,
     body: ByPayment,
-    async run(change) {
-      await takeBackPayment(change, change.body.no)
-    },
+    run: (change) => takeBackPayment(change, change.body.no),
   },
 
   'POST /sales/payment/refund': {
@@ -51,8 +49,6 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
       const { advance } = await paymentOf(change, change.body.no)
       return { advance, why: `这笔回款多收的金额已变为 ${yuan(advance)}` }
     },
-    async run(change) {
-      await refundPayment(change, change.body)
-    },
+    run: (change) => refundPayment(change, change.body),
   },
 }

@@ -11,7 +11,6 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { dayOf, loadItems, moreButton, reachHere, statusTag } from './items'
 import './centre.css'
@@ -23,7 +22,6 @@ onReload(() => selection.clear())
 const selected = (shown: ApprovalItem[]) => shown.filter(({ no }) => selection.has(no))
 
 export async function vBatchApprove() {
-  state.v = 'batch'
   const shown = reachHere()
   const [found] = await ready([], loadItems({ scope: 'todo' }, shown))
   const line = ({ no, st, type, by, at, vals }: ApprovalItem) =>

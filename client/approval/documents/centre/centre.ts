@@ -35,7 +35,6 @@ onReload(() => Object.assign(view, FIRST_VIEW))
 const filter = () => ({ ...view, search: view.search.trim() })
 
 export async function vApprovalCenter(scope?: Scope) {
-  state.v = 'appr'
   state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
   const shown = reachHere()
@@ -93,7 +92,7 @@ export async function vApprovalCenter(scope?: Scope) {
       rows(
         found.list,
         (item) => itemCard(item, asked.scope === 'todo', draw),
-        empty('暂无审批单', button('发起审批', to('vNewDoc'), 'small main')),
+        empty('暂无审批单', button('发起审批', to('vNewDoc'), punches.length ? 'small' : 'small main')),
       ),
       moreButton(found, shown, load),
     ]

@@ -29,7 +29,6 @@ const mayPick = ({ kind, doc }: FeedItem) => kind === 'approve' && doc.myTurn
 const loadFeed = ({ newest }: { newest: number }) => apiGet(`/approval/feed?most=${newest}`)
 
 export async function vApprovalChat() {
-  state.v = 'approvalchat'
   state.tab = 'msg'
   buildNav()
   const shown = reachHere()

@@ -1,6 +1,7 @@
 /** What the lists of documents share: loading them, and the pieces of their cards. */
 import { nothing } from 'lit-html'
 import { type ApprovalItem, type ItemPage, valueText } from '../../../../api/approval/documents/overviews'
+import type { Status } from '../../../../api/approval/documents/record'
 import type { Reply } from '../../../../api/contract'
 import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
@@ -24,13 +25,14 @@ export const moreButton = (
   reload?: () => unknown,
 ) => shown.more(`加载更多（已显示 ${list.length} / ${count}）`, more, reload)
 
-const COLOURS: Record<string, Colour> = {
+const COLOURS: Record<Status, Colour> & Record<string, Colour> = {
   待审批: 'amber',
   审批中: 'amber',
   处理中: 'amber',
   待阅读: 'amber',
   已通过: 'green',
   已驳回: 'red',
+  已撤回: 'gray',
 }
 
 export const statusColour = (st: string) => COLOURS[st] ?? 'gray'

@@ -15,7 +15,6 @@ import { timeline } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
 import { copiedLines, loadDocument, me, nodeLines, openNodes, toItsList } from './document'
@@ -27,7 +26,6 @@ import { resubmitButton } from './resubmit'
 
 export async function vDocDetail(no?: string) {
   if (!no) return
-  state.v = 'docdetail'
   let [doc, people] = await ready(
     [],
     loadDocument(no),

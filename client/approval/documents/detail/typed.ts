@@ -25,7 +25,6 @@ import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './take-over'
@@ -37,7 +36,6 @@ const TITLES: Record<TypedKind, string> = { leave, ot, transfer, quote }
 /** Any other document is decided by whoever's turn it is, and read by everyone else. */
 export async function vTodoDetail(no?: string) {
   if (!no) return
-  state.v = 'tododetail'
   const [doc] = await ready([], loadDocument(no))
   if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
   const values = await here(typedFacts(doc.source, doc, 0))
@@ -86,7 +84,6 @@ export async function vTodoDetail(no?: string) {
 
 export async function vFlowInfo(no?: string) {
   if (!no) return
-  state.v = 'flowinfo'
   const [doc] = await ready([APPROVAL_PERM], loadDocument(no))
   if (!isTyped(doc.source)) return show('vDocDetail', no)
   const values = await here(typedFacts(doc.source, doc, 1))

@@ -12,7 +12,6 @@ import { empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { loadItems, reachHere } from '../centre/items'
 import { formOrHistory, headTools } from './head'
 
@@ -28,7 +27,6 @@ let shownStatus: (typeof FILTERS)[number][0] = ''
 
 /** `template` is the one whose form the way back leads to. */
 export function vApprHistory(template?: string): Promise<void> {
-  state.v = 'apprhist'
   const shown = reachHere()
   let found: ItemPage | undefined
   const asText = () => found?.list.map(({ no, type, st }) => `${no} ${type} ${st}`).join('\n') ?? ''

@@ -8,7 +8,6 @@ import { tiles, tintedIcon } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { loadEmployees } from '../../../org/people/choices'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
 import { myPlace } from './controls/pickers'
@@ -18,7 +17,6 @@ import './filing.css'
 let category = '全部'
 
 export async function vNewDoc() {
-  state.v = 'newdoc'
   await ready([TEMPLATES, APPROVAL_PERM])
   if (TEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
   draw()

@@ -33,7 +33,6 @@ interface Draft {
 
 /** Opens the first template when none is named. `party` is chosen in its first customer or supplier field. */
 export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
-  state.v = 'newdocform'
   await ready([TEMPLATES, FLOWS])
   const template = id === undefined ? templatesInOrder()[0] : TEMPLATES.by('id').get(id)
   await here(loadOrdersFor(template?.fields ?? []))

@@ -16,7 +16,6 @@ import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { attachmentList } from '../attachments/attachments'
 import { takeOverButtons } from '../detail/take-over'
 import { resubmitButton } from '../detail/resubmit'
@@ -29,7 +28,6 @@ import './trace.css'
 
 export async function vDocTrace(no?: string) {
   if (!no) return
-  state.v = 'doctrace'
   const [doc] = await ready([], loadDocument(no))
   const { log, nodes } = doc
   const decide = () => show('vDocDetail', no)

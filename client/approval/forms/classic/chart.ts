@@ -6,7 +6,6 @@ import { say } from '../../../kit/dialogs'
 import { card, note, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { drawPage, goBack, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS } from '../designing'
 import { FORK } from '../pieces'
@@ -23,7 +22,6 @@ export async function vFlowChartByType(typeName: string) {
   await ready(DESIGN_LISTS)
   const flow = flowOf(FLOWS, typeName)
   if (!flow) return void say('该单据类型暂无审批流程配置')
-  state.v = 'flowchart'
   draw(flow)
 }
 

@@ -55,7 +55,7 @@ interface Editor {
 
 export async function vFlowDesign(type: string) {
   void loadDepts()
-  if (!(await openDesign('flowdesign'))) return
+  if (!(await openDesign())) return
   const design = designOf(type)
   if (!design) return drawPage({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置'))
   const editor: Editor = {

@@ -11,7 +11,6 @@ import { card, empty, note } from '../../../kit/page'
 import { mirror } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { drawPage, goBack, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { stack } from '../controls'
 import { FLOWS } from '../records'
 import { approverText, laneText } from '../texts'
@@ -24,7 +23,6 @@ const COLOURS = { 新增: 'green', 删除: 'red', 修改: 'amber', 未变: 'gray
 const timeOf = ({ at }: Snapshot) => todayHM(new Date(instantOf(at)))
 
 export async function vFlowHistory(type: string) {
-  state.v = 'flowchart'
   await ready([FLOWS, FLOW_HISTORY])
   const id = FLOWS.by('type').get(type)?.id
   const snapshots = FLOW_HISTORY.filter(({ flow }) => flow === id)
@@ -59,7 +57,6 @@ export async function vFlowDiff(type: string, snapshotId: number) {
   await ready([FLOWS, FLOW_HISTORY])
   const [old, now] = [FLOW_HISTORY.by('id').get(snapshotId), FLOWS.by('type').get(type)]
   if (!old || !now) return
-  state.v = 'flowchart'
   const people = (key: 'readers' | 'ccs') => `${namesOf(old[key]) || '无'} → ${namesOf(now[key]) || '无'}`
   drawPage(
     { back: ['返回历史', goBack], title: '🔍 流程对比', sub: html`${type} · ${timeOf(old)} → 当前` },

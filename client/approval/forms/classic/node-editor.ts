@@ -60,7 +60,7 @@ interface Editing {
 
 export async function vNodeEdit(type: string, at: number) {
   void loadDepts()
-  if (!(await openDesign('flowdesign'))) return
+  if (!(await openDesign())) return
   const design = designOf(type)
   const stored = design?.nodes[at]
   if (!stored) return

@@ -7,7 +7,6 @@ import { card, empty, note, notes } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { stack } from '../controls'
 import { FLOWS } from '../records'
 import '../forms.css'
@@ -19,7 +18,6 @@ const averageText = (tally: Pick<Tally, 'sum' | 'count'>) =>
   tally.count ? `${round(average(tally), 1)}h` : '—'
 
 export async function vFlowStats(type: string) {
-  state.v = 'flowdesign'
   const [stats] = await ready([FLOWS], apiGet(`/approval/flow/stats?type=${encodeURIComponent(type)}`))
   const { documents, pending, overdue, overdueNumbers } = stats
   const { nodes = [], limit = 0 } = FLOWS.by('type').get(type) ?? {}

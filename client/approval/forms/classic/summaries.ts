@@ -24,7 +24,7 @@ const FIRST = new Map([
 ])
 
 export async function vCondMgr() {
-  if (!(await openDesign('cond'))) return
+  if (!(await openDesign())) return
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
 
@@ -95,7 +95,7 @@ export async function vCondMgr() {
       { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
       note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
       html`<div class="two">${FLOWS.map(panel)}</div>`,
-      actionBar(button('保存条件设置', saveConditions, entered.size ? 'main' : '')),
+      actionBar(button('保存条件设置', saveConditions, 'main')),
       note(
         '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
       ),

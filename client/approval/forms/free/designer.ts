@@ -5,7 +5,6 @@ import { tabs } from '../../../kit/choices'
 import { loadEmployees } from '../../../org/people/choices'
 import { loadDepts } from '../../../org/departments/departments'
 import { drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { optionsOf } from '../controls'
 import { advancedTab } from './advanced'
 import { flowTab } from './canvas'
@@ -22,7 +21,6 @@ let openTab: keyof typeof TABS = 'form'
 
 /** The draft lies on the device, so the designer opens at once, also without a network. */
 export function vFreeDoc() {
-  state.v = 'freedoc'
   // A node's editor, people and departments are only drawn in sheets, which open later.
   void Promise.all([import('./node-editor'), loadEmployees(), loadDepts()])
   drawWith(draw)

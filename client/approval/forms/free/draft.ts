@@ -62,7 +62,7 @@ let drawer: (() => void) | undefined
 export const drawWith = (draw: () => void) => void (drawer = draw)
 
 export function drawDesigner() {
-  if (state.v === 'freedoc') drawer?.()
+  if (state.v === 'vFreeDoc') drawer?.()
 }
 
 /** Every edit of the draft goes through here. */

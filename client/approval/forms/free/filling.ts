@@ -12,7 +12,6 @@ import { timeline } from '../../../kit/rows'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { drawPage, here, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
 import { captioned } from '../controls'
@@ -61,7 +60,6 @@ export async function vFreeFill() {
   const name = draft.name.trim()
   const fault = !name ? '请填写单据名称' : fields.length ? draftFault() : '请至少添加 1 个字段'
   if (fault) return void say(fault)
-  state.v = 'freefill'
   const stillShown = screenNow()
   const own = templateForm(fields)
   const flow = flowPreview({ nodes, readers: [], ccs: [] }, () => stillShown() && draw())

@@ -29,7 +29,7 @@ const NEW_FIELD = {
 }
 
 export async function vFTplEdit(id: string) {
-  if (!(await openDesign('ftpledit'))) return
+  if (!(await openDesign())) return
   const entry = form(NEW_FIELD)
   const back = ['返回模板列表', () => show('vFTpl')] as const
 

@@ -7,6 +7,7 @@ import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, note, notes } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
+import { row, rows } from '../../../kit/rows'
 import { drawPage, show } from '../../../shell/routing'
 import { confirmSheet, stack } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
@@ -14,7 +15,7 @@ import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
 import { exportTemplates, importTemplates } from './transfer'
 
 export async function vTplManage() {
-  if (!(await openDesign('tplmanage'))) return
+  if (!(await openDesign())) return
   const pasted = form({ json: field.text('模板 JSON', { lines: 5, hint: '粘贴模板 JSON（导出的内容）' }) })
   let isImporting = false
   const imported = (ok: boolean) => {
@@ -23,30 +24,29 @@ export async function vTplManage() {
     draw()
   }
 
-  const templateCard = (template: Template) => {
+  const templateRow = (template: Template) => {
     const { id, name, fields } = template
     const flow = flowOf(FLOWS, name)
     const rename = () => renameTemplate(template, { question: '重命名模板：', taken: '已存在同名模板' }, draw)
     const remove = async () =>
       (await ask(`删除模板「${name}」？\n已有单据与流程配置不受影响`)) &&
       saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`, draw)
-    return card(
-      name,
-      stack(
-        note(fields.map(({ l }) => l).join('、')),
-        html`<div class="buttons">
-          ${button('✏️ 编辑字段', () => show('vFTplEdit', id), 'small')} ${button('🏷 改名', rename, 'small')}
-          ${button('🗑 删除', remove, 'small danger')}
-        </div>`,
-      ),
-      `${fields.length} 字段 ｜ ${flow ? `${flow.nodes.length} 节点` : '无流程'}`,
-    )
+    return row({
+      title: name,
+      text: fields.map(({ l }) => l).join('、'),
+      end: `${fields.length} 字段 ｜ ${flow ? `${flow.nodes.length} 节点` : '无流程'}`,
+      buttons: [
+        button('✏️ 编辑字段', () => show('vFTplEdit', id), 'small main'),
+        button('🏷 改名', rename, 'small'),
+        button('🗑 删除', remove, 'small danger'),
+      ],
+    })
   }
 
   const draw = (): void =>
     drawPage(
       { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
-      html`<div class="two">${templatesInOrder().map(templateCard)}</div>`,
+      rows(templatesInOrder().map(templateRow)),
       card(
         '备份与迁移',
         stack(
@@ -67,7 +67,7 @@ export async function vTplManage() {
 }
 
 export async function vFTpl() {
-  if (await openDesign('ftpl')) drawList()
+  if (await openDesign()) drawList()
 }
 
 function drawList() {

@@ -13,12 +13,10 @@ import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { backTo } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { MARKETPLACES, CALLBACK, type Guide } from './guides'
 import '../../commerce.css'
 
 export function vShopPlat() {
-  state.v = 'shopplat'
   return service({
     frame: (content) =>
       page(

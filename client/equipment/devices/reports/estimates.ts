@@ -6,6 +6,7 @@ import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, to } from '../../../shell/routing'
@@ -27,7 +28,7 @@ export async function vEquipEnergy() {
     { back: toHome(), title: '⚡ 设备能耗核算', sub: '装机功率 × 运行时长（当日估算）' },
     isDemoCompany()
       ? nothing
-      : callout('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'amber'),
+      : callout(leading('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'vEnergy'), 'amber'),
     kpis(
       kpi('核算设备', uses.length, '台', '含功率参数'),
       kpi('当日电量', allKwh, 'kWh', '估算合计'),

@@ -14,7 +14,7 @@ import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, notes } from '../../../kit/page'
+import { card, empty, note, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
@@ -27,7 +27,6 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, doNav, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
@@ -39,7 +38,6 @@ const [checksReach, repairsReach] = [reach(), reach()]
 const loadRepairs = () => windowOf('repairs', { newest: repairsReach.newest })
 
 export async function vDevices() {
-  state.v = 'dev'
   if (!may('device.view')) return ownRepairs()
   const [found, checks] = await ready(
     [DEVICES, MAINTENANCE_PLANS, LINES],
@@ -138,7 +136,10 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
       ],
       repairs.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
-    { key: ({ id }) => id, none: '暂无报修' },
+    {
+      key: ({ id }) => id,
+      none: empty('暂无报修', may('device.view') ? undefined : note('扫设备上的二维码即可报修')),
+    },
   )
   return card('故障报修单', [list, repairsReach.more('显示更早的报修单', more)])
 }

@@ -8,11 +8,11 @@ import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { addingBelow, field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { asDrawn, asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, redraw } from '../../../shell/routing'
@@ -63,7 +63,7 @@ export async function vFaultKB() {
         ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
       </div>`,
       chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
-      rows(shown, entryRow, '无匹配条目'),
+      rows(shown, entryRow, empty('无匹配条目', all.length ? undefined : begunBy('device.edit'))),
       ifMay('device.edit', [addingBelow('＋ 新增知识'), card('新增知识', adding)]),
     )
   }

@@ -1,11 +1,10 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
-import { button } from '../../../kit/buttons'
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roundedYuan, sum } from '../../../../api/money'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts } from '../../../kit/page'
+import { card, facts } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
@@ -13,7 +12,7 @@ import { may } from '../../../shell/may'
 import { rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { drawPage, show, to } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { personChosen, personField } from '../../pieces'
 import { lineNote, missing, toLedger } from '../pieces'
@@ -103,9 +102,7 @@ export async function vSpares() {
           ['单价', ({ price }) => `¥${price}`, 'n'],
           ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
         ],
-        {
-          none: empty('暂无备件，系统不提供备件录入', button('设备点检与故障', to('vDevices'), 'small main')),
-        },
+        { none: '暂无备件，系统不提供备件录入' },
       ),
     ),
     card('领用记录', spareUseTable(uses, '暂无领用')),

@@ -32,7 +32,6 @@ let sought = { query: '' }
 let elsewhere: Hit[] | null | undefined
 
 export async function vChatList() {
-  state.v = 'chatlist'
   state.tab = 'msg'
   sought = chosenHere({ query: '' })
   buildNav()

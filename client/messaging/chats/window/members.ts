@@ -26,7 +26,6 @@ const ROLES = {
 export async function vMembers(chatId: string) {
   const chat = CHATS.find(({ id }) => id === chatId)
   if (!chat) return
-  state.v = 'members'
   await ready([], loadEmployees())
   const members = chat.ckey ? (await ready([], apiGet('/corp/members')))[0] : demoMembers(chat)
   const mayRemove = !chat.ckey && state.role !== 'staff'

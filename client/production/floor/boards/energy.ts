@@ -4,17 +4,15 @@ import { round, sum } from '../../../../api/money'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { shortTime } from '../../../../api/times'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { card, empty } from '../../../kit/page'
+import { card, empty, heading } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, drawPage } from '../../../shell/routing'
-import { state } from '../../../shell/state'
-import { heading, stack } from '../../structure/pieces'
+import { stack } from '../../structure/pieces'
 import { clockOf, older, quantity, yuanWithCents } from '../pieces'
 
 export async function vEnergyBoard() {
-  state.v = 'energyboard'
   const [{ bySteps, byWorkers }, shifts] = await ready(
     [],
     apiGet('/floor/energy'),

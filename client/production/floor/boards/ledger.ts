@@ -15,13 +15,11 @@ import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, goBack, redraw, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { correctShift } from '../../mistyped'
 import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
 
 export async function vShiftLedger() {
-  state.v = 'shiftledger'
   const [totals, counts, shifts, requests] = await ready(
     [ON_DUTY],
     apiGet('/floor/ledger'),

@@ -12,7 +12,6 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { backTo, drawPage, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
 import { ON_DUTY } from '../records'
@@ -36,8 +35,9 @@ function jobsByPerson(steps: Manned[]) {
   return [...groupBy(jobs, ({ worker }) => worker).values()].sort((a, b) => b.length - a.length)
 }
 
+const FILLED_BY_SCANS = note('扫工序码上工后会出现在这里')
+
 export async function vStepBoard() {
-  state.v = 'stepboard'
   await ready([ROUTINGS, ON_DUTY])
   const steps = allSteps()
   const busy = steps.filter(({ duties }) => duties.length)
@@ -60,7 +60,7 @@ export async function vStepBoard() {
       kpi('满员工序', busy.filter(({ isFull }) => isFull).length, '道', '专职上限'),
     ),
     button('👤 一人多岗视图（谁在看哪几台）', to('vPersonBoard')),
-    card('正在作业', rows(busy, busyRow, '当前没有工序在作业')),
+    card('正在作业', rows(busy, busyRow, empty('当前没有工序在作业', FILLED_BY_SCANS))),
     card(
       `全部工序（${steps.length} 道）`,
       table(steps, [
@@ -94,7 +94,6 @@ function busyRow({ prod, step, code, duties, taken, limit, partTime, isFull }: M
 }
 
 export async function vPersonBoard() {
-  state.v = 'personboard'
   await ready([ROUTINGS, ON_DUTY])
   const people = jobsByPerson(allSteps())
   const jobs = people.flat().length
@@ -110,9 +109,7 @@ export async function vPersonBoard() {
       kpi('多岗人员', people.filter(({ length }) => length > 1).length, '人', '看2台以上'),
       kpi('人均工位', jobs ? round(jobs / people.length, 1).toFixed(1) : '0', '个/人'),
     ),
-    people.length
-      ? people.map(personCard)
-      : card('', empty('当前没有人在岗', note('扫工序码上工后会出现在这里'))),
+    people.length ? people.map(personCard) : card('', empty('当前没有人在岗', FILLED_BY_SCANS)),
     card(
       '说明',
       notes(

@@ -9,13 +9,11 @@ import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { clockOf } from '../pieces'
 
 const [LONG, TOO_LONG] = [8, 12]
 
 export async function vStepOvertime() {
-  state.v = 'stepovertime'
   const [{ list, now }] = await ready([], apiGet('/floor/shifts/open'))
   const open = list
     .map((shift) => ({ ...shift, hours: hoursBetween(shift.in, shift.out ?? now) }))

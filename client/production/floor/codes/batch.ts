@@ -5,7 +5,6 @@ import { empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { ready } from '../../../shell/ready'
 import { backTo, drawPage, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { routingOf, ROUTINGS } from '../../structure/records'
 import { downloads, pagesOf } from './downloads'
@@ -15,7 +14,6 @@ const TICKED = new Map<string, boolean>()
 onReload(() => TICKED.clear())
 
 export async function vQrBatch() {
-  state.v = 'qrbatch'
   await ready([ROUTINGS])
   const files = downloads()
   const tick = (routings: readonly { code: string }[], ticked: boolean) => {

@@ -8,7 +8,6 @@ import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/ready'
 import { drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { gone } from '../../structure/pieces'
 import { routingOf, ROUTINGS } from '../../structure/records'
 import { capacityOf, rateOf, stepTitle } from '../pieces'
@@ -19,7 +18,6 @@ export async function vStepQR(rtCode: string, id: number) {
   const routing = routingOf(rtCode)
   const step = routing?.steps.find((each) => each.id === id)
   if (!routing || !step) return gone(routing ? '工序' : '工艺')
-  state.v = 'stepqr'
   const code = stepCode(rtCode, step)
   const files = downloads()
   drawPage(
@@ -56,7 +54,6 @@ export async function vStepQRAll(rtCode: string) {
   await ready([ROUTINGS])
   const routing = routingOf(rtCode)
   if (!routing) return gone('工艺')
-  state.v = 'stepqrall'
   const files = downloads()
   const codes = () =>
     html`<div class="floor-codes">

@@ -15,7 +15,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { clockOf, listed, quantity, wrapping } from '../pieces'
@@ -26,7 +25,6 @@ import { backToStep, quantities, sentFrom } from './station'
 const NATURES = { finished: '产出成品', semi: '产出半成品', none: '纯消耗（不产出）' }
 
 export async function vStepEndReport(code: string, worker: string) {
-  state.v = 'endreport'
   const [open] = await ready(
     [ROUTINGS],
     apiGet(`/floor/shifts/open?code=${encodeURIComponent(code)}`),
@@ -117,7 +115,7 @@ function drawReport(
       kind === 'none'
         ? card('① 物料消耗（纯消耗工序，只报消耗）', consumption('无耗材（仅能耗工序）'))
         : [
-            card('① 产品产出', html`<div class="form floor-pair">${output.fields()}</div>`),
+            card('① 产品产出', html`<div class="form side-by-side">${output.fields()}</div>`),
             card('② 物料消耗（实际用掉多少）', consumption('无耗材')),
           ],
       energy
@@ -133,7 +131,7 @@ function drawReport(
             ),
           )
         : nothing,
-      button('提交下工上报', submitReport, shift ? 'main' : ''),
+      button('提交下工上报', submitReport, 'main'),
     )
   }
   draw()

@@ -9,7 +9,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
@@ -21,7 +20,6 @@ import { stepAt } from '../records'
 import { backToStep, quantities, sentFrom, stockOf, workerField } from './station'
 
 export async function vStepPick(code: string) {
-  state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
   const [requests, orders] = await ready(
     [ROUTINGS, WSTOCK, WEIGHTS, WAREHOUSES],

@@ -13,7 +13,7 @@ import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card } from '../../../kit/page'
+import { callout, card, sideBySide } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
 import { apiPost, isLost } from '../../../shell/rest'
@@ -69,9 +69,8 @@ export function quickReport(loaded: Loaded, page: Page) {
       card(
         '',
         html`<div class="form">
-          <div class="floor-pair">${work.fields('qty', 'hours')}</div>
-          ${work.fields('worker')} ${loaded.orders.length ? work.fields('wo') : nothing}
-          ${summary(step, work)}
+          ${sideBySide(work.fields('qty', 'hours'))} ${work.fields('worker')}
+          ${loaded.orders.length ? work.fields('wo') : nothing} ${summary(step, work)}
         </div>`,
       ),
       card(

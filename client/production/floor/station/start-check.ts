@@ -18,7 +18,6 @@ import { apiPost } from '../../../shell/rest'
 import { formSaved } from '../../../shell/giving-way'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { heldFor } from '../../goods'
 import { WEIGHTS } from '../../goods'
@@ -43,7 +42,6 @@ export function startRefusal({ step, code }: Station, worker: string) {
 const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
 
 export async function vStepStartCheck(code: string, worker: string) {
-  state.v = 'startcheck'
   const [orders] = await ready([ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS], loadOrdersAt(code), loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')

@@ -15,7 +15,6 @@ import { ready } from '../../../shell/ready'
 import { apiPost, settled } from '../../../shell/rest'
 import { drawPage, here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
@@ -28,7 +27,6 @@ import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
-  state.v = 'stepscan'
   const [dispatched, orders, newest] = await ready(
     [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS, WAREHOUSES],
     unfinishedDispatches(),

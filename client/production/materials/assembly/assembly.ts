@@ -28,7 +28,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import {
@@ -69,7 +68,6 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 }
 
 export async function vAsmLine() {
-  state.v = 'asmline'
   const [goods, newest] = await ready(
     [WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS],
     apiGet('/asm/goods'),
@@ -191,7 +189,6 @@ function saveLineAssembly(entry: LineAssembly) {
 }
 
 export async function vAsmNew() {
-  state.v = 'asmnew'
   const [newest] = await ready([WSTOCK, WAREHOUSES], newestIn('assemblies'))
   const semis = semiChoices()
   const goods = stockChoices(WSTOCK.filter(isFinishedGood))
@@ -200,6 +197,7 @@ export async function vAsmNew() {
       semi: field.select('半成品', semiChoices, {
         value: semis[0]?.[0],
         none: !semis.length && '线边仓暂无半成品',
+        note: semis.length ? undefined : button('📝 录入半成品产出', to('vSemiIn'), 'small main'),
       }),
       used: quantityField('消耗数量', '请填写半成品消耗数量', { hint: '0' }),
       fg: field.select('成品', goods, { value: goods[0]?.[0], none: !goods.length && '库存中还没有成品' }),

@@ -13,7 +13,7 @@ import { actions, adding, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, type View } from '../../../kit/page'
+import { callout, card, heading, notes, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
@@ -24,7 +24,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -46,7 +45,6 @@ export async function tellBooked(title: string, ...lines: View[]) {
 }
 
 export async function vLineWork() {
-  state.v = 'linework'
   const [{ today, assembled, semis, outputs, assemblies }, scarce] = await ready(
     [WAREHOUSES],
     apiGet('/lineside/work'),
@@ -60,7 +58,7 @@ export async function vLineWork() {
       sub: '半成品产出录入 · 成品组装入库',
     },
     ifMay('mes.edit', adding('📝 录入半成品产出', to('vSemiIn'))),
-    html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
+    heading(`线边仓半成品 · ${semis.length} 种在库`),
     kpisInLine(
       kpi('半成品总量', figuresText(together(semis))),
       kpi('今日产出', figuresText(today)),
@@ -151,7 +149,6 @@ function producingSteps(workOrders: WorkOrder[]) {
 const ordersReach = reach()
 
 export async function vSemiIn() {
-  state.v = 'semiin'
   const [{ rows: workOrders, more }, newest] = await ready(
     [WSTOCK, ROUTINGS],
     windowOf('workOrders', { newest: ordersReach.newest }),
@@ -230,7 +227,6 @@ function saveOutput(entry: NewOutput) {
 const ledgerReach = reach(20)
 
 export async function vSemiLedger() {
-  state.v = 'semiledger'
   const [ledger, scarce] = await ready(
     [WSTOCK],
     apiGet(`/lineside/ledger?limit=${ledgerReach.newest}`),

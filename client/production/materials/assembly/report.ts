@@ -20,7 +20,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
 import { amount } from '../../../warehouse/stock/pieces'
 import { fixed, headed, hourly, money, nameCell, toLineWork } from '../pieces'
@@ -29,7 +28,6 @@ import { ASSEMBLY_ROUTINGS } from '../records'
 import { seenOf } from '../../../kit/edits'
 
 export async function vAsmReport() {
-  state.v = 'asmreport'
   const [{ count, qty, wage, newest }, goods, last] = await ready(
     [ASSEMBLY_ROUTINGS],
     apiGet('/asm/reports'),

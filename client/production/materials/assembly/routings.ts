@@ -19,7 +19,7 @@ import { actionBar, adding, button } from '../../../kit/buttons'
 import { fmt, tag, toned } from '../../../kit/figures'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty } from '../../../kit/page'
+import { callout, card, empty, heading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
 import { begunBy, ifMay, may } from '../../../shell/may'
@@ -27,7 +27,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
@@ -37,7 +36,6 @@ import { fixed, goodsChoices, hourly, loose, marks, money, noRegister, toLineWor
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {
-  state.v = 'asmsetup'
   const [goods] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/goods'))
   drawPage(
     { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
@@ -79,7 +77,6 @@ function routingRow(routing: Stored<'assemblyRoutings'>, goods: FinishedGood[]) 
 
 /** An empty code begins a new routing. */
 export async function vAsmEdit(code: string) {
-  state.v = 'asmedit'
   const [goods] = await ready([ASSEMBLY_ROUTINGS, WSTOCK], apiGet('/asm/goods'))
   const routing = ASSEMBLY_ROUTINGS.by('code').get(code)
   const title = `${routing ? '编辑' : '新建'}组装工艺`
@@ -131,7 +128,7 @@ export async function vAsmEdit(code: string) {
     drawPage(
       head,
       card('', loose(general.fields())),
-      html`<h2 class="mat-heading">组装工序（${steps.length}）</h2>`,
+      heading(`组装工序（${steps.length}）`),
       repeat(steps, (step) => step, stepPanel),
       actionBar(
         button('＋ 添加工序', () => (steps.push(stepForm()), draw())),

@@ -11,7 +11,6 @@ import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { costsLocked } from '../../orders/pieces'
 import { costText, fixed, masterPrice, nameCell, noRecipes, toMaster } from '../pieces'
@@ -24,7 +23,6 @@ const shareText = ({ share }: Share) => `${fixed(share, 1)}%`
 const isLarge = ({ share }: Share) => share > 30
 
 export async function vCostStruct() {
-  state.v = 'coststruct'
   const [recipes] = await ready([MATERIALS], apiGet('/bom/recipes'))
   const head = { back: toMaster(), title: '🧮 原料成本结构分析', sub: '跨配方原料成本占比 · 优化建议' }
   const { total, materials } = costStructure(recipes, masterPrice)

@@ -15,7 +15,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -38,7 +37,6 @@ import {
 const pricedCost = (yuan: number) => priced(costText(yuan))
 
 export async function vBOM() {
-  state.v = 'bom'
   const [recipes] = await ready([MATERIALS], apiGet('/bom/recipes'))
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
   if (!recipes.length) return drawPage(head, noRecipes())
@@ -128,7 +126,6 @@ export async function vPickBOM(no: string) {
   const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
   if (reply.data && !reply.data.recipe)
     return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
-  state.v = 'wo'
   const [match] = await ready([], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
   if (!match?.recipe) return drawPage(head, card('', empty('工单不存在')))

@@ -18,7 +18,6 @@ import { costsLocked } from '../../orders/pieces'
 import { fixed, headed, loose, marks, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
 
 export async function vSemiCost() {
-  state.v = 'semicost'
   const head = { back: toLineWork(), title: '🧮 半成品成本结转', sub: '按工艺路线自动推算 · 与手工单价对比' }
   const [goods] = await ready([], apiGet('/mat/semi-costs'))
   if (!goods) return drawPage(head, costsLocked())
@@ -77,7 +76,6 @@ function semiCard({ sku, name, cost, auto }: Required<SemiGood> & { auto: RollUp
 }
 
 export async function vFgCost() {
-  state.v = 'fgcost'
   const head = { back: toLineWork(), title: '💰 成品成本卡', sub: '料 + 工 + 费 · 成本卷积' }
   const [cards] = await ready([], apiGet('/mat/cost-cards'))
   if (!cards?.length) return drawPage(head, cards ? noRegister() : costsLocked())

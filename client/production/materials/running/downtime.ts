@@ -20,7 +20,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { takeBack } from '../../../shell/taking-back'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
@@ -49,7 +48,6 @@ const columns = (): (Column<Stored<'downtime'>> | false)[] => [
 ]
 
 export async function vStepAction(lineId: string, id: number) {
-  state.v = 'stepaction'
   const [lines, { rows: records }] = await ready(
     [STEP_RUN_STATE],
     loadFedLines(),
@@ -114,7 +112,6 @@ export async function vStepAction(lineId: string, id: number) {
 }
 
 export async function vDowntime() {
-  state.v = 'downtime'
   const [{ count, min, reasons }, stops] = await ready(
     [],
     apiGet('/mat/downtime'),

@@ -15,21 +15,19 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
 import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
-import { callout, card } from '../../../kit/page'
+import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { costsLocked } from '../../orders/pieces'
-import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from '../lines'
+import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap, wayToInputs } from '../lines'
 import { headed, money, nameCell } from '../pieces'
 
 export async function vLineTotal(lineId?: string) {
-  state.v = 'linetotal'
   const title = '🔌 能耗与人工汇总'
   const [lines] = await ready([], loadFedLines())
   const line = chosenLine(lines, lineId)?.line
@@ -92,7 +90,10 @@ function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: num
           ['风量m³/h', (row) => row.fan || '', 'n'],
           ['定员', ({ labor }) => (labor ? `${labor} 人` : ''), 'n'],
         ],
-        { total: ['合计', '', '', kw, fan, `${head} 人`], none: '该产线还没有工序' },
+        {
+          total: ['合计', '', '', kw, fan, `${head} 人`],
+          none: empty('该产线还没有工序', wayToInputs(line)),
+        },
       ),
     ),
     card(
@@ -124,7 +125,6 @@ function energyCosts({ steps }: Line) {
 }
 
 export async function vMatCost(lineId?: string) {
-  state.v = 'matcost'
   const title = '💰 原料消耗核算'
   const [lines] = await ready([], loadFedLines())
   const fed = chosenLine(lines, lineId)
@@ -158,7 +158,7 @@ export async function vMatCost(lineId?: string) {
       kpi('核算物料', uses.length, '种', '原料+辅料+半成品'),
       kpi('瓶颈速度', fmt(speed), `${unit}/时`, '决定产出节奏'),
     ),
-    card('消耗速度与成本明细', usageTable(uses)),
+    card('消耗速度与成本明细', usageTable(uses, fed.line)),
     energies.length ? card('能耗成本', energyTable(energies, energyH)) : nothing,
     uses.length ? card('按类型汇总（万件成本）', kindTable(uses, per10k)) : nothing,
     uses.length ? callout(conclusion, 'green') : nothing,
@@ -169,7 +169,7 @@ export async function vMatCost(lineId?: string) {
   )
 }
 
-function usageTable(uses: UsageCost[]) {
+function usageTable(uses: UsageCost[], line: Line) {
   return table(
     uses,
     [
@@ -183,7 +183,7 @@ function usageTable(uses: UsageCost[]) {
       ['单价', ({ price }) => (price ? yuan(price) : ''), 'n'],
       ['小时成本', ({ price, costH }) => (price ? money(costH) : ''), 'sum'],
     ],
-    { none: '该产线工序未匹配工艺路线用料' },
+    { none: empty('该产线工序未匹配工艺路线用料', wayToInputs(line)) },
   )
 }
 

@@ -16,7 +16,7 @@ import { dotted } from '../../../kit/texts'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { drawPage, redraw, show, to } from '../../../shell/routing'
+import { drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -24,7 +24,7 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { workshopOf, WORKSHOPS } from '../../structure/records'
-import { chosenLine, loadFedLines, showNoLine } from '../lines'
+import { chosenLine, loadFedLines, showNoLine, wayToInputs } from '../lines'
 import { loose, marks, stacked, stateDot, toMes } from '../pieces'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
 
@@ -37,7 +37,6 @@ interface Station extends LineStep, StepFeed {
 }
 
 export async function vLineMap(lineId?: string) {
-  state.v = 'linemap'
   const [lines] = await ready([STEP_RUN_STATE, WORKSHOPS], loadFedLines(), loadWorkers())
   const fed = chosenLine(lines, lineId)
   state.mapLine = fed?.line.id ?? lineId ?? state.mapLine
@@ -59,7 +58,7 @@ export async function vLineMap(lineId?: string) {
     card('', loose(chooser.fields())),
     summary(line, stations),
     card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
-    card('工位作业说明', instructions(id, stations)),
+    card('工位作业说明', instructions(line, stations)),
     card(
       '操作',
       buttons(
@@ -141,7 +140,7 @@ function stationCard(lineId: string, station: Station) {
   </button>`
 }
 
-function instructions(line: string, stations: Station[]) {
+function instructions(line: Line, stations: Station[]) {
   const hourly = (station: Station) =>
     stacked(
       ...station.uses.map(
@@ -171,6 +170,6 @@ function instructions(line: string, stations: Station[]) {
       ['每小时耗料', hourly],
       ['状态', ({ st }) => stateDot(st), 'state'],
     ],
-    { none: empty('该产线还没有工序', button('配置工序', to('vStepCfg', line), 'small main')) },
+    { none: empty('该产线还没有工序', wayToInputs(line)) },
   )
 }

@@ -19,7 +19,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
 import { LINES } from '../../structure/records'
 import { headed, nameCell, plus, stacked, toMes } from '../pieces'
@@ -39,7 +38,6 @@ function checked(record: UsageAudit, weights: readonly Weighed[]) {
 }
 
 export async function vMatAudit() {
-  state.v = 'mataudit'
   const [weights, all, { rows: newest, more }] = await ready(
     [LINES],
     loadWeights(),

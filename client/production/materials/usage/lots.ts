@@ -14,7 +14,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import { placeOf, WAREHOUSES } from '../../../warehouse/stock/records'
@@ -28,7 +27,6 @@ const WAYS = [
 ] as const
 
 export async function vLotExpiry() {
-  state.v = 'lots'
   const [lots] = await ready([MATERIALS, WAREHOUSES], apiGet('/lot/list'))
   const count = (wanted: Lot['st']) => lots.filter(({ st }) => st === wanted).length
   const [near, expired] = [count('临期'), count('过期')]
@@ -74,8 +72,8 @@ export async function vLotExpiry() {
           ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
           [
             '操作',
-            ({ id, st }) =>
-              LOT_STATES[st].unusual
+            ({ id, st, qty }) =>
+              qty && LOT_STATES[st].unusual
                 ? ifMay(
                     'wms.edit',
                     step('处置', () => show('vLotDeal', id), !!LOT_STATES[st].waiting),
@@ -94,7 +92,6 @@ export async function vLotExpiry() {
 }
 
 export async function vLotDeal(id: string) {
-  state.v = 'lotdeal'
   const [lots] = await ready([WAREHOUSES], apiGet('/lot/list'))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)

@@ -23,10 +23,9 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
+import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs } from '../lines'
 import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
@@ -36,7 +35,6 @@ const hoursLeft = (hours: number, text = `${fmt(hours)} h`) =>
 const hourly = ({ perH, unit }: { perH: number; unit: string }) => `${fmt(perH)} ${unit}`
 
 export async function vMatPick() {
-  state.v = 'matpick'
   const [lines, picks, count] = await ready(
     [],
     loadFedLines(),
@@ -134,7 +132,6 @@ async function pickAll() {
 type Demand = ReturnType<typeof materialDemand>
 
 export async function vMatAlert() {
-  state.v = 'matalert'
   const [lines] = await ready([], loadFedLines())
   const { merged, detail } = materialDemand(lines)
   const short = merged.filter(({ gap }) => gap)
@@ -213,7 +210,6 @@ function requestPurchase() {
 }
 
 export async function vMatRate(lineId?: string) {
-  state.v = 'matrate'
   const title = '📊 原料小时消耗测算'
   const [lines] = await ready([STEP_RUN_STATE], loadFedLines())
   const fed = chosenLine(lines, lineId)
@@ -243,7 +239,12 @@ export async function vMatRate(lineId?: string) {
           ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
           ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],
         ],
-        { none: stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料') },
+        {
+          none: empty(
+            stacked('该产线工序未匹配到工艺路线用料', '请先在工艺路线中配置同名工序的投入用料'),
+            wayToInputs(fed.line),
+          ),
+        },
       ),
     ),
     rows.length ? callout(summary, tight.length ? 'amber' : 'green') : nothing,

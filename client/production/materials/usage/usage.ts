@@ -17,15 +17,13 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
-import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap } from '../lines'
+import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap, wayToInputs } from '../lines'
 import { fixed, headed, runningOrNot } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
 export async function vMatTime(lineId?: string) {
-  state.v = 'mattime'
   const title = '⏱️ 开机时长与用料核算'
   const [lines] = await ready([STEP_RUN_STATE], loadFedLines())
   const fed = chosenLine(lines, lineId)
@@ -90,7 +88,7 @@ function weighedShift(fed: FedLine, hours: number) {
           ['线边仓', ({ lineStock, unit }) => `${fmt(lineStock)} ${unit}`, 'n'],
           ['结余', balance, 'n'],
         ],
-        { none: empty('该产线无耗材配置', wayToInputs(fed)) },
+        { none: empty('该产线无耗材配置', wayToInputs(fed.line)) },
       ),
     ),
     rows.length ? callout(summary, 'green') : nothing,
@@ -102,12 +100,6 @@ function weighedShift(fed: FedLine, hours: number) {
       : nothing,
   ]
 }
-
-/** A line takes in what the routings' steps of the same name do. */
-const wayToInputs = ({ line }: FedLine) =>
-  line.steps.length
-    ? button('工艺路线', to('vRouting'), 'small main')
-    : button('配置工序', to('vStepCfg', line.id), 'small main')
 
 export async function loadWeights() {
   const reply = await apiGet('/mat/weights')
@@ -121,7 +113,6 @@ export async function loadWeights() {
 }
 
 export async function vMatSpecEdit() {
-  state.v = 'matspec'
   const [materials] = await ready([], loadWeights())
   // Each material keeps its own form, so saving one leaves what was typed for the others.
   const panels = materials.map((material) => weightPanel(material, () => draw()))

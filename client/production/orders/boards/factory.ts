@@ -25,7 +25,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, drawPage, leaving, newest, to } from '../../../shell/routing'
 import { together } from '../../../shell/service'
-import { BRAND, state } from '../../../shell/state'
+import { BRAND } from '../../../shell/state'
 import { simulated } from '../../../shell/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
@@ -56,7 +56,6 @@ const tvRequests = () =>
   ] as const
 
 export async function vBoard() {
-  state.v = 'board'
   const [{ rows: workOrders, more }, counts, scarce] = await ready(
     LISTS,
     windowOf('workOrders', { newest: boardReach.newest }),
@@ -129,7 +128,6 @@ function progressBar(workOrder: WorkOrder) {
 }
 
 export async function vBoardTV() {
-  state.v = 'tv'
   // A wall screen is left alone for days, so a reload has to find its way back here.
   history.replaceState(history.state, '', '?fn=vBoardTV')
   leaving(() => history.replaceState(history.state, '', location.pathname))

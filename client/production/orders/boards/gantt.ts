@@ -6,7 +6,7 @@ import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
 import { percentBar } from '../../../kit/figures'
-import { card, notes } from '../../../kit/page'
+import { card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -14,7 +14,7 @@ import { backTo, drawPage, show } from '../../../shell/routing'
 import { named } from '../../../warehouse/stock/pieces'
 import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
-import { statusTag } from '../pieces'
+import { firstStep, statusTag } from '../pieces'
 import './gantt.css'
 
 const BAR: Record<LineState, string> = { 运行: 'blue', 待机: 'gray', 停机维护: 'red' }
@@ -73,7 +73,7 @@ export async function vGantt() {
           ['进度', ({ workOrder }) => percentBar(percentDone(workOrder)), 'n'],
           ['状态', ({ workOrder }) => statusTag(workOrder)],
         ],
-        { none: '产线上没有未完工的工单' },
+        { none: empty('产线上没有未完工的工单', firstStep()) },
       ),
     ),
     notes('蓝色=运行中产线　灰色=待机　红色=停机维护', '条块长度对应工单开工至交期的占用天数'),

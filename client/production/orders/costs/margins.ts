@@ -14,7 +14,6 @@ import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
 import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
 
@@ -23,7 +22,6 @@ const marginsReach = reach()
 type Earned = Margin & ReturnType<typeof marginOf>
 
 export async function vProfit() {
-  state.v = 'pro'
   const head = {
     back: toList('返回生产工单'),
     title: '📊 销售毛利分析',

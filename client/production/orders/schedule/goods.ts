@@ -10,7 +10,6 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { worded } from '../../../shell/industry-words'
 import { backTo, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
@@ -19,7 +18,6 @@ import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 
 export function vFinHome() {
-  state.v = 'fin'
   followWindows(vFinHome)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
@@ -37,7 +35,6 @@ export function vFinHome() {
 }
 
 export function vSemiHome() {
-  state.v = 'semi'
   followWindows(vSemiHome)
   const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
   drawUnlocked(

@@ -6,10 +6,9 @@ import { shortDay, wholeDate } from '../../../../api/times'
 import { adding, button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, notes } from '../../../kit/page'
+import { card, empty, heading, notes } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { backTo, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
@@ -26,7 +25,6 @@ const TABS = [
 let openTab: (typeof TABS)[number][0] = 'order'
 
 export function vSchedHome() {
-  state.v = 'sched'
   followWindows(vSchedHome)
   drawUnlocked(
     { back: backTo('返回', 'vMine'), title: '📋 生产排程', sub: '工单 · 排产 · 进度 · 产能' },
@@ -96,7 +94,7 @@ function boardView() {
     card(html`🖥 ${dev}`, rows(orders, line), `${orders.length} 个工单`),
   )
   return [
-    html`<h2 class="wo-heading">排产看板（按设备）</h2>`,
+    heading('排产看板（按设备）'),
     panels.length
       ? panels
       : card(

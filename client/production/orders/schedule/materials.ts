@@ -17,7 +17,6 @@ import { asStored } from '../../../shell/demo-words'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
 import { withWeekday } from '../../../kit/dates'
@@ -33,7 +32,6 @@ const GONE = '未找到物料'
 let hasVendors = false
 
 export async function vMatHome() {
-  state.v = 'mat'
   followWindows(draw)
   // The stock is on the device, so it shows at once, also without a network; the suppliers' names follow.
   draw()

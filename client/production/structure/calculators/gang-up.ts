@@ -8,15 +8,14 @@ import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, page, type View } from '../../../kit/page'
+import { callout, card, heading, page, sideBySide, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
-import { heading, note, sideBySide, stack } from '../pieces'
+import { note, stack } from '../pieces'
 
 const PRESETS = [
   ['787×1092', '正度 787×1092'],
@@ -50,7 +49,6 @@ function orderForm({ name, w, h, qty }: GangOrder) {
 const enteredOrders = () => orders.map(({ draft: { name, w = 0, h = 0, qty = 0 } }) => ({ name, w, h, qty }))
 
 export function vPlate() {
-  state.v = 'plate'
   return service({
     frame(history, { redraw, reload }) {
       draw = redraw

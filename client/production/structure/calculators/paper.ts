@@ -6,24 +6,22 @@ import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/
 import { button, link } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty } from '../../../kit/page'
+import { card, empty, sideBySide } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { doNav, drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { lowCodes, WSTOCK } from '../../../warehouse/stock/records'
 import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
-import { sideBySide, stack } from '../pieces'
+import { stack } from '../pieces'
 import { resultPanel } from './result'
 
 export async function vPaperCalc() {
-  state.v = 'papercalc'
   const papers = isDemoCompany()
     ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸')).map((each) => ({
         ...each,

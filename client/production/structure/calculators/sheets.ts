@@ -12,7 +12,8 @@ import type { View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
 import { mayOpen } from '../../../shell/screen-rights'
-import { note, sideBySide } from '../pieces'
+import { note } from '../pieces'
+import { sideBySide } from '../../../kit/page'
 import { resultPanel } from './result'
 
 export const vImposition = () => calculatorScreen(calcImposition)

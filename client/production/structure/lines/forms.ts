@@ -8,7 +8,6 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
@@ -21,7 +20,6 @@ const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订
 const teams = () => (isDemoCompany() ? TEAMS : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
-  state.v = 'line'
   await ready([], loadWorkers(), loadDepts())
   const line = form({
     name: field.text('产线名称', { hint: worded('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
@@ -48,7 +46,6 @@ export async function vLineNew() {
 }
 
 export async function vLineEdit(id: string) {
-  state.v = 'line'
   await ready([LINES], loadWorkers())
   const before = lineOf(id)
   if (!before) return gone('产线')

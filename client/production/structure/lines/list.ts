@@ -11,7 +11,7 @@ import type { Line } from '../../../../api/production/structure/lines'
 import { actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
-import { card, empty, facts } from '../../../kit/page'
+import { card, empty, facts, heading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { typedNumber } from '../../../../api/numbers'
@@ -23,15 +23,13 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { simulated } from '../../../shell/simulated'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, heading, stack } from '../pieces'
+import { gone, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {
-  state.v = 'line'
   const [occupied] = await ready([LINES, DEVICES], apiGet('/prod/gantt'), loadWorkers())
   const unfinished = new Set(occupied.map(({ workOrder }) => workOrder.no))
   drawPage(
@@ -95,7 +93,6 @@ function lineRow(line: Line, isOccupied: boolean) {
 }
 
 export async function vLineDetail(id: string) {
-  state.v = 'line'
   const path = `/line/work-order?id=${encodeURIComponent(id)}` as const
   const [running] = await ready([LINES], apiGet(path), loadWorkers())
   const line = lineOf(id)

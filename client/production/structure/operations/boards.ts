@@ -8,7 +8,7 @@ import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { empty, page, type View } from '../../../kit/page'
+import { empty, heading, page, sideBySide, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -19,9 +19,8 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { firstStep } from '../../orders/pieces'
-import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
+import { note, subheading, twoLines } from '../pieces'
 import { undoReport } from '../../mistyped'
 
 interface Kind {
@@ -76,11 +75,10 @@ const DIE: Kind = {
   },
 }
 
-export const vGoldReport = () => openBoard('goldreport', FOIL)
-export const vDieCutTrack = () => openBoard('diecut', DIE)
+export const vGoldReport = () => openBoard(FOIL)
+export const vDieCutTrack = () => openBoard(DIE)
 
-function openBoard(key: string, kind: Kind) {
-  state.v = key
+function openBoard(kind: Kind) {
   const { title, sub } = kind
   const [op, word] = [asStored(kind.op), worded(kind.op)]
   return service({

@@ -21,13 +21,11 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { cells, note, pair, stack, tags } from '../pieces'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 
 export async function vFactories() {
-  state.v = 'factories'
   const [{ factories, energy_price: price }] = await ready([], apiGet('/fac/tree'))
   drawPage(
     {
@@ -121,7 +119,6 @@ function setKwhPrice(now: number) {
 }
 
 export async function vLineOps(lineId: number, name = '产线') {
-  state.v = 'lineops'
   const [{ ops, total, energy_price: price }] = await ready([], apiGet(`/fac/cost?line_id=${lineId}`))
   const offerOperations = () =>
     offerIndustries({

@@ -10,7 +10,7 @@ import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { sideBySide } from '../pieces'
+import { sideBySide } from '../../../kit/page'
 import { industryLabels } from './industries'
 
 /** Which node is edited, or under which one it is added. */
@@ -22,7 +22,7 @@ const PLACES = {
   line: ['产线', worded('如：1号印刷线')],
 } as const
 
-export const toTree = () => (state.v === 'factories' ? redraw() : show('vFactories'))
+export const toTree = () => (state.v === 'vFactories' ? redraw() : show('vFactories'))
 
 const text = (label: string, value?: string, hint?: string) => field.text(label, { value, hint, max: 100 })
 const nameField = (label: string, value?: string, hint?: string) =>

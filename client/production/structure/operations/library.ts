@@ -7,7 +7,7 @@ import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import { actions, adding, button, ways } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { callout, empty } from '../../../kit/page'
+import { callout, empty, sideBySide } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { begunBy, ifMay } from '../../../shell/may'
@@ -16,8 +16,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
-import { note, sideBySide } from '../pieces'
+import { note } from '../pieces'
 import { ROUTINGS } from '../records'
 import { industryLabels, offerIndustries } from './industries'
 import { openMaterialProperties } from './material-properties'
@@ -25,7 +24,6 @@ import { openMaterialProperties } from './material-properties'
 const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed: '混合' }
 
 export async function vIndRouting() {
-  state.v = 'indrouting'
   const [{ list, industry, industryName }] = await ready([], apiGet('/routing/list'))
   drawPage(
     {

@@ -2,12 +2,12 @@
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { empty } from '../../../kit/page'
+import { empty, sideBySide } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { apiGet } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { LOCAL_MATERIALS, saveMaterials } from '../../orders/schedule/records'
-import { note, sideBySide, stack, subheading } from '../pieces'
+import { note, stack, subheading } from '../pieces'
 
 export async function openMaterialProperties(industry: string) {
   const reply = await here(apiGet(`/ind/detail?code=${encodeURIComponent(industry)}`))

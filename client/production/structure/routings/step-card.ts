@@ -8,10 +8,10 @@ import { button } from '../../../kit/buttons'
 import { chips } from '../../../kit/choices'
 import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
-import { callout, card, type View } from '../../../kit/page'
+import { callout, card, sideBySide, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { usualPrices } from '../../energy-price'
-import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
+import { isTouched, note, stack, subheading } from '../pieces'
 import { inTrade, worded } from '../../../shell/industry-words'
 
 export interface StepCard {

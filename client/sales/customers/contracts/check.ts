@@ -21,7 +21,6 @@ import { toast } from '../../../kit/toast'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { elementsCard, scoreCard, versionRows } from './review-pieces'
 import '../customers.css'
 
@@ -51,7 +50,6 @@ const textForm = (changed: () => void) =>
 
 /** With a key, the page goes on with that case. */
 export async function vCtrReview(key = '') {
-  state.v = 'ctrrev'
   const entry = textForm(() => draw(review))
   const review: Review = { caseKey: key, history: [], hasFlow: false, entry, fileName: '' }
   draw(review)

@@ -21,7 +21,6 @@ import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, redraw, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
@@ -37,7 +36,6 @@ let tab: Tab = 'sale'
 const contractsReach = reach()
 
 export async function vContractsHub() {
-  state.v = 'costctr'
   // The labour contracts stand with the employees. Their tab needs only the others' totals.
   const filter = tab === 'buy' ? '供应合同' : '销售合同'
   const [{ totals, list, more }] = await ready(

@@ -13,7 +13,6 @@ import { toast } from '../../../kit/toast'
 import { worded } from '../../../shell/industry-words'
 import { drawPage, nav, to } from '../../../shell/routing'
 import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
-import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
@@ -28,7 +27,6 @@ import {
 } from './register-rows'
 
 export function vContractHome() {
-  state.v = 'ctr'
   followWindows(vContractHome)
   const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
   const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length

@@ -5,10 +5,8 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 
 export async function vCtrFlowSet() {
-  state.v = 'ctrflow'
   const [{ flow, members }] = await ready([], apiGet('/ctrreview/flow'))
   const people = members.map(({ id, name, dept }) => [id, dept ? `${name}（${dept}）` : name] as const)
   const approver = (label: string, id?: number, when?: () => boolean) =>

@@ -15,11 +15,9 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { elementsCard, scoreCard, scoreText, versionRows } from './review-pieces'
 
 export function vCtrReviewList() {
-  state.v = 'ctrrevlist'
   return service({
     frame: (content) =>
       page(
@@ -50,7 +48,6 @@ function reviewRow({ id, name, submitter, created_at, rounds, score, status, flo
 }
 
 export async function vCtrReviewDetail(id: number) {
-  state.v = 'ctrrevdetail'
   const [review] = await ready([], apiGet(`/ctrreview/get?id=${id}`))
   const { name, case_key, version, versions, created_at, score, status, text_len, items, advice } = review
   const found = items.filter(({ ok }) => ok).length

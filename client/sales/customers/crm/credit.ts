@@ -11,7 +11,6 @@ import { begunBy, ifMay } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { backTo, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { editMainFields } from './customer-sheet'
 import { customerPages, deleteAfter, freeCredit, orderedNotBilled, type Reload } from './pieces'
 
@@ -37,7 +36,6 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
 }
 
 export function vCrmCustomers() {
-  state.v = 'crmcus'
   const customers = customerPages()
   return service({
     frame: (content) =>

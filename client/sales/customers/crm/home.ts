@@ -14,7 +14,6 @@ import { ifMay, may } from '../../../shell/may'
 import { apiGet } from '../../../shell/rest'
 import { chosenHere, nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { creditTab } from './credit'
 import { editCustomer } from './customer-sheet'
 import { openCustomer } from './detail'
@@ -35,7 +34,6 @@ type Tab = (typeof TABS)[number][0]
 let tab: Tab = 'cust'
 
 export function vCRM(wanted?: Tab) {
-  state.v = 'crm2'
   tab = wanted ?? tab
   const customers = customerPages()
   const view = chosenHere({ query: '' })

@@ -6,7 +6,6 @@ import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
 import { nav, show } from '../../../shell/routing'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
 import { orderTab } from './orders'
 import { overviewTab } from './overview'
 import { boardTab, workTab } from './work-orders'
@@ -27,7 +26,6 @@ const shownTabs = () => (may('chain.view') ? TABS : TABS.filter(([tab]) => tab =
 
 /** With a tab it opens there; otherwise as it was left. */
 export function vChain(wanted = openTab): Promise<void> {
-  state.v = 'chain'
   const tab = shownTabs().some(([shown]) => shown === wanted) ? wanted : 'wo'
   openTab = tab
   const frame = (content: View) =>

@@ -10,7 +10,6 @@ import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
 import { ownerFact } from '../../customers/archive/owners'
 import { productsSection } from '../../customers/archive/products'
@@ -21,7 +20,6 @@ import { orderTable, paymentTable } from '../pieces'
 import { creditColour, creditUse, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
-  state.v = 'cus'
   const counting = settled(apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return

@@ -7,7 +7,6 @@ import { card } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
 import { customerFields } from '../../customers/fields'
 import { isNamedOnPurpose } from '../../customers/records'
@@ -17,7 +16,6 @@ import { toCustomers } from '../pieces'
 const USUAL = { type: '其他', credit: 100_000, term: USUAL_TERM }
 
 export function vCustomerNew() {
-  state.v = 'cus'
   const entry = form(entered(USUAL))
   const fields = entry.view('保存客户', async (values) => {
     if (await isNamedOnPurpose('customer', values.n))
@@ -31,7 +29,6 @@ export function vCustomerNew() {
 }
 
 export async function vCustomerEdit(id: string) {
-  state.v = 'cus'
   const held = (await openFile(id, 'erp'))?.party
   if (!held || !isCustomer(held)) return
   const { level: lv, st } = customerFields(held)

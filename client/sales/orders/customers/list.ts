@@ -19,12 +19,10 @@ import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, settled } from '../../../shell/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/demo-words'
 
 export async function openCustomers() {
-  state.v = 'cus'
   // Whoever may not use the ERP gets no totals, but still sees their own customers.
   const counting = settled(apiGet('/sales/account-totals'))
   // A long list takes a while to reach a new page, so its top is drawn first.

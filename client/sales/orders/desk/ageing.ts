@@ -10,7 +10,6 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { over, toHub } from '../pieces'
 
@@ -22,7 +21,6 @@ const BANDS = [
 ] as const
 
 export async function vAging() {
-  state.v = 'cus'
   const [accounts] = await ready([], apiGet('/sales/accounts'))
   const totals = BANDS.map((_, at) => sum(accounts, ({ bands }) => bands[at]!)) as Bands
   const due = sum(accounts, (each) => each.due)

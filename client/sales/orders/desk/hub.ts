@@ -14,13 +14,11 @@ import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { orderTable, over, paymentTable, toCustomers } from '../pieces'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
 export async function vSales() {
-  state.v = 'cus'
   const [totals, orders, shipments, payments] = await ready(
     [],
     apiGet('/sales/desk'),

@@ -16,14 +16,13 @@ import { field, form } from '../../../kit/form'
 import { callout, card, facts } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
@@ -34,7 +33,6 @@ const pick = (month: string) => ((shownMonth = month), redraw())
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
-  state.v = 'inv'
   const [invoices, totals, titles, uninvoiced] = await ready(
     [],
     windowOf('salesInvoices', { newest: shownMonth ? MOST_IN_WINDOW : invoicesReach.newest }),
@@ -56,8 +54,8 @@ export async function vInvoices() {
       kpi('开票金额', whole(totals.amount), '', '含税累计'),
     ),
     uninvoiced.length
-      ? card(
-          `已发货未开票（${uninvoiced.length}）`,
+      ? card(`已发货未开票（${uninvoiced.length}）`, [
+          begunBy('erp.edit', undefined, '开票'),
           rows(uninvoiced, ({ order, party, cus, amount }) =>
             row({
               title: cus,
@@ -66,7 +64,7 @@ export async function vInvoices() {
               buttons: party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
             }),
           ),
-        )
+        ])
       : nothing,
     card('开票列表', [
       monthFilter('开票月份', shownMonth, pick),
@@ -151,7 +149,6 @@ async function reverseInvoice({ id }: Invoice) {
 
 /** Begins with that customer's order, or with the first customer. */
 export async function vInvNew(wanted?: string, delivered?: string) {
-  state.v = 'inv'
   const [customers, firstOrders, newest] = await ready(
     [],
     loadCustomerNames(),

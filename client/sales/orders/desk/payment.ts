@@ -10,14 +10,12 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { customerField, toCustomers } from '../pieces'
 import { loadCustomerNames } from '../records'
 
 const NO_AMOUNT = '请输入有效回款金额'
 
 export async function vPayNew(party?: string) {
-  state.v = 'cus'
   const [customers] = await ready([], loadCustomerNames())
   const entry = form({
     party: customerField(customers, party),

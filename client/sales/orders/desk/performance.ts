@@ -14,7 +14,6 @@ import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
 
@@ -25,7 +24,6 @@ const soldOf = ({ prod, amount = 0, sold }: SalesOrder): { prod: string; amount:
   sold ?? [{ prod: firstWord(prod), amount }]
 
 export async function vSalesPerf() {
-  state.v = 'cus'
   const month = ymd().slice(0, 7)
   const [{ due }, ordered, payments] = await ready(
     [],

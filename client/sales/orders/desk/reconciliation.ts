@@ -15,7 +15,6 @@ import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
 import { firstWord, toHub } from '../pieces'
 
 type Line = Turnover & ReturnType<typeof reconciled>
@@ -26,7 +25,6 @@ const COLOURS = { 已结清: 'green', 正常: 'green', '逾期 ⚠': 'red' } as 
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
 
 export async function vRecon() {
-  state.v = 'rec'
   const [turnovers] = await ready([], apiGet('/sales/turnovers'))
   const lines = turnovers.map((each): Line => ({
     ...each,

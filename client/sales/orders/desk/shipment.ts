@@ -19,7 +19,6 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import {
   goodsStores,
   goodsInStock,
@@ -55,7 +54,6 @@ interface Shipping {
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
 export async function vShipNew(wanted?: Wanted) {
-  state.v = 'cus'
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
