@@ -22,12 +22,6 @@ export interface AssetRecord extends Omit<AssetFields, 'origin_value' | 'dep_yea
   disposed?: string
 }
 
-declare module '../../lists' {
-  interface Lists {
-    fixedAssets: AssetRecord
-  }
-}
-
 export interface Asset extends AssetRecord {
   cat_name: string
   acc_dep: number

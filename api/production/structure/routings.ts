@@ -2,12 +2,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    routings: Routing
-  }
-}
-
 export interface Routing {
   code: string
   prod: string

@@ -15,14 +15,6 @@ import {
 import type { Amount } from '../../../warehouse/units'
 import type { ByCode, Equipment, WorkMode } from '../../structure/routings'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Of two routings of one good, the older is used. */
-    assemblyRoutings: AssemblyRouting
-    assemblyReports: AssemblyReport
-  }
-}
-
 /** A good that can be assembled. */
 export interface FinishedGood {
   sku: string
