@@ -4,13 +4,6 @@ import { type ByNumber, Filled, OneOf, Saving, Text } from '../schemas'
 import { CYCLES } from './choices'
 import type { Personal } from './requests'
 
-declare module '../lists' {
-  interface Lists {
-    assess: Assessment
-    assessTypes: AssessType
-  }
-}
-
 export const Position = Type.Object({
   lat: Text('纬度', 20),
   lng: Text('经度', 20),

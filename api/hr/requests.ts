@@ -4,17 +4,6 @@ import type { Stored } from '../lists'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
 import { FILE_KINDS, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
-declare module '../lists' {
-  interface Lists {
-    leaves: Leave
-    overtime: Overtime
-    transfers: Transfer
-    leaveQuota: Totals & { id: 'quota' }
-    otExchanges: OvertimeExchange
-    archives: LentFile
-  }
-}
-
 /** A record about one person. */
 export interface Personal {
   /** The employee number. */
@@ -46,7 +35,7 @@ export interface Overtime extends Request {
 }
 
 /** Days off for hours of overtime. `hours` tells of which months they were. */
-interface OvertimeExchange {
+export interface OvertimeExchange {
   id: number
   emp: string
   days: number

@@ -1,22 +1,5 @@
 /** What each work order has cost. Those that production dispatched and the chain's are told apart by their numbers. */
 
-declare module '../../lists' {
-  interface Lists {
-    /**
-     * The result of the last recalculation. `ended` is the last month in which pieces were reported, `settled` the one whose
-     * sheet took the finished work order, and `summed` the one in which somebody summed that sheet up. `direct` is what
-     * production then named for its material and operations.
-     */
-    workCosts: WorkCost & {
-      detail: CostDetail
-      settled?: string
-      summed?: string
-      ended?: string
-      direct?: number
-    }
-  }
-}
-
 export interface WorkCost {
   wo_no: string
   product_code: string

@@ -4,17 +4,6 @@ import type { Status as DocumentStatus } from '../../approval/documents/record'
 import { Adding, type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 import type { SubjectCode } from '../ledger/subjects'
 
-declare module '../../lists' {
-  interface Lists {
-    expenseItems: ExpenseItem
-    budgets: StoredBudget
-    budgetLog: BudgetChange & Placed
-    budgetCarries: Carry & { itemId: number }
-    budgetRequests: BudgetRequest & Placed
-    budgetAlert: AlertSetting & { id: 1 }
-  }
-}
-
 /** Nobody withdraws a claim against a budget. */
 export type Status = Exclude<DocumentStatus, '已撤回'>
 

@@ -30,12 +30,6 @@ export interface AssetRecord {
   disposed?: string
 }
 
-declare module '../../lists' {
-  interface Lists {
-    fixedAssets: AssetRecord
-  }
-}
-
 export interface Asset extends AssetRecord {
   cat_name: string
   acc_dep: number

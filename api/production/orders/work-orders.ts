@@ -5,15 +5,6 @@ import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
-declare module '../../lists' {
-  interface Lists {
-    /** For `windowOf`, `of` is the status and `during` goes by the time of the dispatch. */
-    workOrders: WorkOrder
-    /** Read by `windowOf`: `of` is the work order's number. */
-    picks: MaterialPick
-  }
-}
-
 export interface WorkOrder {
   no: string
   /** The id of the sales order that it serves. */

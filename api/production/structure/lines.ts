@@ -8,14 +8,6 @@ import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
 import type { Equipment, OutKind, WorkMode } from './routings'
 
-declare module '../../lists' {
-  interface Lists {
-    workshops: Workshop
-    lines: Line
-    lineDispatches: LineDispatch
-  }
-}
-
 export interface Workshop {
   id: string
   name: string

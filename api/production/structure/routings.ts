@@ -4,12 +4,6 @@ import { Figure, Filled, OneOf, Positive, type Saving, Text } from '../../schema
 import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { Energy } from '../energy'
 
-declare module '../../lists' {
-  interface Lists {
-    routings: Routing
-  }
-}
-
 export interface Routing {
   code: string
   prod: string

@@ -7,15 +7,6 @@ import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS, REFUND_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
 import type { UnpricedLine } from './figures'
 
-declare module '../../lists' {
-  interface Lists {
-    goodsReceipts: Receipt
-    inboundNotes: InboundNote
-    supplierPayments: Payment
-    prepayments: Prepayment
-  }
-}
-
 export interface Order {
   no: string
   /** The supplier's id in the archive, and its name that day. */

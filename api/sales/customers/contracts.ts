@@ -7,13 +7,6 @@ import { type ContractFilter, NODE_KINDS, type NodeKind } from './contract-rules
 import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
 import type { LinkedDocument } from './trade'
 
-declare module '../../lists' {
-  interface Lists {
-    contracts: Contract
-    contractNodes: ContractNode
-  }
-}
-
 /** A sales contract when its party is a customer, else a supply contract. */
 export interface Contract {
   id: number

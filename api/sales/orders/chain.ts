@@ -4,13 +4,6 @@ import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    chainOrders: ChainOrder
-    chainWorkOrders: ChainWorkOrder
-  }
-}
-
 export interface ChainOrder {
   id: number
   order_no: string

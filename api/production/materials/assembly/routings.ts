@@ -15,14 +15,6 @@ import {
 import type { Amount } from '../../../warehouse/units'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Of two routings of one good, the older is used. */
-    assemblyRoutings: AssemblyRouting
-    assemblyReports: AssemblyReport
-  }
-}
-
 export interface Part {
   /** Empty for a part that is known by its name alone. */
   sku: string

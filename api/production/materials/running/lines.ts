@@ -6,14 +6,6 @@ import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
 import { RUN_STATES, type RunState } from './rules'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** A step without a row is idle. */
-    stepStates: StepState
-    downtime: Downtime
-  }
-}
-
 export interface StepState {
   /** `stepKey` of the line and the step. */
   key: string
