@@ -1,14 +1,7 @@
-/**
- * The lists that a company keeps on the back end. Devices only read them; actions change them. A subsystem names its
- * lists beside their rows:
- *
- *     declare module '../lists' {
- *       interface Lists {
- *         counts: StockCount
- *       }
- *     }
- */
-export interface Lists {}
+/** The lists that a company keeps on the back end. Devices only read them; actions change them. */
+import type { Lists } from './records'
+
+export type { Lists }
 export type ListName = keyof Lists
 
 /** What the back end adds to every row. */

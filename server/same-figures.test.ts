@@ -43,6 +43,7 @@ describe.each([
       for (const [id, status] of [WO.waiting, WO.making].entries()) {
         const made = {
           order_id: 0,
+          order_no: '',
           item: 0,
           issued: true,
           mats: [],

@@ -2,14 +2,6 @@
 import type { ServerRole } from '../shell/session'
 import type { Who } from '../org/who'
 
-declare module '../lists' {
-  interface Lists {
-    templates: Template
-    approvalRights: ApprovalRights
-    flows: Flow
-  }
-}
-
 export interface Template {
   /** Stays when the template is renamed or published again, so other subsystems file by it. */
   id: string

@@ -4,13 +4,6 @@ import { type ByNumber, Filled, OneOf, Saving, Text } from '../schemas'
 import { CYCLES } from './choices'
 import type { Personal } from './requests'
 
-declare module '../lists' {
-  interface Lists {
-    assess: Assessment
-    assessTypes: AssessType
-  }
-}
-
 export const Position = Type.Object({
   lat: Text('纬度', 20),
   lng: Text('经度', 20),
@@ -22,20 +15,15 @@ export const Position = Type.Object({
 })
 export type Position = Static<typeof Position>
 
-export interface Assessment extends Personal {
+export interface Assessment extends Personal, Omit<Static<typeof NewAssessment>, 'emps' | 'type' | 'points'> {
   id: string
   type: string
-  item: string
   /** Negative for a penalty. */
   score: number
-  result: '奖励' | '处罚'
-  date: string
   by: string
   byId: number
-  note: string
   /** Addresses. */
   imgs: string[]
-  loc?: Position
   st?: '已作废'
 }
 

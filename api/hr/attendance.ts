@@ -2,12 +2,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type Saving, Text } from '../schemas'
 import type { Tally } from './statistics'
 
-declare module '../lists' {
-  interface Lists {
-    attGroups: AttGroup
-  }
-}
-
 const Minutes = (title: string) => Type.Number({ minimum: 0, maximum: 1440, title })
 const GroupId = Type.Integer({ minimum: 0, title: '考勤组' })
 

@@ -6,14 +6,6 @@ import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
 import type { PayslipState } from './states'
 
-declare module '../lists' {
-  interface Lists {
-    /** Without `deptId`, of all departments. With `emp`, of that employee alone. */
-    salaryCalcs: Calculation & { deptId?: number; emp?: string; figures: Record<string, Figures> }
-    payLog: PayChange
-  }
-}
-
 export interface Payslip extends Reckoned {
   /** The employee number. */
   no: string

@@ -8,13 +8,6 @@ import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
 import type { FieldPunchState } from './states'
 
-declare module '../lists' {
-  interface Lists {
-    fieldPunches: FieldPunch
-    fixCards: FixCard
-  }
-}
-
 export interface FieldPunch extends Personal {
   no: string
   date: string

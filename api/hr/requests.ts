@@ -4,17 +4,6 @@ import type { Stored } from '../lists'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
 import { FILE_KINDS, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
-declare module '../lists' {
-  interface Lists {
-    leaves: Leave
-    overtime: Overtime
-    transfers: Transfer
-    leaveQuota: Totals & { id: 'quota' }
-    otExchanges: OvertimeExchange
-    archives: LentFile
-  }
-}
-
 /** A record about one person. */
 export interface Personal {
   /** The employee number. */
@@ -30,13 +19,9 @@ interface Request extends Personal {
   st: Status
 }
 
-export interface Leave extends Omit<Request, 'reason'> {
+export interface Leave extends Omit<Request, 'reason'>, Omit<Static<typeof NewLeave>, 'reason'> {
   /** Only for who keeps their records. Approvers read it on the document. */
   reason?: string
-  /** One of the kinds that the approval form offers. */
-  type: string
-  from: string
-  to: string
   days: number
 }
 
@@ -46,7 +31,7 @@ export interface Overtime extends Request {
 }
 
 /** Days off for hours of overtime. `hours` tells of which months they were. */
-interface OvertimeExchange {
+export interface OvertimeExchange {
   id: number
   emp: string
   days: number
@@ -67,14 +52,9 @@ export interface Transfer extends Request {
 }
 
 /** A paper file that was lent out of the office. */
-export interface LentFile {
+export interface LentFile extends Omit<Static<typeof NewLoan>, 'emp'> {
   no: string
   name: string
-  file: string
-  use: string
-  out: string
-  /** The day on which it is expected back. */
-  due: string
   /** The day on which it came back, or "—". */
   back: string
   st: '调出中' | '已归还'
@@ -93,6 +73,7 @@ export interface Balance {
 }
 
 export const NewLeave = Type.Object({
+  /** One of the kinds that the approval form offers. */
   type: Filled('请假类型', 40),
   from: Text('开始日期', 10),
   to: Text('结束日期', 10),
@@ -140,6 +121,7 @@ export const NewLoan = Type.Object({
   emp: Filled('员工', 20),
   file: OneOf('档案类型', FILE_KINDS),
   out: Text('调出日期', 10),
+  /** The day on which it is expected back. */
   due: Text('预计归还', 10),
   use: Text('用途', 200),
 })

@@ -2,12 +2,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
 import { ROSTER_CLASS } from './choices'
 
-declare module '../lists' {
-  interface Lists {
-    shifts: Shift
-  }
-}
-
 export interface Shift extends Static<typeof ShiftFields> {
   id: number
   /** The employee number; empty where the typed name is nobody's. */

@@ -65,12 +65,6 @@ export interface AnnouncementTemplate extends Static<typeof AnnouncementTemplate
   id: number
 }
 
-declare module '../lists' {
-  interface Lists {
-    annTemplates: AnnouncementTemplate
-  }
-}
-
 export interface AnnouncementsApi {
   /** `?newest=` limits the list. The figures count all. */
   'GET /ann/list': { data: AnnouncementList }

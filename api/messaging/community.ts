@@ -51,12 +51,6 @@ export interface Section extends Static<typeof SectionFields> {
   on: boolean
 }
 
-declare module '../lists' {
-  interface Lists {
-    commSections: Section
-  }
-}
-
 export interface CommunityApi {
   /** `?sec=&dept=&most=`: pinned posts, then the newest. `total` counts all that fit the filters. */
   'GET /comm/feed': { data: { posts: Post[]; total: number; depts: string[] } }

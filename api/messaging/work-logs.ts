@@ -26,13 +26,7 @@ export const LogFieldFields = Type.Object({
   req: Type.Boolean({ title: '必填' }),
 })
 type LogFieldKey = Static<typeof LogFieldKey>
-type LogField = LogFieldKey & Static<typeof LogFieldFields>
-
-declare module '../lists' {
-  interface Lists {
-    workLogFields: LogField
-  }
-}
+export type LogField = LogFieldKey & Static<typeof LogFieldFields>
 
 export interface WorkLogsApi {
   /** `?tab=team&most=`: the caller's newest logs, or those of the others in the caller's department, and the counts. */

@@ -2,12 +2,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ByNumber, Figure, Filled, Text } from '../schemas'
 import type { CountState } from './states'
 
-declare module '../lists' {
-  interface Lists {
-    counts: StockCount
-  }
-}
-
 export interface StockCount {
   no: string
   wh: string

@@ -1,12 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Figure, Filled, Text } from '../schemas'
 
-declare module '../lists' {
-  interface Lists {
-    materials: Material
-  }
-}
-
 /** The fields that an edit may change. */
 export const MaterialFields = Type.Object({
   name: Text('物料名称', 60),

@@ -1,13 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, type ById, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 
-declare module '../lists' {
-  interface Lists {
-    stock: StockRow
-    warehouses: Warehouse
-  }
-}
-
 /** What one warehouse holds of one material or product. */
 export interface StockRow {
   sku: string

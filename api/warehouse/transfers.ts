@@ -3,12 +3,6 @@ import type { Stored } from '../lists'
 import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
-declare module '../lists' {
-  interface Lists {
-    stockTransfers: StockTransfer
-  }
-}
-
 /** Goods on their way from one warehouse to another. Meanwhile neither warehouse holds them. */
 export interface StockTransfer extends Static<typeof TransferFields> {
   no: string

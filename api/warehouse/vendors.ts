@@ -1,9 +1,3 @@
-declare module '../lists' {
-  interface Lists {
-    vendors: Vendor
-  }
-}
-
 export type VendorState = '合作中' | '暂停' | '已终止'
 export const VENDOR_STATES: Record<VendorState, { active?: true }> = {
   合作中: { active: true },

@@ -1,9 +1,3 @@
-declare module '../lists' {
-  interface Lists {
-    weights: Weight
-  }
-}
-
 /** What one unit of a material weighs. */
 export interface Weight {
   /** The material's code, or its name where the stock knows none. */

@@ -126,6 +126,7 @@ test.each([
     'a voucher is deleted after material came back',
     'buy 100, draw 40, invoice 100, return 10, delete 0, draw 5, book 0',
   ],
+  ['a receipt is entered anew', 'buy 100, buy 120, draw 60, invoice 100, anew 120, invoice 120'],
 ])('%s: %s', async (seller, story) => {
   const { sku } = await post('/mat/save', material({ name: seller, unit: '公斤', price: 20 }))
   const vendor = await books.supplier(seller)
@@ -151,6 +152,10 @@ test.each([
     undo: async (qty) => {
       const { list } = await get(`/wms/docs?sku=${sku}`)
       return post('/wms/doc/undo', { id: list.find((doc: { qty: number }) => doc.qty === qty).id })
+    },
+    anew: async (qty) => {
+      await steps.undo!(qty)
+      return steps.buy!(qty)
     },
     delete: async () => {
       const [{ id }] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list.filter(

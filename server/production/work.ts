@@ -20,7 +20,6 @@ import { countOnDispatches } from './floor/progress'
 import { chargeOrder } from './floor/report-picks'
 import { countOn } from './on-order'
 import { type AtStep, NOBODY } from './orders/at-step'
-import { payOn } from './orders/chained'
 import { tellNext } from './orders/next-operation'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
@@ -51,7 +50,7 @@ export interface BookedWork {
 
 export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
-  const { order, chained, op, at, name, key, wo = '' } = target
+  const { order, op, at, name, key, wo = '' } = target
   const entered = { ...inStepOf(target, given), filedBy: given.filedBy ?? change.session.user }
   const { by, dispatch, record, corrects, unit, bad } = entered
   const isForAny = by && !dispatch && !given.op && !corrects
@@ -80,8 +79,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
   const hours = hoursOf(pay, work.hours)
-  if (order) await payOnOrder(change, order.no, { op: op?.id ?? 0, wage: pay.wage, hours })
-  if (chained) await payOn(change, chained, name, pay.wage, hours)
+  await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
   const onOrder = await countOn(change, target, { ...work, qty, day, known }, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)

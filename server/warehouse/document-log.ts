@@ -51,22 +51,15 @@ export async function settleDocument(
   return document?.undo ?? ''
 }
 
-/** The documents of these codes that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
-export async function documentsOf(
+/** The documents of a code that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
+export const documentsOf = (
   { sql, session }: InCompany,
-  skus: readonly string[],
+  sku: string,
   { undo, text }: { undo: string; text: string },
-) {
-  const papers = await Promise.all(
-    skus.map(
-      (sku) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc' | 'wh' | 'by' | 'at'>>`
-        select no, sku, mat, qty, unit, loc, wh, handler as by, at from stock_docs
-        where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
-        order by id desc`,
-    ),
-  )
-  return papers.flat()
-}
+) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc'>>`
+  select no, sku, mat, qty, unit, loc from stock_docs
+  where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
+  order by id desc`
 
 /** The next number with that prefix: "W-1000", "PR-1100". */
 export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {

@@ -19,7 +19,7 @@ import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
-import { uninvoicedTables } from './uninvoiced'
+import { pruneUninvoiced, uninvoicedTables } from './uninvoiced'
 import { undoing } from './undoing'
 import {
   batchesWithinStores,
@@ -58,7 +58,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     goodsOrigins: originTables,
     mistakes: mistakeTables,
   },
-  jobs: { pruneMoves, pruneMistakes },
+  jobs: { pruneMoves, pruneMistakes, pruneUninvoiced },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
     forgetLineSideLines,

@@ -113,12 +113,12 @@ export async function moveBack(
       lines.push({ ...line, qty, paid, returned: wasUsed || undefined })
     } else {
       const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
-      const corrected = movement.as === 'purchase' ? toYuan(await awaitInvoiced(change, bought)) : 0
+      const isCorrected = movement.as === 'purchase' && (await awaitInvoiced(change, bought))
       const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
       lines.push({
         ...line,
         qty: -qty,
-        paid: isPaid ? await costLeft(change, paper, value, corrected) : undefined,
+        paid: isPaid ? -(isCorrected ? cost : await costLeft(change, paper, value)) : undefined,
         short,
       })
     }
@@ -158,22 +158,16 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
     : `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n货款或应收有误的，请财务按发票更正`
 
 /**
- * What the taken back goods take off the stock's value, below 0. They leave at what they had cost, so that the others are
- * worth what they were. Where some have been used since, these have borne their share of a price that differed. Their
- * invoice has `corrected` it.
+ * What the taken back goods take off the stock's value. They leave at what they had cost, so that the others are worth what they
+ * were. Where some have been used since, these have borne their share of a price that differed.
  */
-async function costLeft(
-  change: InCompany,
-  { id, sku, qty, unit, cost }: Paper,
-  value?: Value,
-  corrected = 0,
-) {
+async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
   const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
-  if (!cost || !value || others <= 0 || !used || !isAlike) return -cost
+  if (!cost || !value || others <= 0 || !used || !isAlike) return cost
   const average = (toYuan(value.cents) / value.qty) * qty
-  return corrected - (average + ((cost + corrected - average) * others) / (others + used))
+  return average + ((cost - average) * others) / (others + used)
 }
 
 interface Used {

@@ -6,6 +6,7 @@ import { sum } from '../../api/money'
 import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
+import { pruning } from '../base/jobs'
 import { noteUnbooked } from './values'
 
 /**
@@ -23,8 +24,13 @@ const IN_STOCK = { place: STOCK, drawn: '' }
 
 const NO_VOUCHER = -1
 
-/** Of goods that left so many months ago, nobody expects an invoice any more. */
-const LATEST = 3
+/** Of goods that left before this month, nobody expects an invoice any more. */
+const firstExpected = () => goneIn(monthBefore(thisMonth(), 3))
+
+export const pruneUninvoiced = pruning(
+  (sql) => sql`delete from stock_uninvoiced
+    where abs(cents) < 0.5 or (place like ${goneIn('%')} and place < ${firstExpected()})`,
+)
 
 export const uninvoicedTables = [
   // Of what was there before this table, `supplyGoods` finds the suppliers.
@@ -82,6 +88,8 @@ async function tellWork(change: InCompany, { drawn = '', sku }: Held, cents: num
   if (wo && cents) await listener?.(change, { wo, paper, sku, cents })
 }
 
+const totalOf = (rows: readonly Held[]) => sum(rows, ({ cents }) => cents)
+
 const openOf = ({ sql, session }: InCompany, sku: string) =>
   sql<Held>`select * from stock_uninvoiced where company = ${session.company} and sku = ${sku}`
 
@@ -97,19 +105,27 @@ export async function noteBought(change: InCompany, vid: string, sku: string, ce
 
 /**
  * Goods of this cost are about to leave, as they never came or go back. What their invoice has changed in it waits for the next
- * ones, and they have their whole cost again. Answers the change, in cents. `since` is the document that had brought them.
+ * ones, and they have their whole cost again. Answers whether any invoice has come since the document that had brought them.
  */
-export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since }: Invoiced) {
-  const rows = (await openOf(change, sku)).filter((row) => row.vid === vid)
-  const others = rows.filter(({ place }) => place !== STOCK)
-  const [open, elsewhere] = [rows, others].map((some) => sum(some, (row) => row.cents)) as [number, number]
-  const lacking = cents - (open - elsewhere)
+export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since = 0 }: Invoiced) {
+  const open = (await openOf(change, sku)).filter((row) => row.vid === vid)
+  const others = open.filter(({ place }) => place !== STOCK)
+  const lacking = cents - (totalOf(open) - totalOf(others))
+  const corrections = await correctedOf(change, sku)
+  const inStock = corrections.filter((row) => row.place === STOCK && row.vid === vid)
+  const invoiced = Math.max(
+    0,
+    Math.min(
+      lacking,
+      sum(inStock, ({ bought }) => bought),
+    ),
+  )
   // What never came isn't used or sold either.
-  if (lacking > 0) await move(change, others, Math.min(1, lacking / elsewhere), IN_STOCK)
-  const invoiced = { vid, sku, cents: Math.min(cents, cents - open), since }
-  const corrected = await moveCorrections(change, invoiced, AWAITED)
+  if (lacking > invoiced)
+    await move(change, others, Math.min(1, (lacking - invoiced) / totalOf(others)), IN_STOCK)
+  const corrected = await moveCorrections(change, { vid, sku, cents: invoiced, since }, AWAITED)
   await addToValue(change, sku, -corrected)
-  return corrected
+  return corrected !== 0 || corrections.some(({ id }) => id > since)
 }
 
 interface Corrected extends Held {
@@ -134,7 +150,7 @@ interface Drawn {
 function isDrawnBy(row: Held, { order, wo, paper }: Drawn) {
   if (order === undefined) return isGone(row) && !row.drawn
   const [ownWo, ownPaper] = row.drawn?.split(' ') ?? []
-  if (paper && ownPaper) return paper === ownPaper
+  if (paper) return paper === ownPaper
   return wo && ownWo ? wo === ownWo : row.place === order
 }
 
@@ -145,14 +161,12 @@ async function moveCorrections(
   place: typeof STOCK | typeof AWAITED,
 ) {
   const from = place === STOCK ? AWAITED : STOCK
-  const rows = (await correctedOf(change, sku)).filter((row) => row.place === from && row.vid === vid)
-  const [later, earlier] = [rows.filter(({ id }) => id > since), rows.filter(({ id }) => id <= since)]
-  const bought = sum(later, (row) => row.bought)
-  // Before the invoice comes, a payment may have changed the price.
-  const own = await moveShare(change, later, bought > 0 ? cents / bought : 1, place)
-  // Where others that went before have taken their invoice along, they take the one of those.
-  const rest = sum(earlier, (row) => row.bought)
-  return own + (await moveShare(change, earlier, rest > 0 ? (cents - bought) / rest : 0, place))
+  const rows = (await correctedOf(change, sku)).filter(
+    // Before the invoice comes, a payment may have changed their price.
+    (row) => row.place === from && row.vid === vid && (row.bought > 0 || row.id > since),
+  )
+  const bought = sum(rows, (row) => row.bought)
+  return moveShare(change, rows, bought > 0 ? cents / bought : 1, place)
 }
 
 const correctedOf = ({ sql, session }: InCompany, sku: string) =>
@@ -174,9 +188,9 @@ async function moveShare(change: InCompany, rows: readonly Corrected[], part: nu
 
 interface Returned extends Drawn {
   sku: string
-  /** How much comes back of what was drawn. */
+  /** How much comes back of what a work order has drawn: all of it without this. */
   share?: number
-  /** Or else: what it had cost as it left, by the document `since`. */
+  /** What goods that were sold or used had cost as they left, by the document `since`. */
   cents?: number
   since?: number
 }
@@ -187,13 +201,13 @@ interface Returned extends Drawn {
  */
 export async function returnInvoiced(
   change: InCompany,
-  { sku, share, cents = 0, since = 0, ...drawn }: Returned,
+  { sku, share = 1, cents = 0, since = 0, ...drawn }: Returned,
 ) {
   const isThere = (row: Held) => isDrawnBy(row, drawn)
   const open = (await openOf(change, sku)).filter(isThere)
   const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
-  const all = sum(open, (row) => row.cents) + sum(rows, (row) => row.bought)
-  const part = Math.min(1, share ?? (all > 0 ? cents / all : 0))
+  const sold = totalOf(open) + sum(rows, ({ bought }) => bought)
+  const part = drawn.order === undefined && sold > 0 ? Math.min(1, cents / sold) : share
   await move(change, open, part, IN_STOCK)
   let corrected = 0
   for (const row of rows) {
@@ -231,7 +245,7 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, dr
   const [value] = await sql<{ cents: number }>`
     select cents from stock_values where company = ${session.company} and sku = ${sku}`
   // The invoiced ones lie among them.
-  const held = cents > 0 ? cents + Number(value?.cents ?? 0) : sum(rows, (row) => row.cents)
+  const held = cents > 0 ? cents + Number(value?.cents ?? 0) : totalOf(rows)
   await move(change, rows, Math.min(1, Math.abs(cents) / held), to)
 }
 
@@ -256,18 +270,10 @@ async function move(
   to: Pick<Held, 'place' | 'drawn'>,
 ) {
   for (const row of rows) {
-    await lessen(change, row, share)
-    await add(change, { ...row, ...to, cents: row.cents * share })
+    const cents = row.cents * share
+    await add(change, { ...row, cents: -cents })
+    await add(change, { ...row, ...to, cents })
   }
-}
-
-function lessen({ sql, session }: InCompany, { vid, sku, place, drawn = '', cents }: Held, share: number) {
-  const left = cents * (1 - share)
-  return left < 0.5
-    ? sql`delete from stock_uninvoiced
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and drawn = ${drawn}`
-    : sql`update stock_uninvoiced set cents = ${left}
-        where company = ${session.company} and sku = ${sku} and place = ${place} and vid = ${vid} and drawn = ${drawn}`
 }
 
 export interface Correction {
@@ -290,12 +296,11 @@ export interface Correction {
 export async function correctCost(change: InCompany, correction: Correction) {
   const { cents, bought, vids, invoiced, priced } = correction
   const { sql, session } = change
-  await sql`delete from stock_uninvoiced where company = ${session.company}
-    and place like ${goneIn('%')} and place < ${goneIn(monthBefore(thisMonth(), LATEST))}`
   const all = await sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
-    where company = ${session.company} and cents > 0 order by sku, place, vid`
+    where company = ${session.company} and cents >= 0.5 and (place not like ${goneIn('%')} or place >= ${firstExpected()})
+    order by sku, place, vid`
   const rows = vids ? all.filter(({ vid }) => vids.includes(vid)) : all
-  const held = sum(rows, (row) => row.cents)
+  const held = totalOf(rows)
   const taken = invoiced && held ? Math.min(1, bought / held) : 0
   const credited = cents > 0 && !priced ? await creditAwaited(change, cents, vids) : 0
   const borne = new Map([[STOCK, credited]])
@@ -306,11 +311,9 @@ export async function correctCost(change: InCompany, correction: Correction) {
     rest -= row.cents
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
-    if (taken) await lessen(change, row, taken)
-    const dearer = priced ? part : 0
-    if (dearer) await add(change, { ...row, cents: dearer })
-    const changed = { bought: row.cents * taken - dearer, cents: part }
-    await noteCorrected(change, { ...row, ...changed })
+    const settled = row.cents * taken - (priced ? part : 0)
+    await add(change, { ...row, cents: -settled })
+    await noteCorrected(change, { ...row, bought: settled, cents: part })
     await tellWork(change, row, part)
   }
   const stock = borne.get(STOCK)!

@@ -21,6 +21,8 @@ export interface Handed {
 export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit' | 'wh'> {
   loc?: string
   by: string
+  /** They come back by themselves, and the store's keeper hears of it by the caller. */
+  told?: true
 }
 
 interface Orders {

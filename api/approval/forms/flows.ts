@@ -5,12 +5,6 @@ import type { Flow } from '../model'
 import type { Who } from '../../org/who'
 import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './parts'
 
-declare module '../../lists' {
-  interface Lists {
-    flowHistory: Snapshot
-  }
-}
-
 /** A flow as somebody saved it. */
 export interface Snapshot extends Pick<Flow, 'nodes' | 'readers' | 'ccs' | 'limit'> {
   id: number

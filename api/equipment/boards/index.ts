@@ -3,13 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Figure, Filled, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 
-declare module '../../lists' {
-  interface Lists {
-    meterReadings: MeterReading
-    machineDays: MachineDay
-  }
-}
-
 export const NewReading = Type.Object({
   area: Text('区域', 40),
   kwh: Figure('用电量'),

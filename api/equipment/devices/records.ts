@@ -1,22 +1,6 @@
 /** The device ledger and what is recorded about its devices. Dates are whole ones, amounts are yuan. */
 import type { DeviceStatus, RepairState } from '../states'
 
-declare module '../../lists' {
-  interface Lists {
-    devices: Device
-    /** Read by `windowOf`: `of` is the device. */
-    deviceChecks: PointCheck
-    /** Read by `windowOf`: `of` is the device. */
-    deviceEvents: LifeEvent
-    repairs: Repair
-    spares: Spare
-    spareUses: SpareUse
-    maintenancePlans: MaintenancePlan
-    maintenanceLog: Maintenance
-    faultKnowledge: KnownFault
-  }
-}
-
 export type Disposal = '封存' | '报废'
 type Level = '低' | '中' | '高'
 
@@ -91,7 +75,7 @@ export interface Repair {
   durH?: number
 }
 
-interface Spare {
+export interface Spare {
   sku: string
   name: string
   /** The machine that it fits. */
@@ -140,7 +124,7 @@ export interface Maintenance {
   durH?: number
 }
 
-interface KnownFault {
+export interface KnownFault {
   id: string
   cat: string
   fault: string

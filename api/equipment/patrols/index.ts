@@ -5,16 +5,6 @@ import type { Stored } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
-declare module '../../lists' {
-  interface Lists {
-    inspect: PatrolTask
-    patrolPoints: PatrolPoint
-    patrolForms: PatrolForm
-    patrolLog: PatrolLine
-    rectifications: Rectification
-  }
-}
-
 /** A kind of patrol with its check items. */
 export interface PatrolForm {
   id: number

@@ -3,14 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 import { type Advised, ALLOCS, type CostConfig, type CostIndustry, METHODS, PRESETS, UNITS } from './choices'
 
-declare module '../../lists' {
-  interface Lists {
-    /** Each of the two has one row at most. */
-    costConfig: Omit<CostConfig, 'energy_price'> & { id: number }
-    costLine: CostLine & { id: number }
-  }
-}
-
 const keysOf = <Key extends string>(options: readonly { k: Key }[]) => options.map(({ k }) => k)
 const industry = OneOf('所属行业', Object.keys(PRESETS) as CostIndustry[])
 const Rate = (title: string) => Type.Number({ minimum: 0, maximum: 100, title })

@@ -6,13 +6,6 @@ import { Figure, Filled } from '../../schemas'
 import type { CostConfig } from './choices'
 import type { Step } from './config'
 
-declare module '../../lists' {
-  interface Lists {
-    /** Made by a work order's first report. It keeps the line's steps as they were then. */
-    segmentRuns: { wo_no: string; steps: Step[]; reports: SegmentReport[] }
-  }
-}
-
 export const NewSegmentReport = Type.Object({
   wo_no: Filled('工单号'),
   /** The segment's `checkpoint_seq`. */

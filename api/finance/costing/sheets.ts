@@ -4,13 +4,6 @@ import type { Stored } from '../../lists'
 import type { BillLine } from '../../sales/orders/mrp'
 import { type ById, Figure, Filled, Positive, type Saving, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    /** One for a product in a month. `summed` marks those that came from the work orders. */
-    costSheets: CostSheet & { key: string; summed?: boolean }
-  }
-}
-
 const Yuan = (title: string) => Type.Number({ minimum: 0, maximum: 1e13, title })
 
 const TrialItem = Type.Object({

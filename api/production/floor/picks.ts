@@ -4,12 +4,6 @@ import { ByNumber, Figure, Filled, Text } from '../../schemas'
 import type { PickState } from '../states'
 import { withInputs } from './steps'
 
-declare module '../../lists' {
-  interface Lists {
-    pickLogs: PickLog
-  }
-}
-
 export interface PickLine {
   /** Only where the step's input has one. */
   sku?: string
@@ -39,7 +33,7 @@ export interface PickRequest {
 }
 
 /** What has left the stock for a step, by an issued request or with a quick report. */
-interface PickLog {
+export interface PickLog {
   /** The number of the request or of the report. */
   no: string
   rt: string

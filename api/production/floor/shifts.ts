@@ -10,13 +10,6 @@ import type { Issued } from './issued'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
 
-declare module '../../lists' {
-  interface Lists {
-    onDuty: Duty
-    heldMaterial: HeldMaterial
-  }
-}
-
 /** Full-time takes one of the step's places; part-time takes none. */
 export type DutyMode = '专职' | '兼管'
 
@@ -36,7 +29,7 @@ export interface Duty {
 }
 
 /** What a worker who has checked out still holds for a step. It is theirs again at the next check-in there. */
-type HeldMaterial = Required<Pick<Duty, 'key' | 'issued'>>
+export type HeldMaterial = Required<Pick<Duty, 'key' | 'issued'>>
 
 export interface Shift {
   id: number

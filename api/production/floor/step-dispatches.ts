@@ -7,13 +7,6 @@ import type { PayMode, WorkMode } from '../structure/routings'
 import type { Issued } from './issued'
 import type { Worker } from './steps'
 
-declare module '../../lists' {
-  interface Lists {
-    /** For `windowOf`, `of` is "未完成" or "已完成". */
-    stepDispatches: StepDispatch
-  }
-}
-
 export interface StepDispatch {
   no: string
   rt: string

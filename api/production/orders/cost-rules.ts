@@ -1,6 +1,5 @@
 /** The cost of a work order's material and operations, its overruns and its margin. */
 import { round, sum } from '../../money'
-import type { ChainWorkOrder } from '../../sales/orders/chain'
 import type { NamedGoods } from '../floor/needs'
 import { WORK_ORDER_STATES } from '../states'
 import type { Margin, MaterialCost, Overrun } from './costs'
@@ -42,13 +41,6 @@ export const itemsOf = <Item extends NamedGoods & { qty: number }>(
     const price = cost ? round(cost / item.qty, 4) : priceOf(item)
     return { ...item, price, amount: cost || costOfItem(item, price) }
   })
-
-/** What a work order of the chain was issued, in the shape of a pick. */
-export function issueOf({ wo_no: wo, mats, matCosts = [] }: ChainWorkOrder) {
-  const issued = mats.flatMap((mat, at) => (mat.issued_qty ? { ...mat, cost: matCosts[at] ?? null } : []))
-  const items = issued.map(({ sku, mat_name, issued_qty: qty }) => ({ sku, name: mat_name || sku, qty }))
-  return { wo, items, costs: issued.map(({ cost }) => cost) }
-}
 
 export function materialCost(
   picks: readonly Pick<MaterialPick, 'items' | 'costs'>[],

@@ -5,15 +5,6 @@ import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
-declare module '../../lists' {
-  interface Lists {
-    /** For `windowOf`, `of` is the status and `during` goes by the time of the dispatch. */
-    workOrders: WorkOrder
-    /** Read by `windowOf`: `of` is the work order's number. */
-    picks: MaterialPick
-  }
-}
-
 export interface WorkOrder {
   no: string
   /** The id of the sales order that it serves. */
@@ -108,8 +99,11 @@ interface Receipt {
 export interface MaterialPick {
   no: string
   wo: string
-  /** `from` names the warehouse that an item left for the line-side store; a manual pick has none. */
-  items: { sku: string; name: string; qty: number; unit: string; from?: string }[]
+  /**
+   * `from` names the warehouse that an item left for the line-side store, and `wh` is the id of the one to which a work order of
+   * the chain returns what it hasn't used. A manual pick has neither.
+   */
+  items: { sku: string; name: string; qty: number; unit: string; from?: string; wh?: string }[]
   by: string
   at: string
   st: '已领料'

@@ -2,12 +2,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    platePlans: PlatePlan
-  }
-}
-
 const Any = Type.Number()
 const order = { name: Text('名称'), w: Any, h: Any, qty: Any }
 const GangOrder = Type.Object(order)

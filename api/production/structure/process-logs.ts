@@ -6,13 +6,6 @@ import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
 
-declare module '../../lists' {
-  interface Lists {
-    /** Read by `windowOf`: `of` is the work order, `during` goes by the date. */
-    procLogs: ProcessLog
-  }
-}
-
 export interface ProcessLog {
   no: string
   /** The routing's code; the operation's name where a work order has one that no routing knows. */

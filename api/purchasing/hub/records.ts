@@ -7,15 +7,6 @@ import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS, REFUND_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
 import type { UnpricedLine } from './figures'
 
-declare module '../../lists' {
-  interface Lists {
-    goodsReceipts: Receipt
-    inboundNotes: InboundNote
-    supplierPayments: Payment
-    prepayments: Prepayment
-  }
-}
-
 export interface Order {
   no: string
   /** The supplier's id in the archive, and its name that day. */
@@ -79,16 +70,9 @@ export interface Receipt {
   signs: Record<Signer, { name: string; img: string }>
 }
 
-export interface InboundNote {
-  no: string
-  po: string
+export interface InboundNote extends Pick<Receipt, 'no' | 'po' | 'date' | 'by' | 'whId' | 'wh' | 'bin'> {
   sup: string
   grn: string
-  date: string
-  by: string
-  whId: string
-  wh: string
-  bin: string
   lines: (Omit<OrderLine, 'price'> & { price?: number })[]
 }
 

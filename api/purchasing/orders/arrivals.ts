@@ -6,13 +6,6 @@ import type { Bought, Purchase } from './orders'
 import { RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    purchaseReturns: PurchaseReturn
-    arrivalInspections: Inspection
-  }
-}
-
 export type ReturnWay = keyof typeof RETURN_WAYS
 
 export interface PurchaseReturn extends Bought {

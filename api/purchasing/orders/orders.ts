@@ -3,12 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Filled, Newest, Signed, Text } from '../../schemas'
 import type { PurchaseState } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    purchases: Purchase
-  }
-}
-
 /** Who delivers what: the ids of the supplier and the material, and what the paper called them that day. */
 export interface Bought {
   vid: string

@@ -1,13 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, Signed, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    supplierQuotations: Quotation
-    priceBook: PriceBookEntry
-  }
-}
-
 /** What a supplier quoted for a material. Its status follows from `valid`: see `quotationState`. */
 export interface Quotation extends NewQuotation {
   id: string

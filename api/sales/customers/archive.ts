@@ -6,14 +6,6 @@ import type { Party } from './parties'
 import type { ArchiveTotals } from './party-rules'
 import type { Dealings, LinkedDocument } from './trade'
 
-declare module '../../lists' {
-  interface Lists {
-    partyVisits: Visit
-    customerFollows: Follow
-    partyProducts: Product
-  }
-}
-
 interface OfParty {
   id: number
   /** The id of the customer or supplier. */

@@ -6,13 +6,7 @@ import { ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
 import type { Dealings } from './trade'
 
-declare module '../../lists' {
-  interface Lists {
-    customerContacts: Contact
-  }
-}
-
-interface Contact {
+export interface Contact {
   id: number
   party: string
   name: string

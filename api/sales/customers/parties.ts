@@ -1,12 +1,5 @@
 /** Customers and suppliers. A customer is one record, whether the archive, the CRM or the ERP screens show it. */
 
-declare module '../../lists' {
-  interface Lists {
-    customers: Customer
-    suppliers: Supplier
-  }
-}
-
 export type PartyKind = 'customer' | 'supplier'
 export type Party = Customer | Supplier
 

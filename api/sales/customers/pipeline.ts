@@ -5,13 +5,6 @@ import { type ById, type Editing, Figure, OneOf, type Saving, Text } from '../..
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
 import type { LeadStatus } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    leads: Lead
-    opportunities: Opportunity
-  }
-}
-
 export const LeadFields = Type.Object({
   name: Text('线索名称'),
   contact: Text('联系人', 50),

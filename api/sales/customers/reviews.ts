@@ -4,12 +4,6 @@ import { type Editing, Id, OneOf, Text } from '../../schemas'
 import type { Advice, CheckResult } from './contract-check'
 import type { ReviewState } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    reviewFlow: ReviewFlow & { key: 'flow' }
-  }
-}
-
 export interface ReviewFlow {
   legal_enabled: 0 | 1
   /** 0 leaves the legal review to the administrators. */

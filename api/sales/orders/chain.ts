@@ -4,13 +4,6 @@ import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    chainOrders: ChainOrder
-    chainWorkOrders: ChainWorkOrder
-  }
-}
-
 export interface ChainOrder {
   id: number
   order_no: string
@@ -79,12 +72,11 @@ export interface WorkOrderSummary {
 
 export interface ChainWorkOrder extends WorkOrderSummary {
   order_id: number
+  order_no: string
   /** Its line's place among the order's `items`. */
   item: number
   issued: boolean
   mats: Need[]
-  /** What each of these cost as it was issued. Only who sees prices has it. */
-  matCosts?: number[]
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
@@ -95,7 +87,6 @@ interface Need {
   sku: string
   mat_name: string
   need_qty: number
-  issued_qty: number
 }
 
 export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'byId'> & { item_count: number }
@@ -239,7 +230,7 @@ export interface ChainWorkApi {
   'GET /wo/detail': {
     data: {
       wo: WorkOrderSummary
-      mats: (Need & { stock: number; unit: string })[]
+      mats: (Need & { issued_qty: number; stock: number; unit: string })[]
       reports: ChainWorkOrder['reports']
     }
   }

@@ -9,14 +9,6 @@ import type { SalesOrder } from './orders'
 import { type Bands, type Owed, PAY_WAYS } from './rules'
 import { type InvoiceState, SHIPMENT_STATES, type ShipmentState } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    shipments: Shipment
-    payments: Payment
-    salesInvoices: Invoice
-  }
-}
-
 interface OfCustomer {
   /** The customer's id, or empty when the name belongs to no record. */
   party: string

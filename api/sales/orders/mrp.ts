@@ -2,12 +2,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Figure, Filled, Id, Positive, Text } from '../../schemas'
 
-declare module '../../lists' {
-  interface Lists {
-    productBills: BillLine & { id: number }
-  }
-}
-
 /** What one product needs of one material. */
 export const BillLine = Type.Object({
   product_code: Filled('产品编码', 40),

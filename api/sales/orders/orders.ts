@@ -1,12 +1,6 @@
 import type { Status } from '../../approval/documents/record'
 import type { OrderState } from './states'
 
-declare module '../../lists' {
-  interface Lists {
-    orders: SalesOrder
-  }
-}
-
 /** What a customer has ordered. Production dispatches its work orders from it. */
 export interface SalesOrder {
   id: string

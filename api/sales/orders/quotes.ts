@@ -3,12 +3,6 @@ import type { Status } from '../../approval/documents/record'
 import { Figure, OneOf, Positive } from '../../schemas'
 import { type Price, PROCESSES, type QuoteParams } from './quote-rules'
 
-declare module '../../lists' {
-  interface Lists {
-    quotes: Quote
-  }
-}
-
 export interface Quote {
   no: string
   cus: string

@@ -12,13 +12,6 @@ import {
   type shipmentFigures,
 } from './rules'
 
-declare module '../../lists' {
-  interface Lists {
-    carriers: Carrier
-    logiOrders: LogisticsOrder
-  }
-}
-
 export const CarrierFields = Type.Object({
   name: Text('名称', 60),
   type: OneOf('类型', CARRIER_TYPES),

@@ -4,14 +4,16 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { issueOf, itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import { itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { lastDayOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { asOwn } from '../../production/orders/chained'
 import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/output'
@@ -39,7 +41,7 @@ export interface NamedJob extends Job {
 type Work = Omit<NamedJob, 'steps' | 'reports'>
 
 export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
-  const works = [...(await dispatchedWork(reading)), ...(await chainWork(reading))]
+  const works = await worksOf(reading)
   const stepsFor = await lineStepsFor(reading)
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
   return works.map((work) => withRun(work, stepsFor, runs.get(work.wo_no)))
@@ -76,20 +78,20 @@ export async function finishedJobs(reading: InCompany) {
 }
 
 export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
-  const work =
-    (await dispatchedWork(reading, no))[0] ?? (await chainWork(reading, no))[0] ?? refuse('工单不存在')
+  const [work = refuse('工单不存在')] = await worksOf(reading, no)
   return withRun(work, await lineStepsFor(reading), await SEGMENT_RUNS.get(reading, no))
 }
 
-/** All of production's work orders, or the one of that number. Picks are priced as on production's own cost page. */
-async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]> {
-  const found = only === undefined ? await WORKORDERS.all(reading) : [await WORKORDERS.get(reading, only)]
-  const orders = found.filter((order) => order !== undefined)
-  if (!orders.length) return []
+/** All work orders of production and of the chain, or the one of that number. Picks are priced as on production's own cost page. */
+async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
+  const own = only === undefined ? await WORKORDERS.all(reading) : [await WORKORDERS.get(reading, only)]
+  const chained = (await CHAIN_WORK.all(reading)).filter(({ wo_no }) => only === undefined || wo_no === only)
+  const works = [...own.flatMap((order) => (order ? ofProduction(order) : [])), ...chained.map(ofChain)]
+  if (!works.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await materialPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
-  return orders.map((order) => {
+  return works.map(({ order, worked, paid }) => {
     const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
@@ -102,7 +104,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       product_code: product?.product_code || order.prod,
       product_name: order.prod,
       month: order.at.slice(0, 7),
-      worked: Object.entries(order.reported ?? {}),
+      worked,
       qty: round(order.qty * each, 6),
       done: round(order.done * each, 6),
       unit,
@@ -112,7 +114,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
         const hours = op.actH || op.stdH
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
-      paid: paidFor(order),
+      paid,
       direct: sum([operationsCost(order), ...items.map(({ amount }) => amount)]),
     }
   })
@@ -126,35 +128,21 @@ function paidFor({ ops, wages = {}, hours = {} }: WorkOrder) {
   return wages[0] ? [...paid, { name: WHOLE_ORDER, amount: wages[0], hours: hours[0] }] : paid
 }
 
-async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
-  const works = (await CHAIN_WORK.all(reading)).filter(({ wo_no }) => only === undefined || wo_no === only)
-  if (!works.length) return []
-  const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
-  const priceOf = await materialPrices(reading)
-  const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
-  const itemOf = (work: (typeof works)[number]) => orders.get(work.order_id)?.items[work.item]
-  return works.map((work) => {
-    // Its steps may have taken something besides.
-    const items = [issueOf(work), ...(picks.get(work.wo_no) ?? [])].flatMap((pick) => itemsOf(pick, priceOf))
-    return {
-      wo_no: work.wo_no,
-      product_code: itemOf(work)?.product_code || work.product_name,
-      product_name: work.product_name,
-      month: work.ps.slice(0, 7),
-      worked: work.reports.map((report) => monthOf(report.wd, report)),
-      // Nothing more will be made for a closed work order.
-      qty: work.status === WO.closed ? work.done_qty : work.qty,
-      done: work.done_qty,
-      unit: itemOf(work)?.unit ?? '件',
-      finished: !WO_STATES[work.status].open,
-      mats: pricedOnce(items),
-      booked: [],
-      paid: Object.entries(work.wages ?? {}).map(([name, amount]) => {
-        return { name, amount, hours: work.hours?.[name] }
-      }),
-      direct: sum([...Object.values(work.wages ?? {}), ...items.map(({ amount }) => amount)]),
-    }
-  })
+/** What both kinds of work orders keep in forms of their own. */
+const ofProduction = (order: WorkOrder) => ({
+  order,
+  worked: Object.entries(order.reported ?? {}),
+  paid: paidFor(order),
+})
+
+function ofChain(work: ChainWorkOrder) {
+  const { reports, wages = {}, hours = {}, status, done_qty } = work
+  return {
+    // Nothing more will be made for a closed work order.
+    order: asOwn(status === WO.closed ? { ...work, qty: done_qty } : work),
+    worked: reports.map((report) => monthOf(report.wd, report)),
+    paid: Object.entries(wages).map(([name, amount]) => ({ name, amount, hours: hours[name] })),
+  }
 }
 
 type Used = Pick<Goods, 'sku' | 'name' | 'qty'> & { amount: number }

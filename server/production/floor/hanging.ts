@@ -10,6 +10,7 @@ import type { PickRequest } from '../../../api/production/floor/picks'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { Worker } from '../../../api/production/floor/steps'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
@@ -28,8 +29,7 @@ const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, lin
 /** Whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
 async function isFor(reading: InCompany, wo: string | undefined, no: string, at: AtStep | undefined) {
   if (wo !== undefined || !at) return wo === no
-  const { order, chained } = await onlyOrderAt(reading, at)
-  return (order?.no ?? chained?.wo_no) === no
+  return (await onlyOrderAt(reading, at)).wo === no
 }
 
 const namesOf = (people: Worker[]) => people.map(({ name }) => name).join('、')
@@ -98,11 +98,13 @@ dependOn('workOrder', {
   },
 })
 
-// What lies at the line goes back by itself. The rest is in the workshop's hands.
+/** What lies at the line goes back by itself, and so does what the chain has issued. The rest is in the workshop's hands. */
+const isOnHand = ({ from, wh }: MaterialPick['items'][number]) => !from && !wh
+
 dependOn('workOrder', {
   async find(reading, no) {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
-    const items = picks.flatMap((pick) => pick.items).filter(({ from }) => !from)
+    const items = picks.flatMap((pick) => pick.items).filter(isOnHand)
     const names = [...groupBy(items, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()]
       .map((same) => ({ ...same[0]!, qty: sum(same, ({ qty }) => qty) }))
       .flatMap(({ name, qty, unit }) => (qty > 0 ? `${name} ${figureText(qty)}${unit}` : []))
@@ -113,7 +115,7 @@ dependOn('workOrder', {
       {
         label,
         people,
-        opens: ['仓储', picks.findLast(({ items }) => items.some(({ from }) => !from))!.no] as const,
+        opens: ['仓储', picks.findLast(({ items }) => items.some(isOnHand))!.no] as const,
       },
     ]
   },

@@ -15,9 +15,9 @@ import type { InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock } from '../../warehouse/stock'
-import { lineStock, stockNamed } from '../../warehouse/stock-rows'
+import { lineStock } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { chainedOf, eitherWorkOrder } from '../orders/chained'
+import { eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import type { WorkMoves } from '../work-moves'
@@ -37,11 +37,6 @@ async function leftOfPicks(reading: InCompany, wo: string, until = '9999'): Prom
   if (!wo) return []
   const picks = (await PICKS.all(reading, { of: wo })).filter(({ report, at }) => !report && at <= until)
   const items: Picked[] = picks.flatMap((pick) => pick.items)
-  const needs = (await chainedOf(reading, wo))?.mats.filter((need) => need.issued_qty) ?? []
-  for (const { sku, mat_name: name, issued_qty: qty } of needs) {
-    const [row] = await stockNamed(reading, { sku, name: sku ? '' : name })
-    items.push({ sku, name, qty, unit: row?.unit ?? '' })
-  }
   if (!items.length) return []
   const logs = await PROCESS_LOGS.all(reading, { of: wo })
   return [...groupBy(items, keyOf)].map(([key, all]) => {

@@ -7,6 +7,7 @@ import { LINE_DISPATCH_STATES, OPERATION_STATES } from '../../../api/production/
 import { operationsAt, stepUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { InCompany } from '../../base/lists'
 import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
+import { asOwn } from '../orders/chained'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
 import { pickedFor } from './picked'
@@ -19,17 +20,17 @@ const openAtLines = LINE_DISPATCHES.derived(({ wo, rt, steps, st }) =>
 export async function standingAt(
   reading: InCompany,
   { routing, step }: AtStep,
-  { order, chained }: Meant,
+  meant: Meant,
 ): Promise<Omit<StepOrder, 'isByRouting'>> {
   const unit = stepUnit(routing, step)
-  const [no, prod] = order ? [order.no, order.prod] : [chained!.wo_no, chained!.product_name]
+  const order = meant.order ?? asOwn(meant.chained!)
+  const { no, prod } = order
   const at = { routing, step }
-  const isApart = order && inStepUnit(at, order.qty, order.unit) === undefined
-  // A work order of the chain isn't moved by its steps.
-  const inOrder = (pieces: number) => (order ? (inStepUnit(at, pieces, order.unit) ?? 0) : pieces)
-  const here = order ? operationsAt(order.ops, routing, step) : []
+  const isApart = inStepUnit(at, order.qty, order.unit) === undefined
+  const inOrder = (pieces: number) => inStepUnit(at, pieces, order.unit) ?? 0
+  const here = operationsAt(order.ops, routing, step)
   const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter((log) => isLoggedAt(log, step))
-  const qty = inOrder(sum(here, (op) => op.qty) || (order ?? chained!).qty)
+  const qty = inOrder(sum(here, (op) => op.qty) || order.qty)
   const done = here.length && !isApart ? inOrder(sum(here, (op) => op.done)) : piecesOf(logs, unit, at)
 
   const toPeople = (await STEP_DISPATCHES.open(reading)).filter(
@@ -45,7 +46,7 @@ export async function standingAt(
     ...toLines.map((each) => Math.max(0, each.plan - each.done)),
   ]
   // Operations that were added one by one needn't have the whole plan between them.
-  const plan = Math.max(qty, inOrder((order ?? chained!).qty))
+  const plan = Math.max(qty, inOrder(order.qty))
   const left = Math.max(0, round(plan - done - sum(given, (each) => each), 6))
   const apart = isApart ? order.unit : undefined
   return { no, prod, qty, done, left, apart, picked: await pickedFor(reading, no, step.ins) }

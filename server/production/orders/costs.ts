@@ -4,7 +4,6 @@ import { round, sum } from '../../../api/money'
 import type { Lists } from '../../../api/lists'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
-  issueOf,
   itemsOf,
   marginOf,
   materialCost,
@@ -16,7 +15,7 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { ORDER_STATES, WO_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -31,6 +30,7 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
 import { unpricedWork } from '../structure/process-logs'
+import { asOwn } from './chained'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -39,24 +39,16 @@ const priced = { ...read, prices: true } as const
 const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
-const worked = WORKORDERS.derived((workOrder) => {
+function workedOn(workOrder: WorkOrder) {
   const { no, prod, order, item, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
   const timed = workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? name : []))
   return { no, prod, order, item, at, qty, unit, operations, timed }
-})
-const chained = CHAIN_WORK.derived((work) => {
-  const { wo_no: no, product_name: prod, order_id, item, ps: at, unit, wages = {} } = work
-  const qty = WO_STATES[work.status].open ? work.qty : work.done_qty
-  const [issue, operations] = [issueOf(work), sum(Object.values(wages))]
-  // Production may have taken over what nobody had begun.
-  if (!qty && !issue.items.length && !operations) return undefined
-  return { no, prod, order_id, item, at, qty, unit, operations, timed: [], issue }
-})
-const chainOrders = CHAIN_ORDERS.derived((order) => {
-  return { id: order.id, no: order.order_no, back: backOf(order) }
-})
+}
+const worked = WORKORDERS.derived(workedOn)
+const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
+const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -136,17 +128,17 @@ const margins = reckonedFrom(
     ...(['materials', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const known = await chainOrders(reading)
-    const numbers = new Map(known.map(({ id, no }) => [id, no]))
-    const returned = new Map(known.map(({ no, back }) => [no, back]))
-    const ofChain = await chained(reading)
-    const all = [
-      ...(await worked(reading)),
-      ...ofChain.map((work) => ({ ...work, order: numbers.get(work.order_id) ?? '' })),
-    ].toSorted((a, b) => a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)))
+    const back = new Map(await returned(reading))
+    const { costs, unpriced } = await pickedCosts(reading)
+    // Production may have taken over what nobody had begun.
+    const ofChain = (await chained(reading)).filter(
+      ({ no, qty, operations }) => qty || operations || costs.get(no),
+    )
+    const all = [...(await worked(reading)), ...ofChain].toSorted((a, b) =>
+      a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)),
+    )
     const sharing = groupBy(all, lineServed)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
-    const { costs, unpriced } = await pickedCosts(reading, ofChain)
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, item, operations } = workOrder
@@ -154,7 +146,7 @@ const margins = reckonedFrom(
       const line = item === undefined ? undefined : paid?.lines?.[item]
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       // What came back lies in the store at its cost.
-      const borne = (cost: number) => round(cost * (1 - (returned.get(order)?.[item ?? -1] ?? 0)), 6)
+      const borne = (cost: number) => round(cost * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
       return {
         no,
         prod,
@@ -187,11 +179,11 @@ const margins = reckonedFrom(
 )
 
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
-async function pickedCosts(reading: InCompany, chained: readonly { issue: ReturnType<typeof issueOf> }[]) {
+async function pickedCosts(reading: InCompany) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
-  for (const pick of [...(await PICKS.all(reading)), ...chained.map(({ issue }) => issue)]) {
+  for (const pick of await PICKS.all(reading)) {
     const { wo } = pick
     for (const { price, amount } of itemsOf(pick, priceOf)) {
       costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))

@@ -9,7 +9,6 @@ import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { CHAIN_WORK } from '../../sales/orders/records'
 import { onGivenBack } from '../../warehouse/line-store'
 import { nameReturned } from '../../warehouse/origins'
 import { returnToBatches } from '../../warehouse/batches'
@@ -19,7 +18,7 @@ import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { onCorrected, returnInvoiced } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
-import { chainedOf, eitherWorkOrder, LATELY, workOrdersNamed } from './chained'
+import { eitherWorkOrder, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
 import { PICKS } from './records'
 
@@ -34,32 +33,19 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
       held.back -= Math.min(0, qty)
       held.cost += costs[at] ?? 0
     }
-  const { mats = [], matCosts = [] } = (await chainedOf(reading, no)) ?? {}
-  for (const [at, mat] of mats.entries()) {
-    if (mat.sku !== sku) continue
-    held.qty += mat.issued_qty
-    held.cost += matCosts[at] ?? 0
-  }
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
 
 /** The invoice of material that was drawn before it came has changed what the work order has cost. */
 onCorrected(async (change, { wo, paper, sku, cents }) => {
-  const corrected = <Cost extends number | null>(
-    goods: readonly { sku?: string }[],
-    costs: readonly Cost[],
-  ) => {
-    const at = goods.findIndex((each, place) => each.sku === sku && costs[place])
-    return at < 0 ? undefined : costs.with(at, round(costs[at]! + toYuan(cents), 6) as Cost)
-  }
-  const work = await chainedOf(change, wo)
   const picks = await PICKS.all(change, { of: wo })
   const own = picks.filter(({ no }) => no === paper)
-  const matCosts = own.length ? undefined : corrected(work?.mats ?? [], work?.matCosts ?? [])
-  if (work && matCosts) return void (await CHAIN_WORK.put(change, { ...work, matCosts }))
   for (const pick of own.length ? own : picks) {
-    const costs = corrected(pick.items, pick.costs ?? [])
-    if (costs) return void (await PICKS.put(change, { ...pick, costs }))
+    const { items, costs = [] } = pick
+    const at = items.findIndex((item, place) => item.sku === sku && costs[place])
+    if (at < 0) continue
+    await PICKS.put(change, { ...pick, costs: costs.with(at, round(costs[at]! + toYuan(cents), 6)) })
+    return
   }
 })
 
@@ -84,14 +70,7 @@ whoHasGoods({
     const picked = (await PICKS.all(reading)).filter(
       ({ report, at, items }) => !report && at >= since && items.some((item) => item.sku === sku),
     )
-    const issued = (await CHAIN_WORK.newestAndOpen(reading, LATELY)).filter(
-      ({ issued, ps, mats }) =>
-        issued && ps >= since && mats.some((mat) => mat.sku === sku && mat.issued_qty),
-    )
-    const last = new Map([
-      ...issued.map(({ wo_no, ps }) => [wo_no, ps] as const),
-      ...picked.map(({ wo, at }) => [wo, at.slice(0, 10)] as const),
-    ])
+    const last = new Map(picked.map(({ wo, at }) => [wo, at.slice(0, 10)]))
     const found: GoodsOut[] = []
     for (const no of new Set([...named.map((each) => each.no), ...[...last.keys()].toReversed()])) {
       const { qty } = await heldFor(reading, no, { sku, unit })
@@ -104,7 +83,7 @@ whoHasGoods({
     return found
   },
 
-  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
+  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by, told }) {
     const workOrder = await eitherWorkOrder(change, no)
     if (!workOrder) return undefined
     const freed = Math.min(qty, await takenOffLine(change, no, sku))
@@ -112,7 +91,9 @@ whoHasGoods({
       const back = [{ sku, wh, loc, qty: freed, unit }]
       const { lines } = await bookStock(change, back, { as: 'hand', by, rel: `${no} 余料退回`, undo: 'hand' })
       const rest = round(qty - freed, 6)
-      return rest ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by }) : lines[0]!.row
+      return rest
+        ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by, told })
+        : lines[0]!.row
     }
     const held = await heldFor(change, no, { sku, unit })
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
@@ -128,7 +109,8 @@ whoHasGoods({
       no: pick.no,
       by: pick.by,
       rel: `${no} 余料退回`,
-      serves: { kind: 'work', no },
+      serves: { kind: 'work', no, rest: told },
+      told,
       undo: `pick ${pick.no}`,
     })
     const { row, cost: booked } = lines.at(-1)!

@@ -2,8 +2,9 @@
 import { exact, percent, strictPercent } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
-import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
@@ -12,28 +13,29 @@ import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { inspectedOf } from '../../purchasing/orders/arrivals'
+import { goodsOf, orderOf } from '../../sales/orders/chain-store'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
-import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { wayOfLot, workShippedAs } from '../../sales/orders/traced'
 import { batchesUsed } from '../../warehouse/batches'
+import { documentsOf } from '../../warehouse/document-log'
 import { originsFor } from '../../warehouse/origins'
 import { VENDORS } from '../../warehouse/vendors'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { LINES } from '../structure/records'
-import { chainedTrace } from './chained-trace'
+import { asOwn, chainedOf } from './chained'
 import { countRunning, countWorkOrders } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
 
-const names = WORKORDERS.derived(({ no, prod, at, order, cus }) => ({ no, prod, at, order, cus }))
-const chainedNames = CHAIN_WORK.derived(
-  ({ wo_no: no, product_name: prod, ps: at, status, customer_name: cus, order_id }) =>
-    status === WO.closed ? undefined : { no, prod, at, cus, order_id },
+const nameOf = ({ no, prod, at, order, cus }: WorkOrder) => ({ no, prod, at, order, cus })
+const names = WORKORDERS.derived(nameOf)
+const chainedNames = CHAIN_WORK.derived((work) =>
+  work.status === WO.closed ? undefined : nameOf(asOwn(work)),
 )
-const chainOrders = CHAIN_ORDERS.derived(({ id, order_no }) => ({ id, order_no }))
 /** Whoever wants an older work order searches for it. */
 const MOST_NAMES = 100
 
@@ -71,11 +73,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const { kw = '', no } = reading.query
-      const orders = new Map((await chainOrders(reading)).map(({ id, order_no }) => [id, order_no]))
-      const ofChain = await chainedNames(reading)
-      const chained = ofChain.map((each) => ({ ...each, order: orders.get(each.order_id) ?? '' }))
-      const own = await names(reading)
-      const all = inTurn(own, chained).toReversed()
+      const all = inTurn(await names(reading), await chainedNames(reading)).toReversed()
       const wanted = kw.trim().toLowerCase()
       const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
       const lot = wanted ? await wayOfLot(reading, kw.trim().toUpperCase()) : undefined
@@ -100,8 +98,11 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/origin': {
     right: read,
     async run(reading) {
-      const chained = await chainedTrace(reading, reading.query.no)
-      const { workOrder, picks } = chained ?? (await ownTrace(reading, reading.query.no))
+      const chained = await chainedOf(reading, reading.query.no)
+      const workOrder = chained
+        ? { ...forCaller(reading, asOwn(chained)), receipt: await receiptOf(reading, chained) }
+        : forCaller(reading, await workOrderOf(reading, reading.query.no))
+      const picks = (await PICKS.all(reading, { of: workOrder.no })).toReversed()
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)
       const reports = await reportsOf(reading, workOrder.no)
@@ -140,9 +141,14 @@ function inTurn<Each extends { at: string }>(one: readonly Each[], other: readon
   return [...all, ...other.slice(next)]
 }
 
-async function ownTrace(reading: Acting, no?: string) {
-  const workOrder = forCaller(reading, await workOrderOf(reading, no))
-  return { workOrder, picks: (await PICKS.all(reading, { of: workOrder.no })).toReversed() }
+/** The newest document by which the goods of a chain's work order were received. */
+async function receiptOf(reading: InCompany, work: ChainWorkOrder) {
+  const { id, wo_no, order_id, item, reports, done_qty: qty, unit } = work
+  const { sku } = goodsOf(await orderOf(reading, order_id), item)
+  const last = reports.findLastIndex(({ good_qty }) => good_qty)
+  const finish = { undo: `finish ${id}/${last}`, text: `完工入库 ${wo_no}` }
+  const [received] = await documentsOf(reading, sku, finish)
+  return received && { ...received, qty, unit }
 }
 
 /** Who traces a work order sees who has worked on it, but colleagues' wages only where they may. */

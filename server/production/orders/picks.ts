@@ -19,7 +19,7 @@ import { moveBack, onUndo, type Papers, takenBackLately } from '../../warehouse/
 import { type Handed, whoWants } from '../../warehouse/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
-import { chainedOf, eitherWorkOrder, workOrdersNamed } from './chained'
+import { chainedOf, eitherWorkOrder, openOrders, workOrdersNamed } from './chained'
 import { heldFor, refuseIfGivenBack } from './given-back'
 import { bookPick, keepPick } from './progress'
 import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
@@ -72,7 +72,8 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
     // What somebody has only given back needn't be drawn anew.
     if (qty > (await heldFor(change, no, { sku, unit })).back) issued = false
   }
-  if (issued !== work.issued) await CHAIN_WORK.put(change, { ...work, issued })
+  const isUnbegun = work.status === WO.making && !work.done_qty && !(await PICKS.count(change, no))
+  await CHAIN_WORK.put(change, { ...work, issued, status: isUnbegun ? WO.waiting : work.status })
 }
 onUndo('pick', undoPick)
 
@@ -110,17 +111,18 @@ export async function countPick(
   return pick
 }
 
-/** What nobody has issued yet of the materials of a chain's work order, in the unit of the stock. */
+/** What a chain's work order has got of its materials, and the `qty` that it still needs, in the unit of the stock. */
 export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrder) {
   const picks = (await PICKS.all(reading, { of: wo_no })).flatMap(({ items }) => items)
   const needs = []
-  for (const { sku, mat_name, need_qty, issued_qty } of mats) {
+  for (const { sku, mat_name, need_qty } of mats) {
     const row = await stockRowOf(reading, sku)
-    let picked = 0
+    let issued_qty = 0
     for (const item of picks)
-      if (item.sku === sku) picked += (await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0
-    const qty = Math.max(0, round(need_qty - issued_qty - picked, 6))
-    needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, picked, qty })
+      if (item.sku === sku)
+        issued_qty = round(issued_qty + ((await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0), 6)
+    const qty = Math.max(0, round(need_qty - issued_qty, 6))
+    needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, need_qty, issued_qty, qty })
   }
   return needs
 }
@@ -158,15 +160,10 @@ async function wanting(
 async function withoutBill(reading: InCompany): Promise<WantedGoods[]> {
   const orders = new Map((await CHAIN_ORDERS.open(reading)).map((order) => [order.order_no, order]))
   const billed = await billedNeeds(reading)
-  const dispatched = (await unfinishedWorkOrders(reading)).filter(({ order, item = 0 }) => {
+  return (await openOrders(reading)).flatMap(({ no, prod, order, item = 0 }) => {
     const line = orders.get(order)?.items[item]
-    return line && !billed(line, line.qty)
+    return line && !billed(line, line.qty) ? { no, whose: prod, way: '领料', unit: '' } : []
   })
-  const chained = (await CHAIN_WORK.open(reading)).filter(({ mats }) => !mats.length)
-  return [
-    ...dispatched.map(({ no, prod }) => ({ no, whose: prod })),
-    ...chained.map(({ wo_no, product_name }) => ({ no: wo_no, whose: product_name })),
-  ].map((each) => ({ ...each, way: '领料', unit: '' }))
 }
 
 /** The unfinished work orders whose products are made of these goods, and which haven't had them all. */

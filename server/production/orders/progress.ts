@@ -4,13 +4,16 @@ import { costOfItem } from '../../../api/production/orders/cost-rules'
 import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { useUp } from '../../warehouse/line-store'
 import type { Booker } from '../../warehouse/stock'
 import { followOrder } from '../floor/progress'
+import { chainedOf } from './chained'
 import { materialPrices } from './costs'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -110,16 +113,23 @@ export async function countReport(change: Booker, report: WorkReport) {
   return exact(now.done - workOrder.done)
 }
 
-/** Adds what a report has earned its worker, and in how many hours: it is a cost of the work order. */
+/**
+ * Adds what a report has earned its worker, and in how many hours: it is a cost of the work order. One of the chain keeps that
+ * by the step's name.
+ */
 export async function payOnOrder(
   change: InCompany,
   no: string,
-  { op, wage, hours }: { op: number; wage: number; hours: number },
+  { op, step = '', wage, hours }: { op: number; step?: string; wage: number; hours: number },
 ) {
-  if (!wage && !hours) return
-  const order = await workOrderOf(change, no)
-  const [wages, worked] = [addedTo(order.wages, op, wage), addedTo(order.hours, op, hours)]
-  await WORKORDERS.put(change, { ...order, wages, hours: worked })
+  if (!no || (!wage && !hours)) return
+  const paid = (before: Pick<WorkOrder | ChainWorkOrder, 'wages' | 'hours'>, at: number | string) => ({
+    wages: addedTo(before.wages, at, wage),
+    hours: addedTo(before.hours, at, hours),
+  })
+  const [order, chained] = [await WORKORDERS.get(change, no), await chainedOf(change, no)]
+  if (order) await WORKORDERS.put(change, { ...order, ...paid(order, op) })
+  if (chained) await CHAIN_WORK.put(change, { ...chained, ...paid(chained, step) })
 }
 
 /** The sums by operation, with what a report adds to one of them. */

@@ -21,7 +21,7 @@ import { dayOf } from '../../base/twins'
 import { notifyThoseWho } from '../../messaging/notices'
 import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
-import { WORKORDERS } from '../../production/orders/records'
+import { openOrders } from '../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../production/orders/team'
 import { askIfCorrected, enteredMoney } from '../../warehouse/corrected'
 import { inTransit } from '../../warehouse/in-transit'
@@ -221,19 +221,16 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
     if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
     const { wo_no, product_name } = work
     await ended(change, 'workOrder', wo_no, stopped(wo_no, product_name, order_no))
-    // What it hasn't used has left it by now.
-    await CHAIN_WORK.put(change, { ...(await CHAIN_WORK.get(change, work.id))!, status: WO.closed })
+    await CHAIN_WORK.put(change, { ...work, status: WO.closed })
   }
 }
 
 /** What hangs on an order that is closed short, and on its work orders, and which of its goods are still on the road. */
-async function questionOf(reading: InCompany, { id, order_no }: ChainOrder, moving?: string) {
-  const chained = (await CHAIN_WORK.all(reading, { of: id })).filter(({ status }) => WO_STATES[status].open)
-  const own = (await WORKORDERS.open(reading)).filter(({ order }) => order === order_no)
-  const work = [...own.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
+async function questionOf(reading: InCompany, { order_no }: ChainOrder, moving?: string) {
+  const work = (await openOrders(reading)).filter(({ order }) => order === order_no)
   const hanging = await questionBefore(
     reading,
-    [...work.map((no) => ['workOrder', no] as const), ['salesOrder', order_no]],
+    [...work.map(({ no }) => ['workOrder', no] as const), ['salesOrder', order_no]],
     '结单后以上事项一并结束，有关的同事会收到通知。确认结单？',
   )
   if (!moving) return hanging

@@ -1,4 +1,5 @@
 /** How an order of the chain gets its work orders. */
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import {
   ByOrder,
@@ -58,6 +59,7 @@ export async function makeWorkOrders(
       id,
       wo_no: monthly('MO')(id),
       order_id: order.id,
+      order_no: order.order_no,
       item,
       product_name: productOf(line) || '—',
       customer_name: order.customer_name,
@@ -78,4 +80,7 @@ export async function makeWorkOrders(
 
 /** What a work order is to be given. */
 export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
-  needs.map(({ sku, mat_name, qty }) => ({ sku, mat_name, need_qty: qty, issued_qty: 0 }))
+  [...groupBy(needs, ({ sku }) => sku).values()].map((same) => {
+    const { sku, mat_name } = same[0]!
+    return { sku, mat_name, need_qty: sum(same, ({ qty }) => qty) }
+  })

@@ -1,6 +1,6 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { round } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import { ChainIssue, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
@@ -13,12 +13,11 @@ import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { dayOf } from '../../base/twins'
+import { dayOf, momentOf } from '../../base/twins'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { notifyThoseWho } from '../../messaging/notices'
-import { refuseIfGivenBack } from '../../production/orders/given-back'
-import { issueFor, toIssue } from '../../production/orders/picks'
+import { countPick, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, openWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
@@ -26,7 +25,7 @@ import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
-import { takenByDate, usableRowsOf } from '../../warehouse/taken'
+import { usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { matsOf } from './chain-making'
@@ -49,13 +48,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: SEES_CHAIN_WORK,
     async run(reading) {
       const work = await workOf(reading, Number(reading.query.id))
-      const needs = await toIssue(reading, work)
       const mats = []
-      for (const [at, need] of work.mats.entries()) {
-        const { name, picked } = needs[at]!
-        const issued_qty = round(need.issued_qty + picked, 6)
-        const held = await usableRowsOf(reading, need.sku)
-        mats.push({ ...need, mat_name: name, issued_qty, stock: heldIn(held), unit: held[0]?.unit ?? '' })
+      for (const { sku, name: mat_name, need_qty, issued_qty } of await toIssue(reading, work)) {
+        const held = await usableRowsOf(reading, sku)
+        const { unit = '' } = held[0] ?? {}
+        mats.push({ sku, mat_name, need_qty, issued_qty, stock: heldIn(held), unit })
       }
       return { wo: workSummary(work), mats, reports: work.reports }
     },
@@ -79,40 +76,17 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
-      const order = await orderOf(change, work.order_id)
       if (!work.mats.length)
         refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
-      const needs = await toIssue(change, work)
-      const some = part ? await issueHeld(change, work, needs, only) : 0
-      if (some) {
-        await audit(change, '工单领料', `${work.wo_no} ${some} 项（部分）`)
-        return { issued: some }
-      }
-      const wanted = needs.filter(({ qty }) => qty)
-      const costs = await takeGoods(
-        change,
-        wanted,
-        { first: RAW_STORE, only },
-        {
-          as: 'issue',
-          order: order.order_no,
-          rel: `工单领料 ${work.wo_no}`,
-          serves: { kind: 'work', no: work.wo_no, rest: true },
-          undo: `issue ${work.id}`,
-        },
-      )
-      // A first issue may have been followed by a correction of what was drawn besides.
-      const matCosts = needs.map((need, at) =>
-        round((work.matCosts?.[at] ?? 0) + (costs[wanted.indexOf(need)]?.cost ?? 0)),
-      )
-      const mats = work.mats.map((need, at) => ({
-        ...need,
-        mat_name: needs[at]!.name,
-        issued_qty: round(need.issued_qty + needs[at]!.qty, 6),
-      }))
-      await CHAIN_WORK.put(change, { ...work, mats, matCosts, issued: true, status: WO.making })
-      await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
-      return { issued: mats.length }
+      // Its bill may have been entered since it was made.
+      await CHAIN_WORK.put(change, work)
+      const needs = (await toIssue(change, work)).filter(({ qty }) => qty)
+      const there = part ? await thereOf(change, needs, only) : []
+      const issued = there.length ? there : needs
+      await issueAll(change, work, issued, only)
+      const label = `${work.wo_no} ${issued.length} 项${there.length ? '（部分）' : ''}`
+      await audit(change, '工单领料', label)
+      return { issued: issued.length }
     },
   },
 
@@ -159,52 +133,49 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
-/** Issues what is there of these materials, and answers of how many it was anything. */
-async function issueHeld(
-  change: Acting,
-  { wo_no }: ChainWorkOrder,
-  needs: Awaited<ReturnType<typeof toIssue>>,
-  only?: string,
-) {
-  let issued = 0
-  for (const { sku, qty: wanted } of needs) {
-    const rows = (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only)
-    const lines = await takenByDate(change, rows, Math.min(wanted, heldIn(rows)), RAW_STORE)
-    for (const { wh, qty } of lines)
-      await issueFor(change, wo_no, { row: rows.find((row) => row.wh === wh)!, qty: -qty })
-    if (lines.length) issued++
+type Needs = Awaited<ReturnType<typeof toIssue>>
+
+/** How much of what is needed is there. */
+async function thereOf(reading: InCompany, needs: Needs, only?: string) {
+  const there = []
+  for (const need of needs) {
+    const rows = (await usableRowsOf(reading, need.sku)).filter(({ wh }) => !only || wh === only)
+    const qty = Math.min(need.qty, heldIn(rows))
+    if (qty) there.push({ ...need, qty })
   }
-  return issued
+  return there
 }
 
-onUndo('issue', async (change, id, papers) => {
-  const work = await workOf(change, Number(id))
-  const { wo_no: no, order_id, mats, status, done_qty } = work
-  await refuseIfGivenBack(
+/** Takes these materials out of the stores, each from its `wh`: what isn't used returns there by itself. */
+async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, needs: Needs, only?: string) {
+  const items = needs.map(({ sku, name, qty, unit = '' }) => ({ sku, name, qty, unit }))
+  const pick = await countPick(change, wo_no, { items })
+  const taken = await takeGoods(
     change,
-    no,
-    papers.map((paper) => ({ ...paper, name: paper.mat })),
+    items,
+    { first: RAW_STORE, only },
+    {
+      as: 'issue',
+      order: order_no,
+      no: pick.no,
+      rel: `工单领料 ${wo_no}`,
+      serves: { kind: 'work', no: wo_no, rest: true },
+      undo: `pick ${pick.no}`,
+    },
   )
-  const { order_no: order } = await orderOf(change, order_id)
-  await moveBack(change, papers, { as: 'issue', order, serves: { kind: 'work', no } })
-  const issuedOf = (sku: string) => sum(mats, (mat) => (mat.sku === sku ? mat.issued_qty : 0))
-  /** What of these papers was for each material: one may stand in several lines. */
-  const backOf = (value: 'qty' | 'cost') =>
-    mats.map(({ sku, issued_qty }) => {
-      const back = sum(papers, (paper) => (paper.sku === sku ? paper[value] : 0))
-      return back && (back * issued_qty) / issuedOf(sku)
-    })
-  const [qty, cost] = [backOf('qty'), backOf('cost')]
-  const left = mats.map((mat, at) => ({ ...mat, issued_qty: rest(mat.issued_qty, qty[at]!) }))
-  await CHAIN_WORK.put(change, {
-    ...work,
-    mats: left,
-    // An invoice may have changed what they cost.
-    matCosts: work.matCosts?.map((each, at) => (left[at]!.issued_qty ? rest(each, cost[at]!) : 0)),
-    issued: false,
-    status: status === WO.making && !done_qty ? WO.waiting : status,
+  const parts = items.flatMap((item, at) =>
+    taken[at]!.from.map(({ wh, share }) => {
+      const cost = (taken[at]!.cost || pick.costs?.[at] || 0) * share
+      return { item: { ...item, qty: round(item.qty * share, 6), wh }, cost: round(cost, 6) || null }
+    }),
+  )
+  await PICKS.put(change, {
+    ...pick,
+    items: parts.map(({ item }) => item),
+    costs: pick.costs && parts.map(({ cost }) => cost),
+    at: momentOf(change),
   })
-})
+}
 
 const FINISHED = '完工入库'
 

@@ -5,9 +5,9 @@ import { pricedPieces } from '../../../api/production/orders/cost-rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
-import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
+import { asOwn } from '../../production/orders/chained'
 import { heldFor } from '../../production/orders/given-back'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRowOf } from '../../warehouse/stock-rows'
@@ -69,23 +69,17 @@ async function costsOf(reading: InCompany, order: ChainOrder) {
 
 /** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
 async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
-  const chained = (await CHAIN_WORK.all(reading, { of: id })).map((work) => {
-    const { wo_no: no, item, status, mats } = work
-    const isOpen = WO_STATES[status].open
-    return { no, item, isOpen, pieces: isOpen ? work.qty : work.done_qty, mats }
-  })
-  const dispatched = (await WORKORDERS.all(reading)).flatMap((work) => {
-    const { no, order, item = 0, st } = work
-    const line = order === order_no && items[item]
-    const isOpen = WORK_ORDER_STATES[st].open
-    return line ? { no, item, isOpen, pieces: pricedPieces(work) * perPiece(line), mats: [] } : []
-  })
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
   const needsFor = await needsOf(reading)
   const found = []
-  for (const { no, item, isOpen, pieces, mats } of [...chained, ...dispatched]) {
-    const needs = (isOpen && needsFor(items[item]!, pieces)) || []
+  for (const work of [...chained, ...(await WORKORDERS.all(reading))]) {
+    const { no, item = 0, st } = work
+    const line = work.order === order_no && items[item]
+    if (!line) continue
+    const pieces = pricedPieces(work) * perPiece(line)
+    const needs = (WORK_ORDER_STATES[st].open && needsFor(line, pieces)) || []
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
-    for (const sku of new Set([...mats, ...picked].map((goods) => goods.sku))) {
+    for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))

@@ -117,10 +117,10 @@ async function inChain(
     const left = leftOf(each) / each.qty
     if (!left) continue
     // Pieces that have only passed the first steps have their material already.
-    const taken: Quantities = new Map(each.mats.map(({ sku, issued_qty }) => [sku, issued_qty]))
+    const taken: Quantities = new Map()
     for (const item of picked.of(each.wo_no)) add(taken, item.sku, await picked.inStock(item))
     for (const { sku, need_qty } of each.mats)
-      add(atHand, sku, Math.max(0, taken.get(sku)! - need_qty * (1 - left)))
+      add(atHand, sku, Math.max(0, (taken.get(sku) ?? 0) - need_qty * (1 - left)))
   }
   return { unmade: items.map(unmadeOf), atHand }
 }

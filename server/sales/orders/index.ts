@@ -21,7 +21,15 @@ import { quotes } from './quotes'
 import { receivables } from './receivables'
 import './returns'
 import { shipments, unbilledCheck } from './shipments'
-import { linkBills, nameBookedReceipts, productsOfWork, unearned, unitsOfChainWork } from './upgrades'
+import {
+  linkBills,
+  nameBookedReceipts,
+  ordersOfChainWork,
+  picksOfChainWork,
+  productsOfWork,
+  unearned,
+  unitsOfChainWork,
+} from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -45,6 +53,8 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     productsOfWork,
     unitsOfChainWork,
     unearned,
+    ordersOfChainWork,
+    picksOfChainWork,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {

@@ -11,7 +11,6 @@ import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../
 import { refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, type List, list } from '../../base/lists'
-import { documentsOf } from '../../warehouse/document-log'
 import { CUSTOMERS } from '../customers/parties'
 import { demoInvoices, demoPayments, demoShipments } from './demo'
 import { ORDERS } from './orders'
@@ -55,7 +54,6 @@ export const CHAIN_ORDERS = list('chainOrders', {
 export const CHAIN_WORK = list('chainWorkOrders', {
   key: 'id',
   read: CHAIN,
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['matCosts']),
   of: ({ order_id }) => order_id,
   open: ({ status }) => WO_STATES[status].open === true,
 })
@@ -65,13 +63,6 @@ export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   const unissued = !work.issued && work.mats.length > 0
   return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, unit, status, unissued }
 }
-
-/** The documents by which a work order's own materials have left the stores. */
-export const issuedFor = (
-  reading: InCompany,
-  { id, wo_no }: Pick<ChainWorkOrder, 'id' | 'wo_no'>,
-  skus: readonly string[],
-) => documentsOf(reading, skus, { undo: `issue ${id}`, text: `工单领料 ${wo_no}` })
 
 /** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
 export async function newestAndOpen<Row>(reading: InCompany, rows: List<Row>, asked: string | undefined) {

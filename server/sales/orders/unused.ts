@@ -8,59 +8,35 @@ import { isDivisible } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { dependOn } from '../../org/endings'
 import { heldFor } from '../../production/orders/given-back'
+import { PICKS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
-import { returnToBatches } from '../../warehouse/batches'
-import { bookStock } from '../../warehouse/stock'
+import { takeBackGoods } from '../../warehouse/wanted'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { orderOf } from './chain-store'
 import { productsIn } from './chain-work'
-import { CHAIN_WORK, issuedFor } from './records'
+import { CHAIN_WORK } from './records'
 
 dependOn('workOrder', {
   async find(reading, no) {
     const work = (await CHAIN_WORK.open(reading)).find(({ wo_no }) => wo_no === no)
-    const share = work?.issued ? 1 - (await begunOf(reading, work)) / work.qty : 0
-    if (!work || share <= 0) return []
-    const materials = []
-    for (const sku of new Set(work.mats.map((mat) => mat.sku))) {
-      const unused = await unusedOf(reading, work, sku, share)
-      if (unused.lines.length) materials.push(unused)
-    }
-    if (!materials.length) return []
+    const begun = work && (await begunOf(reading, work)) / work.qty
+    const goods = []
+    for (const need of work?.mats ?? []) goods.push(...(await unusedOf(reading, no, need, begun!)))
+    if (!goods.length) return []
     const names = []
     const people = new Set<number>()
-    for (const [wh, own] of groupBy(
-      materials.flatMap(({ lines }) => lines),
-      (line) => line.wh,
-    )) {
+    for (const [wh, own] of groupBy(goods, (each) => each.wh)) {
       const store = await warehouseOf(reading, wh)
-      const goods = own.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
-      names.push(`${goods.join('、')} 退回「${store.name}」`)
+      const amounts = own.map(({ name, qty, unit }) => `${name} ${figureText(qty)}${unit}`)
+      names.push(`${amounts.join('、')} 退回「${store.name}」`)
       for (const keeper of await keepersOf(reading, store)) people.add(keeper)
     }
-    return [{ label: `${no} 没用的 ${names.join('，')}`, people: [...people], id: work.id, materials }]
+    return [{ label: `${no} 没用的 ${names.join('，')}`, people: [...people], no, goods }]
   },
 
-  async end(change, { id, materials }) {
-    const work = (await CHAIN_WORK.get(change, id))!
-    const { wo_no: no, mats, matCosts } = work
-    const back = materials.flatMap(({ lines }) =>
-      lines.map(({ sku, wh, unit, qty, paid }) => ({ sku, wh, unit, qty, paid })),
-    )
-    await bookStock(change, back, {
-      as: 'issue',
-      order: (await orderOf(change, work.order_id)).order_no,
-      rel: `${no} 余料退回`,
-      serves: { kind: 'work', no, rest: true },
-      told: true,
-    })
-    for (const { sku, ofHeld } of materials) await returnToBatches(change, { no, sku }, ofHeld)
-    const kept = mats.map(({ sku }) => 1 - (materials.find((each) => each.sku === sku)?.ofIssued ?? 0))
-    await CHAIN_WORK.put(change, {
-      ...work,
-      mats: mats.map((mat, at) => ({ ...mat, issued_qty: round(mat.issued_qty * kept[at]!, 6) })),
-      matCosts: matCosts?.map((cost, at) => round(cost * kept[at]!, 6)),
-    })
+  async end(change, { no, goods }) {
+    for (const each of goods)
+      await takeBackGoods(change, no, { ...each, by: change.session.name, told: true })
   },
 })
 
@@ -68,27 +44,26 @@ dependOn('workOrder', {
  * What the products that nobody has begun needed of a material, less what has come back already. It returns to the stores that
  * issued it. What was drawn besides may have replaced spoilt material, so only the storekeeper brings that back.
  */
-async function unusedOf(reading: InCompany, work: ChainWorkOrder, sku: string, share: number) {
-  const { wo_no: no, matCosts } = work
-  const own = work.mats
-    .map((mat, at) => ({ ...mat, cost: matCosts?.[at] ?? 0 }))
-    .filter((mat) => mat.sku === sku)
-  const [issued, cost] = [sum(own, (mat) => mat.issued_qty), sum(own, (mat) => mat.cost)]
-  const papers = await issuedFor(reading, work, [sku])
-  const unit = papers[0]?.unit ?? ''
-  const held = await heldFor(reading, no, { sku, unit })
-  const unused = round(sum(own, (mat) => mat.need_qty) * share - held.back, 3)
+async function unusedOf(
+  reading: InCompany,
+  no: string,
+  { sku, need_qty }: ChainWorkOrder['mats'][number],
+  begun: number,
+) {
+  const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
+  const issued = picks.flatMap((item) => (item.sku === sku && item.wh ? { ...item, wh: item.wh } : []))
+  const { unit = '' } = issued[0] ?? {}
+  const { qty: held, back } = await heldFor(reading, no, { sku, unit })
+  const unused = round(Math.min(need_qty * (1 - begun) - back, held - need_qty * begun), 3)
   let left = Math.max(0, isDivisible(unit) ? unused : Math.floor(unused))
-  const lines = [...groupBy(papers, (paper) => paper.wh).values()].flatMap((drawn) => {
+  return [...groupBy(issued, ({ wh }) => wh).values()].flatMap((same) => {
     const qty = Math.min(
-      sum(drawn, (paper) => paper.qty),
+      sum(same, (item) => item.qty),
       left,
     )
     left = round(left - qty, 6)
-    return qty ? { ...drawn[0]!, qty, paid: matCosts && round((cost * qty) / issued) } : []
+    return qty ? { ...same[0]!, qty } : []
   })
-  const returned = sum(lines, ({ qty }) => qty)
-  return { sku, lines, ofIssued: returned / issued, ofHeld: returned / held.qty }
 }
 
 /** How many products have been begun: those that are finished or spoilt, and those that any step has had in hand. */

@@ -3,11 +3,13 @@ import { dayText, thisMonth } from '../../../api/times'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { PICKS } from '../../production/orders/records'
+import { material } from '../../testing/materials'
 import { CUSTOMERS } from '../customers/parties'
-import { PAYMENTS } from './records'
+import { CHAIN_WORK, PAYMENTS } from './records'
 import { storeOrder } from './chain-store'
 import { ORDERS } from './orders'
-import { linkBills, unearned } from './upgrades'
+import { linkBills, picksOfChainWork, unearned } from './upgrades'
 
 test('bills and advances from before their customer had a record are the customer’s, and settle each other', async () => {
   const app = await shareTestApp()
@@ -63,4 +65,39 @@ test('an order whose goods came back earns what is left, and so does its custome
     expect(row).toMatchObject({ amount: 750, sold: [{ amount: 450 }, { amount: 300 }] })
     expect(await CUSTOMERS.get(change, 'C-1')).toMatchObject({ amt: 1250 })
   })
+})
+
+test('what the chain issued before is an older pick, and can still be taken back', async () => {
+  const app = await shareTestApp()
+  const { inside, post, get } = await openCompany(app, 962)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  const paper = { sku, wh: 'WH-01', loc: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 500, rel: '' })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 5, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const items = [{ product_code: '', product_name: '酸奶', unit: '盒', qty: 60, price: 8 }]
+  const head = { customer_id: 0, customer_name: '晨光', order_date: '', deliver_date: '' }
+  const { id: order_id } = await post('/so/save', { ...head, items })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  const picked = () => inside((change) => PICKS.all(change))
+  const [pick] = await picked()
+
+  await inside(async (change) => {
+    const { sql } = change
+    const work = (await CHAIN_WORK.get(change, wo_id))!
+    const mats = work.mats.map((mat) => ({ ...mat, mat_name: '鲜奶', issued_qty: 300 }))
+    await CHAIN_WORK.put(change, { ...work, mats, matCosts: [3000] } as never)
+    await PICKS.remove(change, pick!.no)
+    await sql`update stock_docs set no = 'W-77', undo = ${`issue ${wo_id}`} where company = 962 and kind = '出库'`
+    await PICKS.put(change, { ...pick!, no: 'PL-9', wo: 'WO-1' })
+  })
+  await app.database.change((change) => picksOfChainWork({ ...change, session: { company: 962 } }))
+  const { items: goods, costs, wo } = pick!
+  expect(await picked()).toMatchObject([{ no: 'W-77', wo, items: goods, costs }, { no: 'PL-9' }])
+  const issued = async () => (await get(`/wo/detail?id=${wo_id}`)).mats[0].issued_qty
+  expect(await issued()).toBe(300)
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect([await issued(), (await picked()).length]).toEqual([0, 1])
 })

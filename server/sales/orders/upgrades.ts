@@ -2,12 +2,14 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
+import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { receiptKey } from '../../finance/ledger/automatic'
 import { bookInUpgrade } from '../../finance/ledger/old-entries'
-import { WORKORDERS } from '../../production/orders/records'
+import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, CHAIN_WORK, PAYMENTS } from './records'
@@ -51,6 +53,52 @@ export const unitsOfChainWork: Upgrade = async (change) => {
     ...work,
     unit: orders.get(work.order_id)?.items[work.item]?.unit ?? '件',
   }))
+}
+
+/** Nor did they name their order. */
+export const ordersOfChainWork: Upgrade = async (change) => {
+  const numbers = new Map((await CHAIN_ORDERS.all(change)).map(({ id, order_no }) => [id, order_no]))
+  await renewRows(change, CHAIN_WORK, (work) => ({ ...work, order_no: numbers.get(work.order_id) ?? '' }))
+}
+
+/** What they were issued stood on them with its cost, and not among the picks. */
+export const picksOfChainWork: Upgrade = async (change) => {
+  const { sql, session } = change
+  const { company } = session
+  type Need = ChainWorkOrder['mats'][number] & { issued_qty?: number }
+  type Older = Omit<ChainWorkOrder, 'mats'> & { mats: Need[]; matCosts?: number[] }
+  type Paper = Record<'no' | 'sku' | 'wh' | 'unit' | 'by' | 'at' | 'rel', string> & { id: number }
+  const documents = await sql<Paper>`select id, no, sku, wh, unit, handler as by, at, rel from stock_docs
+    where company = ${company} and rel like '工单领料 %' order by id desc`
+  const papersOf = groupBy(documents, ({ rel }) => rel)
+  const picks: MaterialPick[] = []
+  for (const { id, wo_no: wo, ps, mats, matCosts = [] } of (await CHAIN_WORK.all(change)) as Older[]) {
+    const papers = papersOf.get(`工单领料 ${wo}`) ?? []
+    const { no = `PL-${wo}`, by = '', at = ps } = papers[0] ?? {}
+    const [items, costs]: [MaterialPick['items'], (number | null)[]] = [[], []]
+    for (const [place, { sku, mat_name, issued_qty: qty }] of mats.entries()) {
+      if (!qty) continue
+      const { unit = '', wh } = papers.find((paper) => paper.sku === sku) ?? {}
+      items.push({ sku, name: mat_name || sku, qty, unit, wh })
+      costs.push(matCosts[place] || null)
+    }
+    if (items.length) picks.push({ no, wo, items, costs, by, at, st: '已领料' })
+    for (const paper of papers)
+      await sql`update stock_docs set undo = ${`pick ${no}`}
+        where company = ${company} and id = ${paper.id} and no = ${no} and undo = ${`issue ${id}`}`
+  }
+  const [first] = await PICKS.putAll(change, picks)
+  // They come before the picks of today.
+  if (first)
+    await sql`update list_rows set place = place - 1000000000
+      where company = ${company} and list = 'picks' and place >= ${first.rev}`
+  await renewRows(change, CHAIN_WORK, (work) => {
+    const { matCosts: _matCosts, ...rest } = work as Older
+    const mats = [...groupBy(work.mats, ({ sku }) => sku).values()].map((same) => {
+      return { sku: same[0]!.sku, mat_name: same[0]!.mat_name, need_qty: sum(same, (mat) => mat.need_qty) }
+    })
+    return { ...rest, mats }
+  })
 }
 
 /** The voucher of a receipt didn't name it. */

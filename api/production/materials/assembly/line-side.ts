@@ -7,15 +7,6 @@ import type { Amount as Quantity } from '../../../warehouse/units'
 import type { AssemblyState } from '../../states'
 import type { HourlyFigures } from './routings'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Read by `windowOf`: `of` is the work order's number, `during` goes by the date. */
-    semiLogs: SemiOutput
-    /** Read by `windowOf`, like the output. */
-    assemblies: Assembly
-  }
-}
-
 export interface Amount {
   name: string
   qty: number

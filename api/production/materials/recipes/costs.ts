@@ -1,13 +1,6 @@
 /** What a unit of a semi-finished or a finished good costs. */
 import type { Part } from '../assembly/routings'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Also the register in which the code of a semi-finished good is found by its name. */
-    semiCosts: SemiGood
-  }
-}
-
 export interface SemiGood {
   sku: string
   name: string

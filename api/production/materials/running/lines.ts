@@ -6,35 +6,23 @@ import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
 import { RUN_STATES, type RunState } from './rules'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** A step without a row is idle. */
-    stepStates: StepState
-    downtime: Downtime
-  }
-}
-
 export interface StepState {
   /** `stepKey` of the line and the step. */
   key: string
   st: RunState
 }
 
-export interface Downtime {
+export interface Downtime extends Omit<NewDowntime, 'step'> {
   id: number
   date: string
   /** `stepKey` of the line and the step. Their name and label are those of that day. */
   at: string
   line: string
   step: string
-  reason: string
-  from: string
-  to: string
   min: number
   by: string
   /** The user who entered it; missing in older ones. */
   filedBy?: number
-  note: string
 }
 
 /** A material as a reply names it. */

@@ -3,13 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Filled, Text } from '../../../schemas'
 import type { Amount, Goods } from '../assembly/line-side'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Read by `windowOf`. */
-    consumablePicks: ConsumablePick
-  }
-}
-
 export interface ConsumablePick {
   no: string
   items: Goods[]

@@ -4,13 +4,6 @@ import { Figure, Filled, OneOf } from '../../../schemas'
 import type { LotState } from '../../states'
 import type { Goods } from '../assembly/line-side'
 
-declare module '../../../lists' {
-  interface Lists {
-    /** Only the demonstration's. */
-    lots: Omit<Lot, 'id'>
-  }
-}
-
 export interface Lot extends Goods {
   id: string
   /** A supplier's lot may arrive in parts, each with the same number. */

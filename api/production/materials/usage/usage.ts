@@ -3,12 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, Signed, Text } from '../../../schemas'
 import { type Named, step } from '../running/lines'
 
-declare module '../../../lists' {
-  interface Lists {
-    usageAudits: UsageAudit
-  }
-}
-
 /** A check of what a step really used against its standard. */
 export interface UsageAudit {
   id: number
