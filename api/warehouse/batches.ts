@@ -24,14 +24,9 @@ export interface BatchAlerts {
   expiring: Batch[]
 }
 
-export interface BatchMove {
-  sku: string
-  mat_name: string
-  batch_no: string
+export interface BatchMove extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'unit' | 'price'> {
   /** Positive for a receipt, negative for an issue. */
   qty: number
-  unit: string
-  price?: number
   /** What its document says. */
   rel: string
   /** The work order, order or shipment for which it moved. */
