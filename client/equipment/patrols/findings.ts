@@ -86,13 +86,18 @@ function rectifyNext(no: string, st: Rectification['st'], message: string) {
 const shown = reach()
 
 export async function vInspectLog() {
-  const [{ lines, more }, { month }] = await ready(
+  const [{ lines, more }, { open, month }] = await ready(
     [],
     apiGet(`/patrol/log?limit=${shown.newest}`),
     apiGet('/patrol/figures'),
   )
   drawPage(
-    { back: backTo(...TO_TASKS), title: '巡检记录', sub: '可追溯到人 · 时间 · 结果' },
+    {
+      back: backTo(...TO_TASKS),
+      title: '巡检记录',
+      sub: '可追溯到人 · 时间 · 结果',
+      tools: open ? button(`${open} 单待整改`, to('vRectify'), 'small main') : undefined,
+    },
     card(
       '',
       table(

@@ -5,7 +5,7 @@ import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortTime } from '../../../api/times'
-import { link, links, step } from '../../kit/buttons'
+import { adding, link, links, step } from '../../kit/buttons'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, percentBar, toned } from '../../kit/figures'
 import { card, empty } from '../../kit/page'
@@ -19,7 +19,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, firstStep, ofEachState, statusTag } from './pieces'
+import { entries, firstStep, ofEachState, statusTag, toDispatching } from './pieces'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
 
@@ -56,6 +56,9 @@ export async function vWorkOrders() {
         counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
       ),
     ),
+    workOrders.rows.length && !counts.待开工 && !counts.生产中
+      ? adding('去安排生产', toDispatching())
+      : nothing,
     card('工单列表', workOrderTable(workOrders.rows)),
     ordersReach.more('查看更早的工单', workOrders.more),
     card('领料记录', pickTable(picks.rows)),
@@ -116,7 +119,7 @@ function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
         ? step('成品入库', () => show('vFinishIn', no), next === '成品入库')
         : nothing,
     ]),
-    inDone ? html`<span class="note">${receipt ? '已入库' : '已结束'}</span>` : nothing,
+    isInHand ? nothing : html`<span class="note">${receipt ? '已入库' : '已结束'}</span>`,
   )
 }
 

@@ -22,9 +22,13 @@ import './orders.css'
 
 export const toList = (text = '返回工单') => backTo(text, 'vWorkOrders')
 
-/** Where a sales order is sent to the floor, for whoever finds nothing there yet. */
+/** Where a sales order is sent to the floor. */
+export const toDispatching = () =>
+  may(DISPATCHING) ? to('vErp') : may('chain.edit') ? to('vChain', 'so') : undefined
+
+/** The same for whoever finds nothing there yet. */
 export function firstStep() {
-  const open = may(DISPATCHING) ? to('vErp') : may('chain.edit') ? to('vChain', 'so') : undefined
+  const open = toDispatching()
   return open ? button('去安排生产', open, 'small main') : html`<p>订单派工后出现在这里</p>`
 }
 

@@ -34,8 +34,23 @@ import { offsetForm, refundForm, takeBackRefund } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
-  const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
+  const {
+    no,
+    sup,
+    createdAt,
+    by,
+    st,
+    items,
+    amount,
+    payable,
+    paid,
+    settled,
+    isFull,
+    transitQty,
+    expectDate,
+  } = order
   const isOpen = exceeds(payable, paid)
+  const isDue = transitQty > 0 || expectDate <= dayText()
   const { over, placed, says } = HUB_ORDER_STATES[st]
   const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
   const [label, colour] =
@@ -58,8 +73,8 @@ export function orderCard(order: Order & Figures) {
       over || isFull
         ? nothing
         : ifMay(BUYING, [
-            button('🚚 登记发货', () => shipmentForm(no), 'small'),
-            button('📥 录入验收', () => receiptForm(no), 'small'),
+            button('🚚 登记发货', () => shipmentForm(no), isDue ? 'small' : 'small main'),
+            button('📥 录入验收', () => receiptForm(no), isDue ? 'small main' : 'small'),
           ]),
       ifMay(
         REQUESTING,

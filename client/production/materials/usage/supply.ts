@@ -9,7 +9,9 @@ import {
   runsShort,
   usesOf,
 } from '../../../../api/production/materials/usage/demand'
+import { PLANNING } from '../../../../api/production/duties'
 import { SHIFT_HOURS } from '../../../../api/production/materials/running/rules'
+import type { FedLine } from '../../../../api/production/materials/running/lines'
 import type { ConsumablePick } from '../../../../api/production/materials/usage/consumables'
 import { shortTime } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
@@ -17,7 +19,7 @@ import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -71,7 +73,7 @@ export async function vMatPick() {
         '最短物料',
       ),
     ),
-    card('线边仓耗材库存', pickTable(rows)),
+    card('线边仓耗材库存', pickTable(rows, lines)),
     short.length
       ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
       : rows.length
@@ -82,10 +84,15 @@ export async function vMatPick() {
   )
 }
 
-/** What is used up is reckoned from what the lines make. */
-const nothingRuns = (text: string) => empty(text, button('生产线派工', to('vLineDispatch'), 'small main'))
+/** What is used up is reckoned from what the lines make, so a line at work lacks its steps or their materials. */
+function nothingUsed(lines: readonly FedLine[], text: string, idle = text) {
+  const atWork = lines.find(({ line: { cur } }) => cur && cur.done < cur.qty)
+  return atWork
+    ? empty(text, ifMay(PLANNING, wayToInputs(atWork.line)))
+    : empty(idle, begunBy(PLANNING, button('生产线派工', to('vLineDispatch'), 'small main'), '派工'))
+}
 
-function pickTable(rows: PickRow[]) {
+function pickTable(rows: PickRow[], lines: readonly FedLine[]) {
   return table(
     rows,
     [
@@ -100,7 +107,7 @@ function pickTable(rows: PickRow[]) {
           row.suggest ? button('领料', () => pickOne(row), runsShort(row) ? 'small main' : 'small') : nothing,
       ],
     ],
-    { none: nothingRuns('当前无在产工序耗材') },
+    { none: nothingUsed(lines, '当前无在产工序耗材') },
   )
 }
 
@@ -150,7 +157,7 @@ export async function vMatAlert() {
           advise(short),
           card('按产线明细', detailTable(detail)),
         ]
-      : nothingRuns('当前无在产工单，暂无用料需求'),
+      : nothingUsed(lines, '暂无用料需求', '当前无在产工单，暂无用料需求'),
     notes('需求 = 每小时耗量 × 剩余工时（剩余量 ÷ 瓶颈速度）', '可撑时长 = 现有库存 ÷ 每小时耗量'),
   )
 }
