@@ -34,7 +34,7 @@ export function vMeetHome() {
       html`<div class="form">
         <p class="note">最多 6 人同时语音，无需加好友</p>
         ${button('＋ 发起新会议', createRoom, 'main')}
-        <form class="voice-join" @submit=${join}>
+        <form class="search-line voice-join" @submit=${join}>
           <input
             class="search"
             name="code"

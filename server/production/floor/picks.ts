@@ -142,7 +142,6 @@ export const picks: Endpoints<PicksApi> = {
       const [user, text] = [userOf({ id: worker, name: by }) ?? [], `${no} · ${step}：${why}`]
       await notify(change, user, '❌ 领料被退回', text, '领料结果', `${no} ${code}`)
       await audit(change, '退回领料', `${no} ${step} ${by} ${why}`)
-      return null
     },
   },
 

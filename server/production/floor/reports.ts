@@ -94,7 +94,6 @@ export const reports: Endpoints<ReportsApi> = {
           ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${body.remark.trim()}, ${day},
           ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
           ${JSON.stringify(pay)})`
-      return null
     },
   },
 
@@ -164,7 +163,6 @@ export const reports: Endpoints<ReportsApi> = {
       await settleReport(change, report.id, '已撤回')
       await noteUnbooked(change, report, '已撤回')
       await audit(change, '撤回报工', `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`)
-      return null
     },
   },
 
