@@ -124,16 +124,9 @@ export interface ProviderAccountsApi {
 
 export type Pool = 'city' | 'province' | 'area'
 
-export interface Lead {
+export interface Lead extends Static<typeof LeadFields> {
   id: number
-  name: string
   stage: 'lead' | 'claimed' | 'visited' | 'deal' | 'lost'
-  contact: string
-  phone: string
-  industry: string
-  scale: string
-  region: string
-  remark: string
   pool_province: string
   pool_city: string
   pool_district: string

@@ -15,20 +15,15 @@ export const Position = Type.Object({
 })
 export type Position = Static<typeof Position>
 
-export interface Assessment extends Personal {
+export interface Assessment extends Personal, Omit<Static<typeof NewAssessment>, 'emps' | 'type' | 'points'> {
   id: string
   type: string
-  item: string
   /** Negative for a penalty. */
   score: number
-  result: '奖励' | '处罚'
-  date: string
   by: string
   byId: number
-  note: string
   /** Addresses. */
   imgs: string[]
-  loc?: Position
   st?: '已作废'
 }
 

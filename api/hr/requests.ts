@@ -19,13 +19,9 @@ interface Request extends Personal {
   st: Status
 }
 
-export interface Leave extends Omit<Request, 'reason'> {
+export interface Leave extends Omit<Request, 'reason'>, Omit<Static<typeof NewLeave>, 'reason'> {
   /** Only for who keeps their records. Approvers read it on the document. */
   reason?: string
-  /** One of the kinds that the approval form offers. */
-  type: string
-  from: string
-  to: string
   days: number
 }
 
@@ -56,14 +52,9 @@ export interface Transfer extends Request {
 }
 
 /** A paper file that was lent out of the office. */
-export interface LentFile {
+export interface LentFile extends Omit<Static<typeof NewLoan>, 'emp'> {
   no: string
   name: string
-  file: string
-  use: string
-  out: string
-  /** The day on which it is expected back. */
-  due: string
   /** The day on which it came back, or "—". */
   back: string
   st: '调出中' | '已归还'
@@ -82,6 +73,7 @@ export interface Balance {
 }
 
 export const NewLeave = Type.Object({
+  /** One of the kinds that the approval form offers. */
   type: Filled('请假类型', 40),
   from: Text('开始日期', 10),
   to: Text('结束日期', 10),
@@ -129,6 +121,7 @@ export const NewLoan = Type.Object({
   emp: Filled('员工', 20),
   file: OneOf('档案类型', FILE_KINDS),
   out: Text('调出日期', 10),
+  /** The day on which it is expected back. */
   due: Text('预计归还', 10),
   use: Text('用途', 200),
 })

@@ -19,20 +19,13 @@ export const NewBooking = Type.Object({
 })
 export type NewBooking = Static<typeof NewBooking>
 
-export interface Booking {
+export interface Booking extends Omit<NewBooking, 'dept' | 'note' | 'remind_min'> {
   id: number
-  room_id: number
   /** A booking keeps its room's name and place when the room is deleted. */
   room_name: string
   room_loc: string
-  title: string
-  date: string
-  start: string
-  end: string
   user_id: number
   user_name: string
-  /** A head count. */
-  attendees: number
   status: BookingStatus
   /** The caller may switch the room's devices now. */
   can_ctrl: boolean

@@ -8,18 +8,12 @@ const RoleText = Type.Union([Type.Literal('管理层'), Type.Literal('中层'), 
   title: '角色',
 })
 
-export interface AccountRow {
+export interface AccountRow extends Omit<NewAccount, 'st' | 'password'> {
   /** The user's id; of an account that waits for approval, the application's. */
   id: number
-  /** What the person signs in with. */
-  u: string
-  n: string
-  r: RoleText
   st: AccountState
   /** When they last signed in, as `shortTime` writes it, or "—". */
   last: string
-  ph: string
-  dept: string
   isOwner: boolean
 }
 

@@ -24,14 +24,9 @@ export interface BatchAlerts {
   expiring: Batch[]
 }
 
-export interface BatchMove {
-  sku: string
-  mat_name: string
-  batch_no: string
+export interface BatchMove extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'unit' | 'price'> {
   /** Positive for a receipt, negative for an issue. */
   qty: number
-  unit: string
-  price?: number
   /** What its document says. */
   rel: string
   /** The work order, order or shipment for which it moved. */
@@ -68,8 +63,7 @@ export interface Issued {
 }
 
 export interface BatchesApi {
-  /** The batches with stock left, oldest first. */
-  /** `newest` is the id of the newest move, for `seen`. */
+  /** The batches with stock left, oldest first. `newest` is the id of the newest move, for `seen`. */
   'GET /inv/batch': { data: { list: Batch[]; newest: number } }
   'GET /inv/alerts': { data: BatchAlerts }
   /** `?kw=`: a piece of a batch's number, of its material or of the paper that moved it. The newest 200. */

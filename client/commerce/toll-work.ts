@@ -15,6 +15,7 @@ import { toast } from '../kit/toast'
 import { SAMPLE_MATERIAL } from '../shell/industry-words'
 import { ifMay, may } from '../shell/may'
 import { reach } from '../shell/reach'
+import { loaded } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -149,9 +150,9 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
 
 /** The answers replace the order's totals, so they are asked beside those that stand there now. */
 async function noteProgress({ id }: TollOrder, next: () => unknown) {
-  const reply = await here(tollOrders())
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const order = reply.data.find((each) => each.id === id)
+  const data = await loaded(tollOrders())
+  if (!data) return
+  const order = data.find((each) => each.id === id)
   if (!order) return next()
   const used_qty = await askNumber(`累计领料数量（已领 ${order.used_qty}）`, order.used_qty)
   if (used_qty === null) return

@@ -5,7 +5,7 @@ import { bringBack } from './content'
 import { loadLists } from './mirrors'
 import { goesOn, opened } from './openings'
 import { rightsFollowed, settled } from './rest'
-import { c, goBack, isDrawn, redraw, showWaiting } from './routing'
+import { c, goBack, here, isDrawn, redraw, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -39,4 +39,11 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   if (forSheet) bringBack()
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
   return replies.map((reply) => reply.data) as never
+}
+
+/** What a sheet or a form opens with. When it can't be had, the user is told and nothing comes back. */
+export async function loaded<Data>(request: Promise<Reply<Data>>) {
+  const reply = await here(request)
+  if (!reply.ok || !reply.data) toast(reply.msg || (reply.ok ? '单据不存在' : '加载失败'), false)
+  return reply.data ?? undefined
 }

@@ -62,9 +62,10 @@ export interface Sights<Row, Sight = undefined> {
   hidden?(caller: Caller, row: Row, sight: Sight): readonly (keyof Row)[]
 }
 
+/** The field that tells the rows apart, where that isn't `id`. It never changes. */
+type Keyed<Row> = 'id' extends keyof Row ? { key?: keyof Row } : { key: keyof Row }
+
 interface Options<Row, Sight> extends Sights<Row, Sight> {
-  /** The field that tells the rows apart. It never changes. */
-  key: keyof Row
   /** The record or person that a row belongs to, for `{ of }`. */
   of?(row: Row): string | number
   /** The rows are lines, and users count what they belong to. */
@@ -176,7 +177,7 @@ export interface List<Row> {
 
 export function list<Name extends ListName, Sight = undefined>(
   name: Name,
-  options: Options<Lists[Name], Sight>,
+  options: Options<Lists[Name], Sight> & Keyed<Lists[Name]>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
   const isOpen = (row: Row) => options.open?.(row) === true
@@ -187,7 +188,7 @@ export function list<Name extends ListName, Sight = undefined>(
   const parsed = (texts: { data: string }[]) => texts.map(({ data }): Row => JSON.parse(data)).toReversed()
 
   const self: List<Lists[Name]> = {
-    key: options.key,
+    key: (options.key ?? 'id') as keyof Lists[Name],
 
     async get(reading, key) {
       const text = await stored.text(reading, key)
@@ -232,8 +233,8 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async newestAndOpen(reading, most) {
       const newest = await self.all(reading, { newest: most })
-      const listed = new Set(newest.map((row) => row[options.key]))
-      return [...(await self.open(reading)).filter((row) => !listed.has(row[options.key])), ...newest]
+      const listed = new Set(newest.map((row) => row[self.key]))
+      return [...(await self.open(reading)).filter((row) => !listed.has(row[self.key])), ...newest]
     },
 
     async sameSince(change, labelOf) {
@@ -263,7 +264,7 @@ export function list<Name extends ListName, Sight = undefined>(
         const written = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
         for (const row of written)
           await stored.put(change, {
-            key: row[options.key] as Key,
+            key: row[self.key] as Key,
             rev: row.rev,
             of: ownerOf(row),
             at: options.at?.(row) ?? '',
@@ -289,10 +290,11 @@ export function list<Name extends ListName, Sight = undefined>(
     openRows[`${name}.opened`] = async (change) => {
       // Some lists once kept a mark in `at` for their open rows, in place of the date.
       for (const row of await self.all(change))
-        if (isOpen(row)) await stored.markOpen(change, row[options.key] as Key, options.at?.(row) ?? '')
+        if (isOpen(row)) await stored.markOpen(change, row[self.key] as Key, options.at?.(row) ?? '')
     }
   mirrored(name, {
     ...(options as Sights<any, any>),
+    key: self.key,
     open: options.open && self.open,
     changes: stored.changes,
     page: stored.page,

@@ -30,7 +30,6 @@ import { keepPictures } from '../base/files'
 import { EDIT, personOf, READ } from './staff'
 
 export const ASSESSMENTS = list('assess', {
-  key: 'id',
   read: 'member',
   sight: assessedInSight,
   visible: (row, { user }, { all, emps }) => all || row.byId === user || emps.includes(row.emp),
@@ -39,7 +38,6 @@ export const ASSESSMENTS = list('assess', {
 })
 
 const TEMPLATES = list('assessTypes', {
-  key: 'id',
   read: READ,
   initial: firstTypes,
   demo: () => firstTypes({ industry: 'print' }),

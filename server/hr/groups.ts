@@ -7,7 +7,6 @@ import { OFFICE_HOURS } from './office-hours'
 import { READ } from './staff'
 
 export const ATTENDANCE_GROUPS = list('attGroups', {
-  key: 'id',
   read: READ,
   hidden: () => ['past'],
   initial: () => [OFFICE_HOURS],

@@ -42,7 +42,6 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   demo: demoFieldPunches,
 })
 const FIX_CARDS = list('fixCards', {
-  key: 'id',
   ...PERSONAL,
   open: ({ st }) => stateOf(st).waits === true,
   demo: demoFixCards,

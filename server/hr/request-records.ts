@@ -45,9 +45,8 @@ export const TRANSFERS = list('transfers', {
   demo: demoTransfers,
 })
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
-export const LEAVE_QUOTAS = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
+export const LEAVE_QUOTAS = list('leaveQuota', { read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', {
-  key: 'id',
   read: { role: 'admin', module: 'hr' },
   of: ({ emp }) => emp,
 })

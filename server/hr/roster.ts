@@ -18,7 +18,6 @@ import { ATTENDANCE_GROUPS } from './groups'
 import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {
-  key: 'id',
   read: READ,
   of: ({ emp }) => emp,
   at: ({ date }) => date,

@@ -4,12 +4,11 @@ import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
 import { materials } from './materials'
 import { linkWork, sumDays, unitsOfDays, wagesOfOrders } from './old-output'
-import { countsOfReports } from './old-counts'
+import { countsOfReports, tellersOfReports } from './old-counts'
 import { hoursOfEquipment, unitsOfShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
 import { sumMonths } from './structure/process-logs'
-import { tellersOfReports } from './told'
 
 export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
   endpoints: {},

@@ -1,12 +1,15 @@
-/** Reports of older versions don't tell what they have counted on their work order, which whoever takes one back has to know. */
-import type { Counted } from '../../api/production/structure/process-logs'
+/** Completes the reports of older versions. */
+import type { Counted, ProcessLog, Teller } from '../../api/production/structure/process-logs'
 import { inUnit, isSameUnit } from '../../api/warehouse/units'
 import type { Stored } from '../../api/lists'
 import type { Upgrade } from '../base/upgrades'
 import { WORKORDERS } from './orders/records'
 import { PROCESS_LOGS } from './structure/process-logs'
 
-/** Only an order whose goods aren't all received yet still moves. */
+/**
+ * Whoever takes a report back has to know what it has counted on its work order. Only an order whose goods aren't all received yet
+ * still moves.
+ */
 export const countsOfReports: Upgrade = async (change) => {
   for (const order of (await WORKORDERS.all(change)).filter(({ inDone }) => !inDone)) {
     const logs = await PROCESS_LOGS.all(change, { of: order.no })
@@ -31,4 +34,13 @@ function countedBy(order: Stored<'workOrders'>, log: Stored<'procLogs'>): Counte
   const inOrder = (pieces: number) => (isOwnPlan ? pieces : inUnit(pieces, unit, order.unit))
   const [good, spoilt] = [inOrder(qty), inOrder(bad)]
   return good === undefined || spoilt === undefined ? undefined : { op: op?.id ?? 0, good, bad: spoilt }
+}
+
+/** Reports of an older version name one teller alone. */
+export const tellersOfReports: Upgrade = async (change) => {
+  const logs = (await PROCESS_LOGS.all(change)) as (ProcessLog & { again?: number; toldBy?: Teller })[]
+  const told = logs.flatMap(({ again, toldBy, ...log }) =>
+    again && toldBy ? [{ ...log, told: [{ ...toldBy, qty: again }] }] : [],
+  )
+  await PROCESS_LOGS.putAll(change, told)
 }

@@ -3,11 +3,10 @@ import type { Stored } from '../../api/lists'
 import { round, sum } from '../../api/money'
 import type { Known, ProcessLog } from '../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../api/production/structure/routing-rules'
-import type { ChainWorkOrder } from '../../api/sales/orders/chain'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
-import { type AtStep, isLoggedAt, piecesOf, sharesAt } from './orders/at-step'
+import { isLoggedAt, piecesOf, sharesAt } from './orders/at-step'
 import { countReport } from './orders/progress'
 import { countInPlace, type Taken } from './orders/recount'
 import { WHOLE_ORDER } from './output'
@@ -38,30 +37,19 @@ export async function countOn(
   record: Named['record'],
 ): Promise<Booked> {
   const { order, chained, at } = target
+  const { qty, unit } = report
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
     const { finished, op } = record
-    return { newAtStep: report.qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
+    return { newAtStep: qty, finished, counted: op ? { op, good: finished, bad: 0 } : undefined }
   }
-  if (!at || !isLast(at)) return { newAtStep: report.qty, finished: 0 }
-  const lacking = chained ? await unmadeOf(change, chained, at, report.unit) : Infinity
-  return { newAtStep: report.qty, finished: Math.min(report.qty, lacking), product: productOf(at) }
-}
-
-/** What the order still lacks. A piece that is made good after its inspection was counted when it was made. */
-async function unmadeOf(
-  reading: InCompany,
-  { wo_no, qty, unit }: ChainWorkOrder,
-  at: AtStep,
-  counted: string,
-) {
-  const logs = await PROCESS_LOGS.all(reading, { of: wo_no })
-  const made = piecesOf(
-    logs.map((log) => ({ ...log, qty: log.finished })),
-    counted,
-    at,
-  )
-  return Math.max(0, round((inStepUnit(at, qty, unit) ?? Infinity) - made, 6))
+  if (!at || !isLast(at)) return { newAtStep: qty, finished: 0 }
+  // A piece that is made good after its inspection was counted when it was made.
+  const logs = chained ? await PROCESS_LOGS.all(change, { of: chained.wo_no }) : []
+  const finished = logs.map((log) => ({ ...log, qty: log.finished }))
+  const plan = (chained && inStepUnit(at, chained.qty, chained.unit)) ?? Infinity
+  const lacking = Math.max(0, round(plan - piecesOf(finished, unit, at), 6))
+  return { newAtStep: qty, finished: Math.min(qty, lacking), product: productOf(at) }
 }
 
 /** Never counts above the order's plan. */

@@ -48,9 +48,8 @@ export async function reportedSince(
   // Where nobody has reported meanwhile, as is usual, it doesn't matter which work order is meant.
   const since = await PROCESS_LOGS.sameSince(change, (log) => isHere(log) && log.no)
   if (!since.why) return since
-  const { order, chained } =
+  const { order, wo: no } =
     wo === undefined ? await onlyOrderAt(change, at) : wo ? await orderNamed(change, wo) : {}
-  const no = order?.no ?? chained?.wo_no
   const isPaid = order && !(await paidAt(change, order, { at })).room
   return PROCESS_LOGS.sameSince(change, (log) => {
     const { qty, unit, by } = log
@@ -189,8 +188,7 @@ async function isOfOther(
   const other = order ?? own
   if (wo === undefined || other === wo) return false
   if (!at || isDispatched) return (await eitherWorkOrder(reading, other)) !== undefined
-  const offered = await allOrdersAt(reading, at)
-  return offered.some(({ order, chained }) => (order?.no ?? chained?.wo_no) === other)
+  return (await allOrdersAt(reading, at)).some((offered) => offered.wo === other)
 }
 
 /**

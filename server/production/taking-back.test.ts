@@ -78,13 +78,17 @@ async function openFactory(company: number, plan: number, step: number, picked: 
           where company = ${company} and list = ${name} and data is not null order by place`
         return rows.map(({ data }) => JSON.parse(data))
       }
-      const [order] = await list('workOrders')
+      const orders = await list('workOrders')
       const found = {
         output,
         // The latest reported come first, and a correction is the latest.
         summary: { all, today, steps: sorted(steps), people: sorted(people) },
-        order: [order.done, order.st, order.bad, order.inDone, order.reported, order.wages, order.hours],
-        ops: order.ops.map(({ name, done, bad, st }: Record<string, unknown>) => [name, done, bad, st]),
+        orders: orders.map(({ done, st, bad, inDone, reported, wages, hours }) => {
+          return [done, st, bad, inDone, reported, wages, hours]
+        }),
+        ops: orders.flatMap(({ ops }) =>
+          ops.map(({ name, done, bad, st }: Record<string, unknown>) => [name, done, bad, st]),
+        ),
         logs: (await list('procLogs')).map(({ by, qty, wage, date, good, finished }) => [
           by,
           qty,
@@ -237,6 +241,14 @@ const others: Record<string, (factory: Factory) => Promise<unknown>> = {
   async 'a colleague found the line-side store empty since'({ ways, mistake }) {
     const undo = await mistake(() => ways.工序报工(390, '', 1))
     await ways.工序报工(30, '', 1)
+    await undo()
+  },
+  async 'another order, whose goods were received, found the line-side store empty since'(factory) {
+    const { dispatch, ways, post, mistake } = factory
+    const no = await dispatch('货架', 60)
+    const undo = await mistake(() => ways.工序报工(390, '', 1))
+    for (const step of [1, 2]) await ways.工序报工(60, no, step)
+    await post('/prod/wo/receive', { no, qty: 60, wh: 'WH-02', loc: '', quality: '合格' })
     await undo()
   },
   async 'for a work order of the chain'({ chain, ways, mistake }) {

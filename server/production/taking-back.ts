@@ -9,7 +9,6 @@ import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { userOf } from '../../api/production/floor/crews'
 import { isOwnOfToday } from '../../api/production/structure/log-rules'
-import type { ReportState } from '../../api/production/states'
 import type { Correction } from '../../api/production/structure/process-logs'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { audit } from '../base/audit'
@@ -22,7 +21,8 @@ import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
-import { chargeOrder, drawAgain, takeBackPick } from './floor/report-picks'
+import { drawAgain, takeBackPick } from './floor/report-picks'
+import { settleReport } from './floor/reports'
 import { NOBODY, stepAt } from './orders/at-step'
 import { chainedOf, eitherWorkOrder } from './orders/chained'
 import { uncountReport } from './orders/recount'
@@ -61,12 +61,12 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   await replace(own, log, moves, qty)
-  await takeWhatLacked(own, moves)
-  // Others may only have been paid for pieces that it had counted.
+  // Others may have found too little of its material at the line, or only been paid for pieces that it had counted.
   const since = before ? await PROCESS_LOGS.all(own, { of: before.no }) : []
-  for (const each of since.filter(({ no, known }) => known && no !== found.no)) {
-    const theirs = await workMovesOf(own, each.no)
-    if (theirs) await replace(own, each, theirs, each.qty)
+  const paid = since.filter(({ known }) => known).map((each) => each.no)
+  for (const other of new Set([...(await lackingSince(own, moves)), ...paid])) {
+    const [each, theirs] = [await PROCESS_LOGS.get(own, other), await workMovesOf(own, other)]
+    if (each && theirs && other !== no) await replace(own, each, theirs, each.qty)
   }
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
@@ -106,14 +106,11 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */
-const correctReport = (
-  { sql, session }: InCompany,
-  id: number,
-  { was, now }: { was: number; now: number },
-) =>
+const correctReport = (change: InCompany, id: number, { was, now }: { was: number; now: number }) =>
   was && now
-    ? sql`update prod_reports set good_qty = good_qty * ${now} / ${was} where company = ${session.company} and id = ${id}`
-    : sql`update prod_reports set status = ${'已撤回' satisfies ReportState} where company = ${session.company} and id = ${id}`
+    ? change.sql`update prod_reports set good_qty = good_qty * ${now} / ${was}
+        where company = ${change.session.company} and id = ${id}`
+    : settleReport(change, id, '已撤回')
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
@@ -145,37 +142,6 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     corrects: log,
   })
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
-}
-
-/** Later reports may have found too little in the line-side store: what they lacked is taken now that it lies there again. */
-async function takeWhatLacked(change: Acting, { id, line }: Moves) {
-  const back = new Map(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [[sku, qty]] : [])))
-  for (const { report, ...moves } of back.size ? await lackingSince(change, id) : []) {
-    const log = (await PROCESS_LOGS.get(change, report))!
-    const order = await eitherWorkOrder(change, log.order ?? log.wo)
-    const movement = { as: 'line', order: order?.order, rel: `耗材消耗 ${log.step}`, date: log.date } as const
-    for (const part of moves.line) {
-      const { sku, lacked = 0 } = part
-      const qty = Math.min(lacked, back.get(sku) ?? 0)
-      if (!qty) continue
-      const { lines } = await bookStock(
-        change,
-        [{ sku, wh: LINE_STORE, qty: -qty, short: 'takeAll' }],
-        movement,
-      )
-      const { row, moved, cost = 0 } = lines[0]!
-      if (!row || !moved) continue
-      const taken = -moved
-      Object.assign(part, {
-        qty: round(part.qty + taken, 6),
-        lacked: round(lacked - taken, 6) || undefined,
-        cost: round((part.cost ?? 0) + cost),
-      })
-      back.set(sku, round(back.get(sku)! - taken, 6))
-      await chargeOrder(change, log, [{ sku, name: row.name, unit: row.unit, used: taken, taken }])
-    }
-    await keepWorkMoves(change, report, moves)
-  }
 }
 
 /**

@@ -8,7 +8,6 @@ import type { ProcessLog, Teller, Told } from '../../api/production/structure/pr
 import { DAY } from '../../api/times'
 import { firstIdAt } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import type { Upgrade } from '../base/upgrades'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { workMovesSince } from './work-moves'
 
@@ -92,20 +91,15 @@ export async function sharedAnew(
 
 /** How many of the right pieces stand in which others: as far as there are so many, and of `more` what it lacked. */
 async function withinOthers(change: InCompany, log: Log, more: readonly Log[], right: number) {
-  const stood = Object.entries(log.within ?? {})
-  const kept = takenInTurn(
-    right,
-    stood.map(([, qty]) => qty),
-  )
-  const found = takenInTurn(
-    right - wholeOf(log),
-    more.map((each) => untold(each, log)),
-  )
   const within = { ...log.within }
-  for (const [no, qty] of [
-    ...stood.map(([no, qty], at) => [no, kept[at]! - qty] as const),
-    ...more.map(({ no }, at) => [no, found[at]!] as const),
-  ]) {
+  const kept = takenInTurn(right, Object.values(within))
+  const lacked = more.map((each) => untold(each, log))
+  const found = takenInTurn(right - wholeOf(log), lacked)
+  const changes = [
+    ...Object.entries(within).map(([no, qty], at) => ({ no, qty: kept[at]! - qty })),
+    ...more.map(({ no }, at) => ({ no, qty: found[at]! })),
+  ]
+  for (const { no, qty } of changes) {
     const other = qty && (await PROCESS_LOGS.get(change, no))
     if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
     within[no] = round((within[no] ?? 0) + qty, 6)
@@ -114,12 +108,3 @@ async function withinOthers(change: InCompany, log: Log, more: readonly Log[], r
 }
 
 const tellerOf = ({ filedBy, road }: Teller): Teller => ({ filedBy, road })
-
-/** Reports of an older version name one teller alone. */
-export const tellersOfReports: Upgrade = async (change) => {
-  const logs = (await PROCESS_LOGS.all(change)) as (Log & { again?: number; toldBy?: Teller })[]
-  const told = logs.flatMap(({ again, toldBy, ...log }) =>
-    again && toldBy ? [{ ...log, told: [{ ...toldBy, qty: again }] }] : [],
-  )
-  await PROCESS_LOGS.putAll(change, told)
-}

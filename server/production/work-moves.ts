@@ -84,11 +84,15 @@ export async function workMovesSince(
   return rows.map(movesIn)
 }
 
-/** Later reports that found too little in the line-side store, in their order. */
-export async function lackingSince({ sql, session }: InCompany, id: number) {
+/** The later reports that found too little in the line-side store of what this one had taken there, in their order. */
+export async function lackingSince({ sql, session }: InCompany, { id, line }: Kept<WorkMoves>) {
+  const taken = new Set(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [sku] : [])))
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and id > ${id} and data like '%"lacked":%' order by id`
-  return rows.map(movesIn)
+  const lacking = rows
+    .map(movesIn)
+    .filter((each) => each.line.some(({ sku, lacked }) => lacked && taken.has(sku)))
+  return lacking.map(({ report }) => report)
 }
 
 export const dropWorkMoves = ({ sql, session }: InCompany, report: string) =>

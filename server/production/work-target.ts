@@ -74,8 +74,6 @@ export interface Work extends Named {
 export type Entered = Work & Required<Pick<Work, 'bad' | 'unit' | 'filedBy'>>
 
 export interface Target extends Meant {
-  /** The number of the work order. */
-  wo?: string
   /** Its operation, where it is one of production's own. */
   op?: Operation
   /** That operation has left the work order since: its pieces are paid, and move the order no more. */
@@ -89,7 +87,7 @@ export interface Target extends Meant {
 }
 
 export async function targetOf(change: InCompany, work: Named): Promise<Target> {
-  const { order, chained } = await orderOf(change, work)
+  const { wo, order, chained } = await orderOf(change, work)
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
@@ -97,7 +95,7 @@ export async function targetOf(change: InCompany, work: Named): Promise<Target> 
   const name = at?.step.name ?? called
   const key = name ? stepKey(at ?? name) : await lastKey(change, order)
   const isGone = Boolean(order && work.op && !op)
-  return { order, op, isGone, chained, wo: order?.no ?? chained?.wo_no, at, name, key }
+  return { order, op, isGone, chained, wo, at, name, key }
 }
 
 async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named): Promise<Meant> {

@@ -27,7 +27,6 @@ import { demoPriceBook, demoQuotations } from './demo'
 
 export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
   read: 'prices',
-  key: 'id',
   of: ({ sku }) => sku,
   held: true,
   demo: demoQuotations,

@@ -6,7 +6,6 @@ import { list } from '../base/lists'
 import { boss, demoTime, manager, team, worker } from '../org/demo-people'
 
 export const SUPPLIERS = list('suppliers', {
-  key: 'id',
   read: 'member',
   visible: mayOpenParty,
   demo: demoSuppliers,

@@ -68,7 +68,6 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       await takeBack(own, record, [first!, ...others])
       const goods = [first!, ...others].map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
       await audit(change, '撤回单据', `${no} ${goods.join('、')}`)
-      return null
     },
   },
 }

@@ -20,7 +20,6 @@ const DETAILS: (keyof VendorDetails)[] = [
 ]
 
 export const VENDORS = list('vendors', {
-  key: 'id',
   read: { module: 'wms' },
   hidden: ({ seesPrices }) => (seesPrices ? [] : DETAILS),
   demo: demoVendors,

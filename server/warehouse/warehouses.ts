@@ -12,7 +12,6 @@ import { checkedName, type Holding, holdersIn, memberByName, type Person, seeing
 import { demoWarehouses } from './demo'
 
 export const WAREHOUSES = list('warehouses', {
-  key: 'id',
   read: 'member',
   initial: ({ id: mgrId, name: mgr }) => {
     const plain = { mgr, mgrId, cap: 0, loc: '', area: 0 }

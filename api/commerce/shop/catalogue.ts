@@ -7,16 +7,8 @@ export interface Category {
   id: number
   name: string
 }
-export interface Product {
+export interface Product extends Required<Static<typeof ProductFields>> {
   id: number
-  cat_id: number
-  name: string
-  price: number
-  orig_price: number
-  img: string
-  descr: string
-  stock: number
-  status: number
 }
 export interface Catalogue {
   categories: Category[]

@@ -1,20 +1,14 @@
 /** What each work order has cost. Those that production dispatched and the chain's are told apart by their numbers. */
+import type { CostSheet } from './sheets'
 
-export interface WorkCost {
+export interface WorkCost extends Omit<CostSheet, 'period' | 'detail'> {
   wo_no: string
-  product_code: string
-  product_name: string
   /** The good pieces once the work is finished, and the planned ones until then. */
   qty: number
   /** Missing until the next recalculation. */
   unit?: string
   finished: boolean
-  mat_cost: number
-  labor_cost: number
   energy_cost: number
-  oh_cost: number
-  total_cost: number
-  unit_cost: number
 }
 
 export interface IssuedMaterial {

@@ -57,38 +57,24 @@ export interface BudgetChange extends Place {
   memo: string
 }
 
-export interface Carry {
+export interface Carry extends Omit<Static<typeof NewCarry>, 'seen'> {
   id: string
-  item: string
   year: number
-  fromM: number
-  toM: number
   /** The year of `toM`, where it isn't `year`: December's rest goes to the January after it. */
   toYear?: number
-  amt: number
   by: string
   at: string
-  memo: string
 }
 
-export interface BudgetRequest extends Place {
+export interface BudgetRequest extends Omit<Static<typeof NewRequest>, 'month'> {
   id: string
-  scope: '年度' | '月度'
   year: number
   month: number | null
   oldV: number
-  newV: number
   by: string
   byId: number
   at: string
-  memo: string
   st: Status
-}
-
-export interface AlertSetting {
-  /** In percent. */
-  threshold: number
-  enabled: boolean
 }
 
 /** All that the budget figures of one year are reckoned from. */
@@ -126,8 +112,10 @@ export const BudgetAmount = Type.Object({ dept: Dept, item: Item, amt: Figure('�
 export const BudgetFields = Type.Object({ budget: Figure('预算金额') })
 export const AlertFields = Type.Object({
   enabled: Type.Boolean({ title: '启用预算预警' }),
+  /** In percent. */
   threshold: Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' }),
 })
+export type AlertSetting = Static<typeof AlertFields>
 export const NewCarry = Adding(
   { rest: Figure('可用结余') },
   Type.Object({

@@ -2,15 +2,13 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status as DocumentStatus } from '../../approval/documents/record'
 import { Figure, Filled, Text } from '../../schemas'
-import { Act, type Place, type Status } from './budgets'
+import { Act, type Status } from './budgets'
 
-export interface Expense extends Place {
+export interface Expense extends Static<typeof NewExpense> {
   no: string
   /** The day of filing. */
   date: string
-  amt: number
   by: string
-  memo: string
   st: Status
   /** The caller filed it, so somebody else has to pass it. */
   own?: true

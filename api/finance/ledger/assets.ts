@@ -5,20 +5,12 @@ import type { Who } from '../../org/who'
 import { Period } from './fields'
 import type { SubjectCode } from './subjects'
 
-export interface AssetRecord {
+export interface AssetRecord extends Omit<AssetFields, 'origin_value' | 'dep_years' | 'salvage_rate'> {
   id: number
   code: string
-  name: string
-  cat: string
-  spec: string
   /** 0 while an imported machine has no cost yet. */
   origin_value: number
-  buy_date: string
-  /** The department's and the keeper's names that day. Replies give those of today. */
-  use_dept: string
   deptId?: number
-  location: string
-  keeper: string
   keeperIs?: Pick<Who, 'id' | 'emp'>
   dep_years: number
   salvage_rate: number
@@ -50,6 +42,7 @@ export const AssetFields = Type.Object({
   spec: Text('规格型号'),
   origin_value: Typed('原值'),
   buy_date: Text('购置日期', 10),
+  /** The department's and the keeper's names that day. Replies give those of today. */
   use_dept: Text('使用部门'),
   location: Text('存放位置'),
   keeper: Text('责任人'),

@@ -22,13 +22,8 @@ export const VisitorFields = Type.Object({
 export type VisitorFields = Static<typeof VisitorFields>
 
 /** A visit as its host sees it. */
-export interface Visit {
+export interface Visit extends Omit<VisitorFields, 'host' | 'host_id' | 'idcard'> {
   id: number
-  name: string
-  org: string
-  reason: string
-  phone: string
-  plate_no: string
   /** YYYY-MM-DD HH:MM */
   visit_at: string
   approve_status: Decided

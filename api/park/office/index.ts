@@ -32,12 +32,8 @@ export interface DeviceState {
   unconfirmed?: boolean
 }
 
-export interface OfficeDevice {
+export interface OfficeDevice extends Omit<DeviceFields, 'dp_map' | 'mine'> {
   id: number
-  name: string
-  type: DeviceType
-  room: string
-  protocol: Protocol
   /** Empty for people who may not edit devices. */
   dev_id: string
   online: boolean
@@ -92,11 +88,8 @@ export interface Board {
   assets: { expiring: number; expired: number; value: number }
 }
 
-export interface Ticket {
+export interface Ticket extends Omit<NewTicket, 'device_id'> {
   id: number
-  title: string
-  content: string
-  level: NewTicket['level']
   status: TicketStatus
   device_name: string
   room: string
@@ -107,19 +100,14 @@ export interface Ticket {
   handler: string
 }
 
-export interface Integrations {
-  tuya_appkey: string
+type Secrets = 'tuya_secret' | 'hass_token' | 'mqtt_pass' | 'http_token'
+
+export interface Integrations extends Omit<IntegrationsFields, Secrets> {
   tuya_secret_set: boolean
   tuya_secret_mask: string
-  tuya_region: string
   /** The address of Tuya's developer platform. */
   tuya_console: string
-  hass_base: string
   hass_token_set: boolean
-  mqtt_url: string
-  mqtt_user: string
-  mqtt_prefix: string
-  http_base: string
   http_token_set: boolean
 }
 

@@ -8,29 +8,16 @@ import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
 import type { Equipment, OutKind, WorkMode } from './routings'
 
-export interface Workshop {
+export interface Workshop extends WorkshopFields {
   id: string
-  name: string
-  /** The person in charge. */
-  mgr: Worker
-  /** Square metres. */
-  area: number
-  note: string
 }
 
-export interface Line {
+export interface Line extends LineFields {
   id: string
-  name: string
-  type: string
-  /** It may name a workshop that doesn't exist. */
-  wsId: string
   machines: string[]
-  /** The person in charge. Nobody has the name "—". */
-  leader: Worker
   team: string
   /** The department that the team is, where one bore its name. */
   deptId?: number
-  members: Worker[]
   /** The capacity of a day, in `unit`. */
   cap: number
   unit: string
@@ -64,29 +51,20 @@ export interface LineStep extends Equipment {
   outKind?: OutKind
 }
 
-type Shift = '白班' | '夜班' | '加班'
-
-export interface LineDispatch {
+export interface LineDispatch extends Omit<NewDispatch, 'seen' | 'steps'> {
   no: string
-  lineId: string
   /** The line's name, the product and its unit as they were at the dispatch. */
   line: string
   prod: string
   unit: string
-  rt: string
-  qty: number
   /** `done` may pass `plan`. */
   steps: DispatchedStep[]
-  members: Worker[]
   date: string
   /** The moment at which it was handed out; older ones have only their day. */
   at?: string
-  shift: Shift
   st: LineDispatchState
   /** The work order that takes its pieces, where several fitted. */
   wo?: string
-  by: string
-  note: string
 }
 
 interface DispatchedStep {
@@ -109,7 +87,9 @@ export type ByPlace = Static<typeof ByPlace>
 
 export const WorkshopFields = Type.Object({
   name: Text('车间名称', 40),
+  /** The person in charge. */
   mgr: Person('负责人'),
+  /** Square metres. */
   area: Figure('面积'),
   note: Text('说明', 200),
 })
@@ -117,8 +97,10 @@ export type WorkshopFields = Static<typeof WorkshopFields>
 
 export const LineFields = Type.Object({
   name: Text('产线名称', 40),
+  /** It may name a workshop that doesn't exist. */
   wsId: Text('所属车间', 40),
   type: Text('产线类型', 40),
+  /** The person in charge. Nobody has the name "—". */
   leader: Person('负责人'),
   members: People('人员'),
 })

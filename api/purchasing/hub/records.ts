@@ -70,16 +70,9 @@ export interface Receipt {
   signs: Record<Signer, { name: string; img: string }>
 }
 
-export interface InboundNote {
-  no: string
-  po: string
+export interface InboundNote extends Pick<Receipt, 'no' | 'po' | 'date' | 'by' | 'whId' | 'wh' | 'bin'> {
   sup: string
   grn: string
-  date: string
-  by: string
-  whId: string
-  wh: string
-  bin: string
   lines: (Omit<OrderLine, 'price'> & { price?: number })[]
 }
 

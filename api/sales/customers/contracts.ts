@@ -8,18 +8,11 @@ import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
 import type { LinkedDocument } from './trade'
 
 /** A sales contract when its party is a customer, else a supply contract. */
-export interface Contract {
+export interface Contract extends Omit<ContractFields, 'st' | 'term'> {
   id: number
   party: string
-  /** No two contracts of one party have the same number. */
-  no: string
-  name: string
-  from: string
-  to: string
-  amount: number
   /** Never follows from the dates: only a renewal or an edit changes it. */
   st: ContractState
-  sign: string
   term?: string
 }
 
@@ -52,6 +45,7 @@ export interface ContractFile {
 }
 
 const Terms = {
+  /** No two contracts of one party have the same number. */
   no: Text('合同编号', 60),
   name: Text('合同名称', 120),
   amount: Type.Number({ maximum: 1e12, title: '合同金额' }),

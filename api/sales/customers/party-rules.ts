@@ -1,6 +1,6 @@
 /** What both sides read from a customer or supplier, and who sees one. */
 import { type Holder, mayUse } from '../../rights'
-import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
+import { SEES_ALL_PARTIES } from './duties'
 import { groupBy } from '../../groups'
 import { round } from '../../money'
 import { toldApart } from '../../namesakes'

@@ -4,16 +4,11 @@ import { Adding, type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '
 import type { Receipted } from './desk'
 import { PAY_WAYS } from './rules'
 
-export interface Receivable {
+export interface Receivable extends Omit<ReceivableFields, 'amount' | 'received' | 'difference'> {
   id: number
-  customer: string
   amount: number
   received: number
   bal: number
-  order_no: string
-  invoice_no: string
-  bill_date: string
-  due_date: string
   overdue: boolean
   overdue_days: number
 }

@@ -57,7 +57,7 @@ const claimForm = (name: string) =>
   })
 
 const submit = (claim: { name: string; idno: string }, next: () => unknown) =>
-  saved(apiPost('/me/realname', claim), { alert: true, next })
+  saved(apiPost('/me/realname', claim), { alert: true, failed: '认证失败', next })
 
 function pending({ name }: RealName) {
   return html`<section id="rnPending" class="card empty">

@@ -10,8 +10,8 @@ import { photoRow, previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 
@@ -82,9 +82,8 @@ function caseRow(each: Case, reload: () => Promise<void>) {
 }
 
 async function showPapers({ kind, id, name }: Case) {
-  const reply = await here(apiGet(`/operator/papers?kind=${kind}&id=${id}`))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const pictures = reply.data
+  const pictures = await loaded(apiGet(`/operator/papers?kind=${kind}&id=${id}`))
+  if (!pictures) return
   if (pictures.length === 1) return previewImg(pictures[0]!)
   return sheet(name, () => (pictures.length ? photoRow(pictures) : empty('没有证照')))
 }

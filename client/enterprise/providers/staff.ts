@@ -81,6 +81,7 @@ export function agStaffAddPage() {
   const view = entries.view('确认添加', (staff) =>
     saved(sellerPost('/agent/staff/add', { ...staff, password: staff.password.trim() }), {
       alert: true,
+      failed: '添加失败',
       done: ({ account, password, code }) =>
         `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接，点最下面的「已有服务商账号？点此登录」：\n${staffLink()}`,
       next: toList,

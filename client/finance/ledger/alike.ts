@@ -6,14 +6,13 @@ import { sheet } from '../../kit/dialogs'
 import { notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 export async function settleAlike(reload: () => unknown): Promise<unknown> {
-  const { ok, msg, data: pairs } = await here(apiGet('/fin/alike'))
-  if (!ok) return toast(msg || '加载失败', false)
+  const pairs = await loaded(apiGet('/fin/alike'))
+  if (!pairs) return
   // A colleague has settled them meanwhile.
   if (!pairs.length) return reload()
   return sheet(

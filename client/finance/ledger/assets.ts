@@ -17,8 +17,8 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -197,9 +197,9 @@ function previewDepreciation(cost = 0, years = 0, salvage = 0) {
 }
 
 async function tellDepreciation({ id }: Asset) {
-  const reply = await here(apiGet(`/fin/asset/dep?period=${bookPeriod()}`))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const entry = reply.data.list.find(({ asset_id }) => asset_id === id)
+  const data = await loaded(apiGet(`/fin/asset/dep?period=${bookPeriod()}`))
+  if (!data) return
+  const entry = data.list.find(({ asset_id }) => asset_id === id)
   if (!entry) return toast('本期尚未计提折旧', false)
   toast(`本期折旧 ¥${entry.amount.toFixed(2)}，累计 ¥${entry.acc_after.toFixed(2)}`)
 }

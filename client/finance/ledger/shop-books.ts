@@ -9,9 +9,8 @@ import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 /** The money accounts, by the words in which people pay. */
@@ -23,8 +22,8 @@ const MONEY = [
 const named = MONEY.map(([code, way]) => [code, `${way}（${SUBJECTS.get(code)!.name}）`] as const)
 
 export async function settleShops(reload: () => unknown): Promise<unknown> {
-  const { ok, msg, data: shown } = await here(apiGet('/fin/shops/gap'))
-  if (!ok) return toast(msg || '加载失败', false)
+  const shown = await loaded(apiGet('/fin/shops/gap'))
+  if (!shown) return
   const { months, takings, costs, way = '1012', taxRate, paid } = shown
   // A colleague has settled it meanwhile.
   if (!months.length) return reload()
@@ -78,8 +77,8 @@ const linesOf = ({ month, takings, byHand, costs }: ShopMonth) => [
 ]
 
 export async function billTollWork(reload: () => unknown): Promise<unknown> {
-  const { ok, msg, data: shown } = await here(apiGet('/oem/unbilled'))
-  if (!ok) return toast(msg || '加载失败', false)
+  const shown = await loaded(apiGet('/oem/unbilled'))
+  if (!shown) return
   if (!shown.orders.length) return reload()
   const bill = (close: () => void) =>
     saved(apiPost('/oem/bill', { seen: seenOf(shown, 'fee') }), {

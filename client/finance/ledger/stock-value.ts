@@ -6,9 +6,8 @@ import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
@@ -20,8 +19,8 @@ const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
 }
 
 export async function settleStock(reload: () => unknown): Promise<unknown> {
-  const { ok, msg, data: shown } = await here(apiGet('/fin/stock/gap'))
-  if (!ok) return toast(msg || '加载失败', false)
+  const shown = await loaded(apiGet('/fin/stock/gap'))
+  if (!shown) return
   const { worth, booked, gap, causes, rests } = shown
   // A colleague has settled it meanwhile.
   if (!causes.length && !rests.length) return reload()

@@ -11,7 +11,7 @@ import { endings } from '../../shell/endings'
 import { drawPage, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { touchSession } from '../../shell/ways-in/lockout'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send } from './socket'
@@ -34,7 +34,7 @@ export function vMeetHome() {
       html`<div class="form">
         <p class="note">最多 6 人同时语音，无需加好友</p>
         ${button('＋ 发起新会议', createRoom, 'main')}
-        <form class="voice-join" @submit=${join}>
+        <form class="search-line voice-join" @submit=${join}>
           <input
             class="search"
             name="code"
@@ -157,7 +157,7 @@ function follow(own: VoiceRoom, news: RoomNews) {
       const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
         if (own.peers.size) touchSession()
-        own.line = `通话中 ${durationText(seconds)} · ${own.peers.size + 1} 人在会`
+        own.line = `通话中 ${clockText(seconds)} · ${own.peers.size + 1} 人在会`
         draw(own)
       }
       return void timers.seconds(tick)

@@ -14,6 +14,7 @@ import { note } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -86,10 +87,10 @@ async function inviteOthers(
   me: number,
   sent: () => unknown,
 ) {
-  const reply = await here(apiGet('/meet/users'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const data = await loaded(apiGet('/meet/users'))
+  if (!data) return
   const present = [me, host_id, ...attendees.map(({ id }) => id)]
-  const offered = reply.data.users.filter(({ id }) => !present.includes(id))
+  const offered = data.users.filter(({ id }) => !present.includes(id))
   const chosen = new Set<number>()
   const send = () => {
     if (!chosen.size) return toast('请选择要邀请的人', false)

@@ -10,12 +10,11 @@ import { progress, tag } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { loaded, ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { drawPage, here, redraw, to } from '../../shell/routing'
+import { drawPage, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { byline, titleOf, TO_LIST } from './words'
 import '../collaboration.css'
@@ -68,9 +67,9 @@ function urge(id: number) {
 }
 
 async function exportStatistics() {
-  const reply = await here(apiGet('/ann/stats?whole=1'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const { list } = reply.data
+  const data = await loaded(apiGet('/ann/stats?whole=1'))
+  if (!data) return
+  const { list } = data
   const name = `公告阅读统计-${todayShort()}.csv`
   const head = [
     '公告标题',

@@ -1,7 +1,7 @@
 /** The signed-in user's own account, and what each role may use. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
 import { card, facts, notes } from '../../kit/page'
 import { myName } from '../../shell/company'
@@ -59,7 +59,7 @@ export async function vPermMatrix() {
           ['账号状态', auth ? html`<span class="toned green">启用</span>` : tinted(`—`, 'amber')],
         ),
       ),
-      actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
+      ways(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
       may(RUNS_COMPANY)
         ? button(`👥 账号管理（${waiting} 待审核）`, to('vAccount'), waiting ? 'main' : '')
         : '',

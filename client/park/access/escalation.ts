@@ -6,9 +6,8 @@ import { button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, type View } from '../../kit/page'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { dialog, flag } from '../parts'
 
@@ -19,10 +18,10 @@ const STEPS = [
 ]
 
 export async function setEscalation() {
-  const reply = await here(apiGet('/park/access/notify/rule'))
   // An empty form in its place would wipe the stored setting when it is saved.
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const entries = escalationForm(reply.data)
+  const data = await loaded(apiGet('/park/access/notify/rule'))
+  if (!data) return
+  const entries = escalationForm(data)
   const edit = () =>
     entries.edit<EscalationFields>(
       ({ sms_after_min, wechat_after_min, wait_remind_min, enabled, ...texts }) => ({

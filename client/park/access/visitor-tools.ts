@@ -8,10 +8,10 @@ import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { callout, type View } from '../../kit/page'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
-import { myUser } from '../../shell/company'
-import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
+import { myUser } from '../../shell/company'
+import { loaded } from '../../shell/ready'
+import { apiGet, apiPost, settled } from '../../shell/rest'
 import { dialog, type Reload } from '../parts'
 
 export function checkPass(reload: Reload) {
@@ -74,9 +74,9 @@ function invitationView({ url, days }: { url: string; days: number }) {
 
 /** The members who can be visited. The host of a visit that is edited stays a choice after leaving the company. */
 export async function loadHosts(visit?: Visitor) {
-  const reply = await here(apiGet('/member/list'))
-  if (!reply.ok) return void toast(reply.msg || '加载失败', false)
-  const members = reply.data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
+  const data = await loaded(apiGet('/member/list'))
+  if (!data) return
+  const members = data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
   const names = toldApart(
     members,
     ({ name }) => name,

@@ -10,8 +10,8 @@ import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { dialog, flag, type Reload, selfLoading } from '../parts'
 import { setChannels } from './channels'
@@ -51,9 +51,9 @@ function ruleRow({ id, name, dev_type, op, threshold, level, enabled }: FireRule
 
 /** Edits the rule as it is now: a colleague may have changed it since the list was drawn. */
 async function editRule(id: number, reload: Reload) {
-  const reply = await here(apiGet('/park/fire/rules'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const rule = reply.data.list.find((each) => each.id === id)
+  const data = await loaded(apiGet('/park/fire/rules'))
+  if (!data) return
+  const rule = data.list.find((each) => each.id === id)
   if (rule) return openRuleForm(reload, rule)
   toast('该规则不存在，可能已被删除', false)
   return reload()

@@ -5,18 +5,17 @@ import { PROTOCOLS } from '../../../api/park/office/catalogue'
 import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { callout, facts, sideBySide, type View } from '../../kit/page'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 import { dialog } from '../parts'
 
 export async function openSettings(reload: () => unknown) {
-  const reply = await here(apiGet('/home/config'))
   // An empty form that could be saved would wipe the stored addresses.
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const settings = settingsForm(reply.data)
+  const data = await loaded(apiGet('/home/config'))
+  if (!data) return
+  const settings = settingsForm(data)
   const below: Record<'code' | 'result', View> = { code: nothing, result: nothing }
 
   function tell(place: keyof typeof below, view: View) {

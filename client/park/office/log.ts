@@ -6,19 +6,16 @@ import { sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { protocolName } from './controls'
 
 export async function showLog() {
-  const reply = await here(apiGet('/home/logs'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  sheet(
-    '📋 操作日志',
-    () => html`<div class="office-log">${rows(reply.data, logRow, '暂无操作记录')}</div>`,
-    { as: 'box' },
-  )
+  const data = await loaded(apiGet('/home/logs'))
+  if (!data) return
+  sheet('📋 操作日志', () => html`<div class="office-log">${rows(data, logRow, '暂无操作记录')}</div>`, {
+    as: 'box',
+  })
 }
 
 const ACTION_WORDS: Record<string, string> = {

@@ -11,10 +11,10 @@ import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, here } from '../../shell/routing'
+import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import './store.css'
@@ -165,12 +165,11 @@ function countItem(item: StoreItem, reload: Reload) {
 }
 
 async function showMoves({ id, name }: StoreItem) {
-  const reply = await here(apiGet(`/store/stock/logs?id=${id}`))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const data = await loaded(apiGet(`/store/stock/logs?id=${id}`))
+  if (!data) return
   sheet(
     `${name} · 流水`,
-    () =>
-      html`<div class="store-logs" tabindex="0">${rows(reply.data.list, moveRow, '还没有出入库记录')}</div>`,
+    () => html`<div class="store-logs" tabindex="0">${rows(data.list, moveRow, '还没有出入库记录')}</div>`,
     { id: 'store' },
   )
 }

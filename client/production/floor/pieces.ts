@@ -18,9 +18,8 @@ import type { Routing, RoutingStep } from '../../../api/production/structure/rou
 import { button, decision } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { toast } from '../../kit/toast'
 import { inTrade } from '../../shell/industry-words'
-import { here } from '../../shell/routing'
+import { loaded } from '../../shell/ready'
 import type { heldFor } from '../goods'
 import './floor.css'
 
@@ -87,10 +86,10 @@ export function older<Shown extends Page>(
 ) {
   if (!shown.more) return nothing
   return button('查看更早的记录', async () => {
-    const reply = await here(load(shown.list.at(-1)!.id))
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    shown.list.push(...reply.data.list)
-    shown.more = reply.data.more
+    const data = await loaded(load(shown.list.at(-1)!.id))
+    if (!data) return
+    shown.list.push(...data.list)
+    shown.more = data.more
     return draw()
   })
 }

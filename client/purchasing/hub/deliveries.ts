@@ -14,6 +14,7 @@ import { callout, facts, notes, sideBySide } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { myName } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
+import { loaded } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { may } from '../../shell/may'
 import { here, show } from '../../shell/routing'
@@ -22,7 +23,7 @@ import { locationsOf } from '../../warehouse/stock/locations'
 import { keyOf, stockByKey, WAREHOUSES, whOf, rowsIn, WSTOCK } from '../../warehouse/stock/records'
 import { barred, hint } from '../pieces'
 import { block, evidence, formSheet, sendUnless } from './pieces'
-import { fetched, loadArrival, loadOrder, refreshOrder } from './records'
+import { loadArrival, loadOrder, refreshOrder } from './records'
 
 /** One number field for each of the order's lines, named by a word and the line's place: `ok0`, `ok1`. */
 function perLine<Word extends string>(word: Word, label: string, values: number[], hint = label) {
@@ -31,7 +32,7 @@ function perLine<Word extends string>(word: Word, label: string, values: number[
 }
 
 export async function shipmentForm(no: string) {
-  const file = await fetched(loadOrder(no))
+  const file = await loaded(loadOrder(no))
   if (!file) return
   const head = {
     date: field.date('发货日期', { value: dayText(), required: true }),
@@ -85,7 +86,7 @@ function binsOf(items: readonly Pick<OrderLine, 'sku'>[], wh = RAW_STORE) {
 }
 
 export async function receiptForm(no: string) {
-  const [order, lists] = await Promise.all([fetched(loadArrival(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
+  const [order, lists] = await Promise.all([loaded(loadArrival(no)), loaded(loadLists(WSTOCK, WAREHOUSES))])
   if (!order || !lists) return
   const entry = receiptEntry(order, () => box.redraw())
   const box = formSheet(

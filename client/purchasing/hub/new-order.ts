@@ -10,18 +10,19 @@ import { callout, facts, sideBySide } from '../../kit/page'
 import { INDUSTRY } from '../../shell/industry'
 import { SAMPLE_MATERIAL } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless } from './pieces'
-import { fetched, showHub } from './records'
+import { showHub } from './records'
 
 /** `totals` are those that the hub shows. */
 export async function orderForm(totals: HubTotals) {
   const [suppliers, stock] = await Promise.all([
-    fetched(apiGet('/pur/po/suppliers')),
-    fetched(loadLists(WSTOCK)),
+    loaded(apiGet('/pur/po/suppliers')),
+    loaded(loadLists(WSTOCK)),
   ])
   if (!suppliers || !stock) return
   const offered = new Map([...goodsNames()].map(([sku, label]) => [label, stockRowOf(sku)!]))

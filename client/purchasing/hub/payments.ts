@@ -17,6 +17,7 @@ import { callout, facts, notes, sideBySide } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { windowOf } from '../../shell/mirrors'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -25,16 +26,16 @@ import { hint } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField } from './pieces'
-import { fetched, loadOrder, refreshOrder, showHub } from './records'
+import { loadOrder, refreshOrder, showHub } from './records'
 
 export async function beginPayment(no: string) {
-  const file = await fetched(loadOrder(no))
+  const file = await loaded(loadOrder(no))
   if (!file) return undefined
   const fault = gateFault(file)
   if (fault) return toast(fault, false)
   const { payable, paid } = orderFigures(file)
   if (exceeds(payable, paid)) {
-    const earlier = await fetched(windowOf('supplierPayments', { of: file.order.supId }))
+    const earlier = await loaded(windowOf('supplierPayments', { of: file.order.supId }))
     return earlier && invoiceForm(file, earlier.rows, (invoice, amt) => paymentForm(file, invoice, amt))
   }
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
@@ -99,7 +100,7 @@ export const correctedNote = ({ asked, amt, st }: Payment) =>
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
 export async function proofForm(no: string) {
-  const payment = await fetched(loadPayment(no))
+  const payment = await loaded(loadPayment(no))
   if (!payment) return
   if (PAYMENT_STATES[payment.st].paid) {
     await redraw()

@@ -12,19 +12,20 @@ import { field, form } from '../../kit/form'
 import { facts, notes, sideBySide } from '../../kit/page'
 import { askRefund } from '../../kit/refund'
 import { dotted } from '../../kit/texts'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
 import { hint } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField } from './pieces'
-import { fetched, loadPrepaid, prepaidOf, showHub } from './records'
+import { loadPrepaid, prepaidOf, showHub } from './records'
 
 /** Opens over the tab of prepayments, which has loaded `prepaidOf`: the request names how many of them the user could see there. */
 export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: string) {
   const [orders, archive] = await Promise.all([
-    fetched(apiGet('/pur/po/numbers')),
-    fetched(apiGet('/pur/po/suppliers')),
+    loaded(apiGet('/pur/po/numbers')),
+    loaded(apiGet('/pur/po/suppliers')),
   ])
   if (!orders || !archive) return
   const names = new Map(archive.map(({ id, name }) => [id, name]))
@@ -104,7 +105,7 @@ export async function takeBackRefund({ no, sup, amt }: Prepayment) {
 
 export async function offsetForm(no: string) {
   const load = () => Promise.all([here(loadPayment(no)), loadPrepaid()]).then(([reply]) => reply)
-  const payment = await fetched(load())
+  const payment = await loaded(load())
   if (!payment) return
   const balance = () => prepaidOf(payment.supId).balance
   const entry = form({

@@ -1,7 +1,5 @@
 /** The hub's records as this page reads them, and the tab that it shows. */
-import type { Reply } from '../../../api/contract'
 import type { OrderDetail, PrepaidSum } from '../../../api/purchasing/hub/records'
-import { toast } from '../../kit/toast'
 import { apiGet, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 
@@ -31,13 +29,6 @@ export const loadOrder = (no: string) => apiGet(`/pur/po/detail?no=${encodeURICo
 
 /** What the form for a receipt knows of an order. */
 export const loadArrival = (no: string) => apiGet(`/pur/po/arrival?no=${encodeURIComponent(no)}`)
-
-/** What a form opens with. When it can't be had, the user is told and nothing comes back. */
-export async function fetched<Data>(request: Promise<Reply<Data>>) {
-  const reply = await here(request)
-  if (!reply.ok || !reply.data) toast(reply.msg || (reply.ok ? '单据不存在' : '加载失败'), false)
-  return reply.data ?? undefined
-}
 
 /** Brings the order behind an open form up to date, in place. */
 export async function refreshOrder(file: OrderDetail) {

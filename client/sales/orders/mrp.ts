@@ -16,12 +16,13 @@ import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { begunBy, ifMay, may } from '../../shell/may'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { companyKey } from '../../shell/storage/device'
-import { loaded, over, type Reload } from './pieces'
+import { over, type Reload } from './pieces'
 
 interface Calculation extends Reckoning {
   plan: { title: string; items: PlanLine[]; include_safe: boolean }

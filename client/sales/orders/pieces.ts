@@ -1,6 +1,6 @@
 /** What several sales screens draw or ask. */
 import { html, nothing } from 'lit-html'
-import type { DataOf, Reply } from '../../../api/contract'
+import type { DataOf } from '../../../api/contract'
 import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
@@ -18,7 +18,7 @@ import { toast } from '../../kit/toast'
 import { enteredIn } from '../../shell/hints'
 import { may, whyNot } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
-import { here, newest, redraw, show, to } from '../../shell/routing'
+import { newest, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
@@ -142,10 +142,3 @@ export function wantedFrom({
 }
 
 export type Reload = () => unknown
-
-/** The data for a sheet that is about to open. After a refusal, a toast tells the reason and nothing comes back. */
-export async function loaded<Data>(request: Promise<Reply<Data>>) {
-  const reply = await here(request)
-  if (!reply.ok) toast(reply.msg || '加载失败', false)
-  return reply.data
-}

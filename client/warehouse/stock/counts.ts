@@ -114,7 +114,7 @@ export async function vWhCheck() {
           ),
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),
-        actionBar(button('提交盘点单', submit, shelf(head.draft.wh).length ? 'main' : '')),
+        actionBar(button('提交盘点单', submit, 'main')),
       ]),
       card('历史盘点单', history(refresh, again)),
     )

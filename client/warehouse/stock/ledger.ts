@@ -48,7 +48,7 @@ export function vStock() {
       summary ? figures(summary) : nothing,
       html`<form
         role="search"
-        class="wms-search"
+        class="search-line"
         @submit=${(event: Event) => (event.preventDefault(), load())}
       >
         ${search(view.query, '搜索名称 / 编码', (text) => (view.query = text))}

@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, tag } from '../../kit/figures'
-import { toast } from '../../kit/toast'
 import { begunBy } from '../../shell/may'
+import { loaded } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { here, to } from '../../shell/routing'
+import { to } from '../../shell/routing'
 import type { View } from '../../kit/page'
 import '../warehouse.css'
 
@@ -44,9 +44,9 @@ export function loadDocuments(query: DocumentQuery = {}) {
 export function olderDocuments(shown: DocumentPage, query: DocumentQuery, draw: () => unknown) {
   if (shown.list.length >= shown.total) return nothing
   return button('查看更早的记录', async () => {
-    const reply = await here(loadDocuments({ ...query, before: shown.list.at(-1)!.id }))
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    shown.list.push(...reply.data.list)
+    const data = await loaded(loadDocuments({ ...query, before: shown.list.at(-1)!.id }))
+    if (!data) return
+    shown.list.push(...data.list)
     return draw()
   })
 }

@@ -5,7 +5,7 @@ import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockLevel } from '../../../api/warehouse/stock'
-import { button, ways } from '../../kit/buttons'
+import { button, link, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, empty } from '../../kit/page'
@@ -53,7 +53,12 @@ export async function vReplenish() {
     ),
     low.length
       ? [
-          missing.length ? nothing : callout('缺的物料都已生成采购申请或订货，还没有到', 'green'),
+          missing.length
+            ? nothing
+            : callout(
+                html`缺的物料都已生成采购申请或订货，还没有到 ${link('查看采购订单', to('vPurchases'))}`,
+                'green',
+              ),
           card(
             '需立即补货',
             table(

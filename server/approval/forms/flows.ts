@@ -29,7 +29,7 @@ import { guardFlow, peopleCheck } from './rights'
 
 const MOST_SNAPSHOTS = 40
 
-const FLOW_HISTORY = list('flowHistory', { key: 'id', read: 'member', of: ({ flow }) => flow })
+const FLOW_HISTORY = list('flowHistory', { read: 'member', of: ({ flow }) => flow })
 
 export const flows: Endpoints<FlowsApi> = {
   'POST /approval/flow/save': {

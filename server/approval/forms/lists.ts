@@ -24,10 +24,9 @@ const FIRST_RIGHTS: ApprovalRights = {
   viewRoles: ['admin', 'manager'],
 }
 
-export const TEMPLATES = list('templates', { key: 'id', read: 'member', initial: firstTemplates })
+export const TEMPLATES = list('templates', { read: 'member', initial: firstTemplates })
 
 export const FLOWS = list('flows', {
-  key: 'id',
   read: 'member',
   initial: ({ id, name }) => firstFlows({ id, name }),
   demo: demoFlows,
@@ -40,7 +39,6 @@ asksForPosts(async (reading) =>
 )
 
 export const APPROVAL_PERM = list('approvalRights', {
-  key: 'id',
   read: 'member',
   initial: () => [FIRST_RIGHTS],
   demo: () => [{ ...FIRST_RIGHTS, onBehalf: DEMO_PEOPLE[0]!.id }],

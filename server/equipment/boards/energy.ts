@@ -24,7 +24,7 @@ import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { byDay, edit, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
-export const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
+export const READINGS = list('meterReadings', { read, at: ({ date }) => date, demo: demoReadings })
 
 export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & keyof BoardsApi>> = {
   'GET /energy/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },

@@ -23,7 +23,7 @@ import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { byDay, edit, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
-const MACHINE_DAYS = list('machineDays', { key: 'id', read, at: ({ date }) => date, demo: demoMachineDays })
+const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
 
 export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof BoardsApi>> = {
   'GET /oee/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },

@@ -14,17 +14,15 @@ const ofDevice = ({ dev }: { dev: string }) => dev
 
 // Whoever scans a label sees its device, and production's boards and the park count the stopped ones.
 export const DEVICES = list('devices', {
-  key: 'id',
   held: true,
   read: 'member',
   hidden: (caller) => (mayUse(caller, read) ? [] : ['val']),
   demo: demo.devices,
 })
-export const DEVICE_CHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
-export const DEVICE_EVENTS = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
+export const DEVICE_CHECKS = list('deviceChecks', { read, of: ofDevice, demo: demo.checks })
+export const DEVICE_EVENTS = list('deviceEvents', { read, of: ofDevice, demo: demo.lifeEvents })
 /** Whoever reported a fault or is named for its repair follows it, whatever role they have. */
 export const REPAIRS = list('repairs', {
-  key: 'id',
   held: true,
   open: ({ st }) => REPAIR_STATES[st].open === true,
   read: 'member',
@@ -33,22 +31,20 @@ export const REPAIRS = list('repairs', {
   demo: demo.repairs,
 })
 export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })
-export const SPARE_USES = list('spareUses', { key: 'id', read, demo: demo.spareUses })
+export const SPARE_USES = list('spareUses', { read, demo: demo.spareUses })
 /** Whoever is named for a plan sees it, and production's boards count the due ones. */
 export const MAINTENANCE_PLANS = list('maintenancePlans', {
-  key: 'id',
   read: 'member',
   visible: ({ ownerId }, caller) =>
     ownerId === caller.user || mayUse(caller, { module: ['device', 'mes', 'dashboard'] }),
   demo: demo.plans,
 })
 export const MAINTENANCE_LOG = list('maintenanceLog', {
-  key: 'id',
   held: true,
   read,
   demo: demo.maintenanceLog,
 })
-export const FAULT_KNOWLEDGE = list('faultKnowledge', { key: 'id', read, demo: demo.knownFaults })
+export const FAULT_KNOWLEDGE = list('faultKnowledge', { read, demo: demo.knownFaults })
 
 export async function deviceOf(reading: InCompany, id: string) {
   return (await DEVICES.get(reading, id)) ?? refuse('设备不存在')

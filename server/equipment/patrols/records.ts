@@ -21,18 +21,16 @@ export const maySee = (task: PatrolTask, caller: Caller) => isNamed(task, caller
 
 /** Holds only the tasks that somebody has begun: the others follow from the plan. */
 export const PATROL_TASKS = list('inspect', {
-  key: 'id',
   at: ({ day }) => day,
   read: 'member',
   visible: maySee,
   demo: demoTasks,
 })
 
-export const PATROL_POINTS = list('patrolPoints', { key: 'id', read: MANAGING, demo: demoPoints })
-export const PATROL_FORMS = list('patrolForms', { key: 'id', read: MANAGING, initial: firstForms })
+export const PATROL_POINTS = list('patrolPoints', { read: MANAGING, demo: demoPoints })
+export const PATROL_FORMS = list('patrolForms', { read: MANAGING, initial: firstForms })
 
 export const PATROL_LOG = list('patrolLog', {
-  key: 'id',
   at: ({ time }) => time,
   read: MANAGING,
   demo: demoLog,

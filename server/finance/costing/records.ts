@@ -18,7 +18,6 @@ export const SEGMENTS_EDIT = { ...SEGMENTS, edit: true } as const
 export const ONLY = 1
 
 export const CONFIG = list('costConfig', {
-  key: 'id',
   read: FINANCE,
   demo: () => [
     {
@@ -32,7 +31,6 @@ export const CONFIG = list('costConfig', {
 })
 
 export const LINE = list('costLine', {
-  key: 'id',
   read: COSTS,
   demo: () => [{ id: ONLY, line: FIRST_LINE, ops: stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm') }],
 })

@@ -47,25 +47,22 @@ const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费�
 
 export const ITEMS = list('expenseItems', {
   read: SEES_BUDGETS,
-  key: 'id',
   initial: () =>
     FIRST_ITEMS.map((name, at) => ({ id: at + 1, name, subject: expenseSubject(name), overrides: {} })),
 })
-export const BUDGETS = list('budgets', { read: SEES_BUDGETS, key: 'id', demo: demoBudgets })
+export const BUDGETS = list('budgets', { read: SEES_BUDGETS, demo: demoBudgets })
 export const BUDGET_LOG = list('budgetLog', {
   read: SEES_BUDGETS,
-  key: 'id',
   of: ({ itemId }) => itemId,
   demo: demoLog,
 })
-export const CARRY_LOG = list('budgetCarries', { read: SEES_BUDGETS, key: 'id', demo: demoCarries })
+export const CARRY_LOG = list('budgetCarries', { read: SEES_BUDGETS, demo: demoCarries })
 export const BUDGET_REQS = list('budgetRequests', {
   read: SEES_BUDGETS,
-  key: 'id',
   held: true,
   demo: demoRequests,
 })
-export const BUDGET_ALERT = list('budgetAlert', { read: SEES_BUDGETS, key: 'id' })
+export const BUDGET_ALERT = list('budgetAlert', { read: SEES_BUDGETS })
 
 export function calendarOf(reading: InCompany) {
   const today = dayText()

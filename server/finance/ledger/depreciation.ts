@@ -36,7 +36,7 @@ export const CATEGORIES = new Map<string, Category>([
   ['tool', { name: '工具器具', years: 5, salvage: 5, subject: '5101' }],
 ])
 
-export const FIXED_ASSETS = list('fixedAssets', { key: 'id', read: READ })
+export const FIXED_ASSETS = list('fixedAssets', { read: READ })
 export const isHere = ({ disposed }: AssetRecord) => !disposed
 
 /** Books the month's depreciation of every asset that hasn't had it, in one voucher. */

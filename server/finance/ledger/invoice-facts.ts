@@ -14,7 +14,7 @@ import { purchased } from '../../purchasing/orders/orders'
 import { uninvoicedGoods } from '../../warehouse/uninvoiced'
 import { assetsToInvoice } from './asset-purchases'
 import { type Account, draw, type Known, NEAR, type Paid } from './invoice-purposes'
-import { expenseOf, invoicePayers } from './invoice-uses'
+import { expenseOf, invoicePayers, leftByPurchases } from './invoice-uses'
 import { balancesByParty } from './parties'
 import type { VoucherLine } from './vouchers'
 
@@ -25,6 +25,9 @@ export async function knownOf(
 ): Promise<Known> {
   const claims = new Map<string, VoucherLine>()
   for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
+  const unpaid = new Map<string, number>()
+  for (const { payment, number } of invoices)
+    if (payment) unpaid.set(number, await leftByPurchases(reading, number))
   const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
   const prepaidAtHub = (id: string) => toCents(prepaidBalance(prepaid.get(id) ?? []))
   return {
@@ -34,6 +37,7 @@ export async function knownOf(
     awaited: await awaitedGoods(reading),
     givenUp: await givenUpGoods(reading),
     claims,
+    unpaid,
     expenseOn,
   }
 }

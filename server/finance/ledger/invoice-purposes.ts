@@ -60,6 +60,8 @@ export interface Known {
   givenUp: ReadonlyMap<string, number>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
+  /** By the number of an invoice that 采购付款 pays: what is left of it. */
+  unpaid: ReadonlyMap<string, number>
   expenseOn(invoice: FinanceInvoice): SubjectCode
 }
 
@@ -88,9 +90,17 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const own = seller ? known.accounts.get(foldedName(seller)) : undefined
   const taxOnly = { settles: 0, pays: 0, tax }
+  const tooMuch = (cents: number): Purpose => {
+    const text = `等供应商换票：${roundedYuan(toYuan(cents))} 的货不再到`
+    return { ...taxOnly, key: 'tooMuch', text, waits: true }
+  }
+  const toCome = known.awaited.get(foldedName(seller))
   if (payment || claim) {
     const text = `随 ${payment ?? claim} 记账`
-    return [{ ...taxOnly, key: 'booked', text, on: known.claims.get(claim ?? ''), account: own }]
+    const left = known.unpaid.get(invoice.number) ?? 0
+    const isOver = left > total * LITTLE && !toCome && !own?.atHub
+    const booked = { ...taxOnly, key: 'booked', text, on: known.claims.get(claim ?? ''), account: own }
+    return isOver ? [tooMuch(left), booked] : [booked]
   }
 
   const nobody = known.accounts.get('')!
@@ -189,7 +199,6 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
       ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
       : expenseInParts(known.paid, seller, total)
   const hasAhead = Boolean(own && own.ids.length && (own.ahead > 0 || isPaidAhead))
-  const toCome = known.awaited.get(foldedName(seller))
   // An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price.
   const unexplained = total - open - sum(toSeller, ({ cents }) => cents)
   const isPartHere =
@@ -205,9 +214,8 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     unexplained > 0 &&
     open + sum(toSeller, ({ cents }) => cents) > 0 &&
     (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
-  const more = `等供应商换票：${roundedYuan(toYuan(unexplained))} 的货不再到`
   const all: Purpose[] = [
-    ...(isTooMuch ? [{ ...taxOnly, key: 'tooMuch', text: more, waits: true as const }] : []),
+    ...(isTooMuch ? [tooMuch(unexplained)] : []),
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
     ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),

@@ -3,7 +3,7 @@ import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { toCents, toYuan } from '../../../api/money'
+import { sum, toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 
@@ -13,14 +13,23 @@ export const claimKey = (no: string) => `payout ${no}`
 interface Use {
   number: string
   amt: number
+  /** What a payment order takes of it. */
+  paid?: number
   by: Pick<FinanceInvoice, 'payment' | 'claim'>
 }
 
-const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Use => ({
+const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice, amt, moved = 0 }): Use => ({
   number: invoice?.no,
   amt: invoice?.amt,
+  paid: amt - moved,
   by: { payment },
 }))
+
+/** What the payment orders by an invoice leave of it, in cents. */
+export async function leftByPurchases(reading: InCompany, number: string) {
+  const own = (await usedByPurchases(reading)).filter((use) => use.number === number)
+  return toCents((own[0]?.amt ?? 0) - sum(own, ({ paid = 0 }) => paid))
+}
 
 interface PaidClaim {
   number: string

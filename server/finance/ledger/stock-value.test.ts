@@ -252,7 +252,7 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   const blank = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '远山包装', ...blank })
   const picture = 'data:image/png;base64,AAAA'
-  async function buy(type: string, no: string) {
+  async function buy(type: string, no: string, ok = 10) {
     const terms = { unit: '个', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
     const { no: po } = await post('/pur/po/save', { supId, name: '木箱', qty: 10, price: 113, ...terms })
     const signed = { name: '王', img: picture }
@@ -263,21 +263,22 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
       date: '',
       whId: 'WH-01',
       bin: 'A-02',
-      counts: [{ ok: 10, bad: 0 }],
+      counts: [{ ok, bad: 0 }],
       photos,
       signs,
     })
+    if (ok < 10) await post('/pur/po/end', { no: po })
     const invoice = { type, code: '', no, date: dayText(), amt: 1130, img: [picture] }
     const request = await post('/pur/pay/request', {
       po,
       planDate: '',
       budgetItem: '',
       memo: '',
-      amt: 1130,
+      amt: ok * 113,
       invoice,
     })
     const transfer = { date: '', way: '银行转账', serial: '', proof: [picture] }
-    await post('/pur/pay/confirm', { ...transfer, no: request.no, cash: 1130 })
+    await post('/pur/pay/confirm', { ...transfer, no: request.no, cash: ok * 113 })
   }
   await buy('增值税普通发票', '30000001')
   const [box] = await books.inside(
@@ -287,6 +288,12 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   await buy('增值税专用发票', '30000002')
   await books.invoice('30000002', '远山包装', 1000, 130)
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+
+  // Of the last ten, four never come, so nobody pays the rest of their invoice, nor deducts its tax.
+  await buy('增值税专用发票', '30000003', 6)
+  await books.invoice('30000003', '远山包装', 1000, 130)
+  const [{ purposes }] = (await get('/fin/invoice/to-book')).list
+  expect(purposes[0].text).toBe('等供应商换票：¥452 的货不再到')
 })
 
 test('goods that were sold long ago without an invoice take none of a later one’s tax', async () => {

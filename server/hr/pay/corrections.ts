@@ -36,7 +36,6 @@ import { CALCULATIONS, type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped, 
 import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
 export const PAY_LOG = list('payLog', {
-  key: 'id',
   read: { role: 'admin', module: 'hr' },
   of: ({ no }) => no,
 })

@@ -83,7 +83,6 @@ export const FIRST_TEMPLATES: AnnouncementTemplate[] = [
 ].map((each, at) => ({ id: at + 1, ...each }))
 
 const ANNOUNCEMENT_TEMPLATES = list('annTemplates', {
-  key: 'id',
   read: 'member',
   initial: () => FIRST_TEMPLATES,
 })

@@ -17,7 +17,6 @@ const FIRST = [
 ]
 
 export const SECTIONS = list('commSections', {
-  key: 'id',
   read: { module: 'chat' },
   initial: () => FIRST.map((section, at) => ({ id: at + 1, ...section, on: true })),
 })

@@ -159,7 +159,6 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const more = { qty: round(outQty - before, 6), bad: 0, reports: 0 }
       await bookShift(change, { at, op, day: dayOf(shift), worker, ...more })
       await audit(change, '更正下工上报', `${op} ${by} ${before}${unit} → ${outQty}${unit}`)
-      return null
     },
   },
 

@@ -63,7 +63,6 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       await sql`insert into field_records (company, id, user_id, wd, is_waiting, data)
         values (${session.company}, ${record.id}, ${session.user}, ${record.wd}, ${FIELD_RECORD_STATES[record.status].waiting ?? false},
           ${JSON.stringify(record)})`
-      return null
     },
   },
 
@@ -111,7 +110,6 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
       const [name, what] = [NAMES[record.kind], `${record.mat_name} ${record.qty}${record.unit}`]
       await audit(change, (passes ? '处理' : '驳回') + name, `${record.user_name} ${what}`)
       if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '现场', body.id)
-      return null
     },
   },
 }

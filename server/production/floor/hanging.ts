@@ -29,8 +29,7 @@ const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, lin
 /** Whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
 async function isFor(reading: InCompany, wo: string | undefined, no: string, at: AtStep | undefined) {
   if (wo !== undefined || !at) return wo === no
-  const { order, chained } = await onlyOrderAt(reading, at)
-  return (order?.no ?? chained?.wo_no) === no
+  return (await onlyOrderAt(reading, at)).wo === no
 }
 
 const namesOf = (people: Worker[]) => people.map(({ name }) => name).join('、')

@@ -77,8 +77,7 @@ export const picks: Endpoints<PicksApi> = {
         // The routing may still call it by an older name.
         items.push({ ...line, name: row?.name ?? line.name })
       }
-      const { order, chained } = await onlyOrderAt(change, { routing, step })
-      const wo = change.body.wo ?? order?.no ?? chained?.wo_no
+      const wo = change.body.wo ?? (await onlyOrderAt(change, { routing, step })).wo
       if (wo) await refuseStopped(change, await orderNamed(change, wo))
       const { no } = await addPickRequest(change, {
         code,
@@ -143,7 +142,6 @@ export const picks: Endpoints<PicksApi> = {
       const [user, text] = [userOf({ id: worker, name: by }) ?? [], `${no} · ${step}：${why}`]
       await notify(change, user, '❌ 领料被退回', text, '领料结果', `${no} ${code}`)
       await audit(change, '退回领料', `${no} ${step} ${by} ${why}`)
-      return null
     },
   },
 

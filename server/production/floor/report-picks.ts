@@ -119,29 +119,25 @@ async function pickWithReport(
     },
   )
   const picks = []
+  const used = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
-    const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
+    const { moved, cost } = taken.lines[at]!
+    const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(moved), unit, wh }
     picks.push({ ...pick, asked: isHandedOn(input, row) ? 0 : asked })
-    if (row && pick.qty && input.kind === '半成品') {
+    // What an earlier step has made is no material: the cost of its pieces was reported there.
+    if (input.kind !== '半成品') used.push({ ...pick, cost })
+    else if (row && pick.qty)
       await logStepIssue(change, { report: no, step, by, semi: { ...pick, sku: row.sku } })
-    }
   }
-  const items = picks
+  const logged = picks.filter(({ qty }) => qty).map(({ asked: _asked, ...pick }) => pick)
+  if (logged.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items: logged })
+  for (const { input, row, asked: qty } of await asStocked(change, held))
+    if (input.kind !== '半成品') used.push({ ...(row ?? input), qty, cost: undefined })
+  const items = used
     .filter(({ qty }) => qty)
-    .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
-  if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  const others = (await asStocked(change, held)).map(({ input, row, asked }) => {
-    return { input, ...(row ?? input), qty: asked }
-  })
-  // What an earlier step has made is no material: the cost of its pieces was reported there.
-  const costed = picks.map((pick, at) => {
-    return { input: wanted[at]!.input, ...pick, cost: taken.lines[at]!.cost }
-  })
-  const used = [...costed, ...others.map((other) => ({ ...other, cost: undefined }))]
-    .filter(({ input, qty }) => qty && input.kind !== '半成品')
     .map(({ sku = '', name, qty, unit, cost }) => ({ sku, name, qty, unit, cost }))
-  if (workOrder && used.length) await keepPick(change, workOrder, { items: used, by, report: no })
+  if (workOrder && items.length) await keepPick(change, workOrder, { items, by, report: no })
   return picks
 }
 

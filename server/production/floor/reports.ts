@@ -94,7 +94,6 @@ export const reports: Endpoints<ReportsApi> = {
           ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${body.remark.trim()}, ${day},
           ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
           ${JSON.stringify(pay)})`
-      return null
     },
   },
 
@@ -157,32 +156,26 @@ export const reports: Endpoints<ReportsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { sql, session, body } = change
-      const [report] = await sql<ReportColumns>`select * from prod_reports
-        where company = ${session.company} and id = ${body.id} and user_id = ${session.user}`
-      if (!report) refuse('报工记录不存在')
+      const report = await reportOf(change, change.body.id)
+      if (report?.user_id !== change.session.user) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting)
         refuse(`这条报工${report.status}，请主管在工序报工汇总中撤回`)
-      await sql`update prod_reports set status = ${'已撤回' satisfies ReportState}
-        where company = ${session.company} and id = ${body.id}`
+      await settleReport(change, report.id, '已撤回')
       await noteUnbooked(change, report, '已撤回')
       await audit(change, '撤回报工', `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`)
-      return null
     },
   },
 
   'POST /prodreport/confirm': {
     right: PLANNING,
     body: Confirmation,
-    async passes({ sql, session, body: { id, action } }) {
-      const [report] = await sql<ReportColumns>`
-        select user_id from prod_reports where company = ${session.company} and id = ${id}`
-      return action === 'pass' ? report?.user_id : undefined
+    async passes(change) {
+      const { id, action } = change.body
+      return action === 'pass' ? (await reportOf(change, id))?.user_id : undefined
     },
     async stands(change) {
       const { id, action, seen } = change.body
-      const [report] = await change.sql<ReportColumns>`
-        select * from prod_reports where company = ${change.session.company} and id = ${id}`
+      const report = await reportOf(change, id)
       if (!report || action !== 'pass') return seen
       const { wo_no, op_name, user_id } = report
       // Whoever has reported the same elsewhere meanwhile would be paid twice.
@@ -192,15 +185,13 @@ export const reports: Endpoints<ReportsApi> = {
       })
     },
     async run(change) {
-      const { sql, session, body } = change
-      const [report] = await sql<ReportColumns>`
-        select * from prod_reports where company = ${session.company} and id = ${body.id}`
-      if (!report) refuse('报工记录不存在')
+      const { body } = change
+      const report = (await reportOf(change, body.id)) ?? refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const booked = body.action === 'pass' ? await bookReport(change, report) : undefined
       const isPaid = booked && !booked.isSame
       const status = isPaid ? '已确认' : ('已驳回' as const)
-      await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
+      await settleReport(change, body.id, status)
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (!booked) await noteUnbooked(change, report, '被驳回')
@@ -210,6 +201,15 @@ export const reports: Endpoints<ReportsApi> = {
     },
   },
 }
+
+async function reportOf({ sql, session }: InCompany, id: number) {
+  const [report] = await sql<ReportColumns>`
+    select * from prod_reports where company = ${session.company} and id = ${id}`
+  return report
+}
+
+export const settleReport = ({ sql, session }: InCompany, id: number, status: ReportState) =>
+  sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${id}`
 
 async function newestReport({ sql, session }: Acting) {
   const [log] = await sql<{ version: number }>`

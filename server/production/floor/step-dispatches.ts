@@ -106,7 +106,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       await logTheRest(change, order)
       await STEP_DISPATCHES.put(change, { ...order, st: '已完成' })
       await audit(change, '派工完工', `${order.no} ${order.stepName}`)
-      return null
     },
   },
 
@@ -118,7 +117,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       if (!STEP_DISPATCH_STATES[st].open) refuse(`派工单 ${no} 已完工并计入工资，不能撤销`)
       await STEP_DISPATCHES.remove(change, no)
       await audit(change, '撤销派工', no)
-      return null
     },
   },
 

@@ -29,7 +29,7 @@ export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, d
 
 /** These logs change only by the functions below, so that their totals stay true. */
 export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
-export const ASSEMBLIES = list('assemblies', { key: 'id', read, of: ({ wo }) => wo, at: ({ date }) => date })
+export const ASSEMBLIES = list('assemblies', { read, of: ({ wo }) => wo, at: ({ date }) => date })
 
 export const totalsTables = [
   // The logs grow for ever, so their sums are kept beside them.

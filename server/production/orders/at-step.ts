@@ -17,9 +17,10 @@ import { dayText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/refusal'
 import type { InCompany } from '../../base/lists'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { chainedAt, chainedOf, isMadeBy as isChainedBy } from './chained'
+import { asOwn, chainedOf } from './chained'
 import { workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
 
@@ -70,14 +71,19 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
 
 /** A work order of production, or one of the sales chain. */
 export interface Meant {
+  /** Its number. */
+  wo?: string
   order?: Order
   chained?: Stored<'chainWorkOrders'>
 }
 
 /** The work orders of production and of the sales chain on which a step's pieces can count. */
 export async function allOrdersAt(reading: InCompany, at: AtStep): Promise<(Meant & { isKnown: boolean })[]> {
-  const chained = await chainedAt(reading, at.routing)
-  return [...(await ordersAt(reading, at)), ...chained.map((chained) => ({ chained, isKnown: true }))]
+  const own = (await ordersAt(reading, at)).map((each) => ({ ...each, wo: each.order.no }))
+  const open = (await CHAIN_WORK.open(reading)).toReversed()
+  const routings = open.length ? await ROUTINGS.all(reading) : []
+  const chained = open.filter((work) => isMadeBy(asOwn(work), at.routing, routings))
+  return [...own, ...chained.map((chained) => ({ wo: chained.wo_no, chained, isKnown: true }))]
 }
 
 /** Those of them that are surely made by the step's routing. */
@@ -87,7 +93,7 @@ const fittingAt = async (reading: InCompany, at: AtStep) =>
 /** The work order of that number, production's own or one of the sales chain. */
 export async function orderNamed(reading: InCompany, wo: string): Promise<Meant> {
   const chained = await chainedOf(reading, wo)
-  return chained ? { chained } : { order: await workOrderOf(reading, wo) }
+  return chained ? { wo, chained } : { wo, order: await workOrderOf(reading, wo) }
 }
 
 /** The only work order on which a step's pieces can count. */
@@ -111,8 +117,8 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
     refuse(`工单 ${wo}（${prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
   const chained = await chainedOf(change, wo)
   if (chained) {
-    const isMade = isChainedBy(chained, at.routing, await ROUTINGS.all(change))
-    return isMade ? { chained } : refuseOther(chained.product_name)
+    const isMade = isMadeBy(asOwn(chained), at.routing, await ROUTINGS.all(change))
+    return isMade ? { wo, chained } : refuseOther(chained.product_name)
   }
   // One that is full by now still takes the report: it was meant, and is paid.
   const order = await workOrderOf(change, wo)
@@ -120,15 +126,15 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
   const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
   if (isKnown === false || !(isDoneThere || isOpenAt(order, at))) refuseOther(order.prod)
   // Otherwise somebody has now said by which routing it is made.
-  return { order: isKnown ? order : await WORKORDERS.put(change, { ...order, rt: at.routing.code }) }
+  return { wo, order: isKnown ? order : await WORKORDERS.put(change, { ...order, rt: at.routing.code }) }
 }
 
 /** The number of the work order for which somebody is dispatched. It stays so, whatever else is made there later. */
 export async function orderDispatchedTo(change: InCompany & { body: { wo?: string } }, at: AtStep) {
-  const { order, chained } = await orderMeant(change, at, change.body.wo)
-  await refuseStopped(change, { order, chained })
+  const meant = await orderMeant(change, at, change.body.wo)
+  await refuseStopped(change, meant)
   // While none fits, the reports find the one that does by then.
-  return order?.no ?? chained?.wo_no ?? change.body.wo
+  return meant.wo ?? change.body.wo
 }
 
 /** The step of a routing; nothing where either is gone. */
@@ -158,7 +164,11 @@ const routingsNeeded = async (reading: InCompany, orders: readonly Order[]) =>
   orders.every(({ rt }) => rt) ? [] : ROUTINGS.all(reading)
 
 /** Nothing where nobody knows by which routing the order is made. */
-function isMadeBy({ rt, prod, ops }: Order, { code }: Routing, routings: readonly Routing[]) {
+function isMadeBy(
+  { rt, prod, ops }: Pick<Order, 'rt' | 'prod' | 'ops'>,
+  { code }: Routing,
+  routings: readonly Routing[],
+) {
   const known = rt ? [rt] : [...ops.flatMap(({ step }) => step?.rt ?? []), ...codesOf(routings, prod)]
   return known.length ? known.includes(code) : undefined
 }

@@ -3,28 +3,15 @@
  * moves none of them. It pays its worker, and leaves in the store what was issued for the order already.
  */
 import { sum } from '../../../api/money'
-import { routingsOf } from '../../../api/production/structure/routing-rules'
-import type { Routing } from '../../../api/production/structure/routings'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { ROUTINGS } from '../structure/records'
 import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 /** A report may come in after the order was finished, but not much later. */
 const LATELY = 200
-
-/** The chain's open work orders whose product this routing makes, newest first. */
-export async function chainedAt(reading: InCompany, routing: Routing) {
-  const open = (await CHAIN_WORK.open(reading)).toReversed()
-  const routings = open.length ? await ROUTINGS.all(reading) : []
-  return open.filter((work) => isMadeBy(work, routing, routings))
-}
-
-export const isMadeBy = ({ product_name }: ChainWorkOrder, { code }: Routing, routings: readonly Routing[]) =>
-  routingsOf(routings, product_name).some((each) => each.code === code)
 
 /** The chain's work order of that number, unless it is one of production's own. */
 export async function chainedOf(reading: InCompany, no = '') {

@@ -6,7 +6,7 @@ import { newId } from '../../base/ids'
 import { list } from '../../base/lists'
 import { declared } from '../../base/edits'
 
-const PLATE_PLANS = list('platePlans', { key: 'id', read: 'member' })
+const PLATE_PLANS = list('platePlans', { read: 'member' })
 
 export const platePlans: Endpoints<PlatePlansApi> = {
   'GET /plate/plans': {

@@ -11,8 +11,8 @@ export const ROUTINGS = list('routings', {
 })
 
 // Equipment and the cockpit show lines and workshops too, so every member reads them.
-export const WORKSHOPS = list('workshops', { key: 'id', read: 'member', demo: demoWorkshops })
-export const LINES = list('lines', { key: 'id', read: 'member', demo: demoLines })
+export const WORKSHOPS = list('workshops', { read: 'member', demo: demoWorkshops })
+export const LINES = list('lines', { read: 'member', demo: demoLines })
 
 export const LINE_DISPATCHES = list('lineDispatches', {
   key: 'no',

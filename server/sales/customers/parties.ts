@@ -28,7 +28,6 @@ import { SUPPLIERS } from '../../purchasing/suppliers'
 import { demoCustomers } from './demo-parties'
 
 export const CUSTOMERS = list('customers', {
-  key: 'id',
   held: true,
   read: 'member',
   visible: mayOpenParty,

@@ -16,7 +16,7 @@ import {
 } from './demo'
 import { CUSTOMERS } from './parties'
 
-const ofParty = { key: 'id', read: SEES_ALL_PARTIES, of: ({ party }: { party: string }) => party } as const
+const ofParty = { read: SEES_ALL_PARTIES, of: ({ party }: { party: string }) => party } as const
 
 export const VISITS = list('partyVisits', { ...ofParty, demo: demoVisits })
 export const FOLLOWS = list('customerFollows', { ...ofParty, demo: demoFollows })
@@ -31,7 +31,6 @@ export const CONTRACTS = list('contracts', {
   demo: demoContracts,
 })
 export const NODES = list('contractNodes', {
-  key: 'id',
   held: true,
   read: ofParty.read,
   of: ({ contract }) => contract,
@@ -43,7 +42,6 @@ type Seen = Record<number, true> | null
 
 /** A lead or opportunity is open to all who work in the CRM until it has a customer, and then to who sees that customer. */
 const inPipeline = {
-  key: 'id',
   read: { module: 'crm' },
   async sight(reading: Acting): Promise<Seen> {
     if (mayUse(reading.session, SEES_ALL_PARTIES)) return null

@@ -8,7 +8,6 @@ import { dayText } from '../../../api/times'
 import { type InCompany, list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
-  key: 'id',
   read: { module: 'erp' },
   of: ({ st }) => st,
   at: orderedAt,

@@ -9,7 +9,6 @@ import { stockRows } from '../../warehouse/stock-rows'
 import { WEIGHTS } from '../../warehouse/weights'
 
 export const PRODUCT_BILLS = list('productBills', {
-  key: 'id',
   read: { module: 'fin' },
   of: ({ product_code }) => product_code,
   held: true,

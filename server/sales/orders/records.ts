@@ -39,20 +39,17 @@ export const shippedTo = SHIPMENTS.derived(({ party, st }) => ({ party, st }))
 export const paid = PAYMENTS.derived(({ amount, advance }) => ({ amount, advance }))
 
 export const INVOICES = list('salesInvoices', {
-  key: 'id',
   read: SEES_INVOICES,
   open: ({ st }) => INVOICE_STATES[st].waiting === true,
   demo: demoInvoices,
 })
 
 export const CHAIN_ORDERS = list('chainOrders', {
-  key: 'id',
   read: CHAIN,
   of: ({ party }) => party,
   open: ({ status }) => SO_STATES[status].open === true,
 })
 export const CHAIN_WORK = list('chainWorkOrders', {
-  key: 'id',
   read: CHAIN,
   of: ({ order_id }) => order_id,
   open: ({ status }) => WO_STATES[status].open === true,

@@ -8,7 +8,6 @@ import { deleting, saving } from '../../base/plain-lists'
 import { demoCarriers } from './demo'
 
 export const CARRIERS = list('carriers', {
-  key: 'id',
   read: { module: 'wms' },
   // Only the form shows a driver's identity number.
   hidden: (caller) => (holds(caller, 'wms.edit') ? [] : ['driverId']),

@@ -19,7 +19,6 @@ import { demoShipments } from './demo'
 import { shipmentNumber, tracked } from './steps'
 
 const LOGISTICS_ORDERS = list('logiOrders', {
-  key: 'id',
   open: ({ st }) => nextStep(st) !== undefined,
   read: { module: 'wms' },
   demo: demoShipments,

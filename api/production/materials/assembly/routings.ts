@@ -13,16 +13,7 @@ import {
   Text,
 } from '../../../schemas'
 import type { Amount } from '../../../warehouse/units'
-import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
-
-export interface Part {
-  /** Empty for a part that is known by its name alone. */
-  sku: string
-  name: string
-  /** How much one finished piece takes. */
-  per: number
-  unit: string
-}
+import type { ByCode, Equipment, WorkMode } from '../../structure/routings'
 
 /** A good that can be assembled. */
 export interface FinishedGood {
@@ -33,15 +24,9 @@ export interface FinishedGood {
   items: Part[]
 }
 
-export interface AssemblyRouting {
+export interface AssemblyRouting extends Omit<RoutingEntry, 'steps'> {
   code: string
-  /** The finished good's code. */
-  prod: string
   name: string
-  /** Shown in the editor; nothing is reckoned with it. */
-  base: number
-  /** How much is put together in an hour, in the finished good's unit. */
-  speed: number
   steps: AssemblyStep[]
 }
 
@@ -63,20 +48,22 @@ export interface HourlyFigures {
   labor: number
 }
 
+const Part = Type.Object({
+  /** Empty for a part that is known by its name alone. */
+  sku: Text('用料编码'),
+  name: Text('用料名称'),
+  /** How much one finished piece takes. */
+  per: Figure('单件用量'),
+  unit: Text('用料单位', 20),
+})
+export type Part = Static<typeof Part>
+
 /** A step as the editor has it: 0 stands for none. */
 const StepEntry = Type.Object({
   name: Text('工序名', 40),
   crew: Figure('定员'),
   workMode: OneOf('作业方式', ['自动', '人工', '人工+自动']),
-  mats: Type.Array(
-    Type.Object({
-      sku: Text('用料编码'),
-      name: Text('用料名称'),
-      per: Figure('单件用量'),
-      unit: Text('用料单位', 20),
-    }),
-    { maxItems: 100, title: '用料' },
-  ),
+  mats: Type.Array(Part, { maxItems: 100, title: '用料' }),
   energy: OneOf('能耗类型', ['', '电', '天然气', '蒸汽', '压缩空气']),
   rate: Figure('耗量'),
   price: Figure('单价'),
@@ -88,25 +75,23 @@ const StepEntry = Type.Object({
 export type StepEntry = Static<typeof StepEntry>
 
 export const RoutingEntry = Type.Object({
+  /** The finished good's code. */
   prod: Filled('成品'),
+  /** How much is put together in an hour, in the finished good's unit. */
   speed: Signed('组装速度'),
+  /** Shown in the editor; nothing is reckoned with it. */
   base: Figure('基准量'),
   steps: Type.Array(StepEntry, { maxItems: 100, title: '组装工序' }),
 })
 export type RoutingEntry = Static<typeof RoutingEntry>
 
-export interface AssemblyReport {
+export interface AssemblyReport extends ReportFields {
   no: string
-  /** The routing's code, finished good and name. */
-  art: string
+  /** The routing's finished good and name. */
   fg: string
   name: string
-  qty: number
   unit: string
-  mode: PayMode
-  rate: number
   wage: number
-  hours: number
   /** The crew, and the cost of an hour's energy, as the routing had them. */
   labor: number
   energy?: number
@@ -118,6 +103,7 @@ export interface AssemblyReport {
 }
 
 export const ReportFields = Type.Object({
+  /** The routing's code. */
   art: Text('组装工艺'),
   qty: Signed('组装数量'),
   hours: Figure('实际工时'),

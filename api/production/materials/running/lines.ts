@@ -12,21 +12,17 @@ export interface StepState {
   st: RunState
 }
 
-export interface Downtime {
+export interface Downtime extends Omit<NewDowntime, 'step'> {
   id: number
   date: string
   /** `stepKey` of the line and the step. Their name and label are those of that day. */
   at: string
   line: string
   step: string
-  reason: string
-  from: string
-  to: string
   min: number
   by: string
   /** The user who entered it; missing in older ones. */
   filedBy?: number
-  note: string
 }
 
 /** A material as a reply names it. */

@@ -112,7 +112,7 @@ export async function vApprovalCenter(scope?: Scope) {
           (scope) => choose({ scope }),
         )}
       </div>`,
-      html`<div class="appr-find">
+      html`<div class="search-line">
         ${search(view.search, '搜索单号 / 提交人 / 类型', find)}
         <div class="field">
           <select

@@ -9,9 +9,9 @@ import { toast } from '../../../kit/toast'
 import { myName } from '../../../shell/company'
 import { buildNav } from '../../../shell/frame/frame'
 import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { loaded, ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { doNav, drawPage, here, redraw, show, to } from '../../../shell/routing'
+import { doNav, drawPage, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
@@ -58,9 +58,9 @@ export async function vApprovalChat() {
   }
 
   async function more() {
-    const reply = await here(loadFeed(shown))
-    if (!reply.ok) return toast(reply.msg || '加载失败', false)
-    feed = reply.data
+    const data = await loaded(loadFeed(shown))
+    if (!data) return
+    feed = data
     return draw()
   }
 

@@ -3,10 +3,10 @@ import type { FlowNode } from '../../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../../api/approval/flows'
 import type { DesignFields } from '../../../../api/approval/forms/flows'
 import { editOf, isSame } from '../../../../api/edits'
-import { toast } from '../../../kit/toast'
 import { logAudit } from '../../../shell/audit'
+import { loaded } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { here, show } from '../../../shell/routing'
+import { show } from '../../../shell/routing'
 import { device, personalKey } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { keepOnDevice } from '../designing'
@@ -86,14 +86,14 @@ export function keepNode(design: FlowDesign, at: number, node: FlowNode) {
 export async function gotoFlowForType(name: string) {
   const type = flowOf(FLOWS, name)?.type ?? name
   if (!designOf(type)) {
-    const owner = await here(apiGet('/approval/owner'))
-    if (!owner.ok) return toast(owner.msg || '加载失败', false)
+    const owner = await loaded(apiGet('/approval/owner'))
+    if (!owner) return
     keepDraft({
       type,
       limit: DEFAULT_LIMIT,
       readers: [],
       ccs: [],
-      nodes: [nodeOf('一级审批', owner.data)],
+      nodes: [nodeOf('一级审批', owner)],
     })
     logAudit('新建审批流程', `${name} · 默认一级审批`)
   }

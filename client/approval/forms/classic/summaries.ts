@@ -7,10 +7,10 @@ import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'
 import { card, note } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
-import { toast } from '../../../kit/toast'
 import { workingEmployees } from '../../../org/people/employees'
+import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { drawPage, here, show } from '../../../shell/routing'
+import { drawPage, show } from '../../../shell/routing'
 import { confirmSheet, selectField, stack, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { FLOWS } from '../records'
@@ -29,12 +29,12 @@ export async function vCondMgr() {
   const entered = new Map<string, Summary>()
 
   async function addCondition(type: string) {
-    const owner = await here(apiGet('/approval/owner'))
-    if (!owner.ok) return toast(owner.msg || '加载失败', false)
+    const owner = await loaded(apiGet('/approval/owner'))
+    if (!owner) return
     entered.set(type, {
       ...(FIRST.get(type) ?? { field: '金额', val: 50_000 }),
       op: '>',
-      l2: owner.data.name,
+      l2: owner.name,
     })
     return draw()
   }

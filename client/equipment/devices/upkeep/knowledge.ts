@@ -59,7 +59,7 @@ export async function vFaultKB() {
         kpi('覆盖分类', cats.length, '类', '设备类型'),
         kpi('当前筛选', shown.length, '条', shownCategory || '全部'),
       ),
-      html`<div class="dev-search" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
+      html`<div class="search-line" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
         ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
       </div>`,
       chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),

@@ -1,7 +1,8 @@
 import { parseStepCode } from '../../../../api/production/floor/step-codes'
 import { toast } from '../../../kit/toast'
 import { loadLists } from '../../../shell/mirrors'
-import { here, show } from '../../../shell/routing'
+import { loaded } from '../../../shell/ready'
+import { show } from '../../../shell/routing'
 import { ROUTINGS } from '../../structure/records'
 import { stepAt } from '../records'
 import { closeSheet, openSheet } from './sheets'
@@ -33,9 +34,9 @@ export async function followCode(text: string) {
 async function openStep(text: string) {
   if (!parseStepCode(text)) return toast('二维码无效', false)
   if (!stepAt(text)) {
-    const loaded = await here(loadLists(ROUTINGS))
-    if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
-    if (!stepAt(text)) return toast(loaded.data.stale ? '网络错误' : '工序不存在', false)
+    const data = await loaded(loadLists(ROUTINGS))
+    if (!data) return
+    if (!stepAt(text)) return toast(data.stale ? '网络错误' : '工序不存在', false)
   }
   return show('vStepScan', text)
 }

@@ -98,7 +98,7 @@ export function vCRM(wanted?: Tab) {
         tab === 'cust'
           ? html`<form
               role="search"
-              class="crm-search"
+              class="search-line"
               @submit=${(event: Event) => (event.preventDefault(), reload())}
             >
               ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || reload())}

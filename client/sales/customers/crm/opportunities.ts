@@ -12,13 +12,12 @@ import { field, form } from '../../../kit/form'
 import { card, empty, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
-import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { loadLists } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
+import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { CUSTOMERS } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
@@ -111,8 +110,7 @@ export async function editOpportunity(
       }),
     { id: 'coMask' },
   )
-  const loaded = await here(loadLists(CUSTOMERS))
-  if (!loaded.ok) return toast(loaded.msg || '加载失败', false)
+  if (!(await loaded(loadLists(CUSTOMERS)))) return
   customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)
   opp.set({})
 }

@@ -12,11 +12,12 @@ import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, note } from '../../../kit/page'
 import { may } from '../../../shell/may'
+import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
-import { loaded, type Reload, wantedFrom } from '../pieces'
+import { type Reload, wantedFrom } from '../pieces'
 
 type Detail = DataOf<'GET /so/detail'>
 

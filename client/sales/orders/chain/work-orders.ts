@@ -18,12 +18,13 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
 import { loadLists } from '../../../shell/mirrors'
+import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import { loaded, over, type Reload } from '../pieces'
+import { over, type Reload } from '../pieces'
 
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 

@@ -32,7 +32,6 @@ import { edit, read } from '../records'
 
 const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
 export const DOWNTIME = list('downtime', {
-  key: 'id',
   read,
   of: ({ at }) => at,
   at: ({ date }) => date,

@@ -19,7 +19,7 @@ import { demoAudits } from '../running/demo'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
-const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
+const USAGE_AUDITS = list('usageAudits', { read, at: ({ date }) => date, demo: demoAudits })
 
 const differences = USAGE_AUDITS.derived(({ mat, unit, ...audit }) => ({
   mat,
