@@ -187,8 +187,8 @@ test.each([
   expect(worth!.cents / 100).toBeCloseTo((bought - drawn) * 10)
 })
 
-test.each(['before', 'after'])(
-  'products that come back %s the invoice of their material cost what that says',
+test.each(['before', 'between', 'after'] as const)(
+  'products that come back %s the invoices of their material cost what those say',
   async (time) => {
     const seller = `退货${time}`
     const { sku } = await post('/mat/save', material({ name: seller, unit: '公斤', price: 20 }))
@@ -206,10 +206,15 @@ test.each(['before', 'after'])(
 
     const [sent] = await books.inside((change) => SHIPMENTS.all(change, { of: order_no }))
     const back = { kind: '入库', sku: sent!.sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent!.no }
-    const invoice = () => books.invoice(`${20_000_000 + ++invoices}`, seller, 1000, 130)
-    if (time === 'after') await invoice()
-    for (const qty of [1, 2]) await post('/wms/doc/book', { ...back, qty })
-    if (time === 'before') await invoice()
+    const invoice = () => books.invoice(`${20_000_000 + ++invoices}`, seller, 500, 65)
+    const giveBack = (qty: number) => post('/wms/doc/book', { ...back, qty })
+    const [first, second] = [() => giveBack(1), () => giveBack(2)]
+    const steps = {
+      before: [first, second, invoice, invoice],
+      between: [first, invoice, second, invoice],
+      after: [invoice, invoice, first, second],
+    }
+    for (const step of steps[time]) await step()
     const worth = await books.inside((change) => valueOf(change, sent!.sku!))
     expect(worth!.cents / 100).toBeCloseTo(300)
     // The bill isn't lowered yet, so the work order still bears what it has made.

@@ -342,7 +342,8 @@ export async function correctCost(change: InCompany, correction: Correction) {
     left -= part
     rest -= row.cents
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
-    const [, , order] = isGone(row) ? row.place.split(' ') : []
+    // What came back of an order counts as sold by it until the month's voucher takes its whole cost off.
+    const order = isGone(row) ? row.place.split(' ')[2] : row.drawn?.split(AS_PRODUCT)[2]
     if (order) sold.set(order, (sold.get(order) ?? 0) + part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     const settled = row.cents * taken - (priced ? part : 0)
