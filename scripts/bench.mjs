@@ -1,11 +1,10 @@
 /** Measures what the system is meant to hold, over real HTTP and in a real browser, beside what it should be. */
-import { execFile, execFileSync, fork } from 'node:child_process'
+import { execFileSync, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
-import { median } from './bench/median.mjs'
+import { load, median, row } from './bench/figures.mjs'
 import { build, install } from './build.mjs'
 import { needChromium } from './chromium.mjs'
 
@@ -66,16 +65,16 @@ async function measureBase() {
     row('Script and style until the workbench', kilobytes(workbench.bytes), 'at most 100 kB')
     row('Time until the card, on a slow phone', seconds(card.time), 'at most 1.5 s')
     row('Time until the workbench, on a slow phone', seconds(workbench.time), 'at most 1.5 s')
-    row('  the next morning', seconds(workbench.again), '')
-    row('Requests until the workbench', whole(workbench.requests), '')
+    row('  the next morning', seconds(workbench.again))
+    row('Requests until the workbench', whole(workbench.requests))
     row('Redraw of 1,000 rows', `${redraw.toFixed(1)} ms`, 'at most 16 ms')
     row(
       'Signed-in reads of 20 rows a second',
       whole(database),
       `at least 60 %: ${Math.round((database / memory) * 100)} %`,
     )
-    row('  the same rows from memory', whole(memory), '')
-    row('  the same rows as the audit log ranks them', whole(log), '')
+    row('  the same rows from memory', whole(memory))
+    row('  the same rows as the audit log ranks them', whole(log))
     row(
       'Acknowledged changes a second',
       whole(changes),
@@ -86,16 +85,6 @@ async function measureBase() {
     await once(server, 'exit')
     rmSync(folder, { recursive: true, force: true })
   }
-}
-
-async function load(port, request) {
-  const options = JSON.stringify({ port, connections: 128, seconds: 1, ...request })
-  const { stdout } = await promisify(execFile)(process.execPath, ['scripts/bench/load.mjs', options])
-  return Number(stdout)
-}
-
-function row(name, value, aim) {
-  console.log(`${name.padEnd(44)}${value.padStart(10)}   ${aim}`)
 }
 
 function kilobytes(bytes) {

@@ -8,18 +8,13 @@ import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
 import type { FieldPunchState } from './states'
 
-export interface FieldPunch extends Personal {
+export interface FieldPunch extends Personal, Omit<Static<typeof NewFieldPunch>, 'unlocated' | 'picture'> {
   no: string
   date: string
   hm: string
   /** The day of the shift that it counts for. */
   day: string
-  kind: (typeof PUNCH_KINDS)[number]
-  type: (typeof FIELD_TYPES)[number]
-  reason: string
-  loc: string
-  /** The photo's file name, and its address. */
-  photo: string
+  /** The photo's address. */
   photoUrl?: string
   st: FieldPunchState
   /** Who is asked to confirm it; afterwards, who decided. */
@@ -29,11 +24,8 @@ export interface FieldPunch extends Personal {
   anomaly: string[]
 }
 
-export interface FixCard extends Personal {
+export interface FixCard extends Personal, Static<typeof NewFixCard> {
   id: string
-  date: string
-  period: (typeof FIX_PERIODS)[number]
-  reason: string
   st: Exclude<Status, '已撤回'>
 }
 
@@ -44,6 +36,7 @@ export const NewFieldPunch = Type.Object({
   loc: Text('位置', 200),
   /** The device couldn't tell its position, and `loc` is the plant's. */
   unlocated: Type.Boolean({ title: '定位状态' }),
+  /** The photo's file name. */
   photo: Filled('现场照片', 200),
   picture: Picture('现场照片'),
 })

@@ -1,5 +1,5 @@
 /** The meeting centre's limits, and its rules about times and seats. */
-import { timeText } from '../times'
+import { clockText, timeText } from '../times'
 import type { Seat } from './rooms'
 import type { AgendaItem, Session } from './sessions'
 
@@ -45,9 +45,6 @@ export function minutesOf(time: string) {
   const [, hours, minutes] = /^(\d\d?):(\d\d)$/.exec(time) ?? []
   return Number(hours) * 60 + Number(minutes)
 }
-
-const two = (value: number) => String(value).padStart(2, '0')
-export const clockText = (minutes: number) => `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`
 
 /** 23:50 plus 20 minutes is 00:10. A time that can't be read gives an empty text. */
 export function plusMinutes(time: string, minutes: number) {

@@ -127,18 +127,11 @@ export interface DepartmentsApi {
 }
 
 /** A member of the company, with the account behind it. */
-export interface Member {
+export interface Member extends MemberFields {
   id: number
-  name: string
-  phone: string
   dept: string
-  /** 0 for none. */
-  deptId: number
   pos: string
   account: string
-  role: ServerRole
-  /** 0 for a member who can no longer enter. */
-  status: number
   /** 0 for who has left, who may still have an account. */
   works: number
   /** Whether the caller may change this member. */
@@ -165,6 +158,7 @@ export const MemberFields = Type.Object({
   role: Role,
   /** 0 for none. */
   deptId: Type.Integer({ minimum: 0, title: '部门' }),
+  /** 0 for a member who can no longer enter. */
   status: Type.Union([Type.Literal(0), Type.Literal(1)], { title: '状态' }),
 })
 export type MemberFields = Static<typeof MemberFields>

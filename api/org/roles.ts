@@ -3,10 +3,8 @@ import type { Module, Permission } from '../modules'
 import type { ById, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
 
-export interface CompanyRole {
+export interface CompanyRole extends Omit<RoleFields, 'perms'> {
   id: number
-  name: string
-  note: string
   perms: Permission[]
   /** The owner's role, which holds every permission and is no record of its own. */
   isOwner: boolean

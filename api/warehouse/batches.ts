@@ -63,8 +63,7 @@ export interface Issued {
 }
 
 export interface BatchesApi {
-  /** The batches with stock left, oldest first. */
-  /** `newest` is the id of the newest move, for `seen`. */
+  /** The batches with stock left, oldest first. `newest` is the id of the newest move, for `seen`. */
   'GET /inv/batch': { data: { list: Batch[]; newest: number } }
   'GET /inv/alerts': { data: BatchAlerts }
   /** `?kw=`: a piece of a batch's number, of its material or of the paper that moved it. The newest 200. */

@@ -3,7 +3,7 @@ import type { FlowNode } from '../../api/approval/model'
 import { nodeOf } from '../../api/approval/flows'
 import { FLOWS } from '../../server/approval/forms/lists'
 import { bench, milliseconds, row } from './harness'
-import { median } from './median.mjs'
+import { median } from './figures.mjs'
 
 /** Of every five nodes, one stands on the main line and four in the two columns of a group. */
 const nodes = Array.from({ length: 200 }, (_, at): FlowNode => {

@@ -2,12 +2,11 @@
  * What a subsystem's measurements (`*.bench.ts`) stand on: the built system with one large company, and a browser in
  * which its owner is signed in.
  */
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { chromium, type Page } from 'playwright-core'
 import { findCaller, hashOf } from '../../server/base/caller'
 import { openDatabase } from '../../server/base/database'
@@ -15,7 +14,9 @@ import type { Acting } from '../../server/base/lists'
 import { ensureDemo } from '../../server/demo'
 import { tables } from '../../server/subsystems'
 import { findChromium } from '../chromium.mjs'
-import { median } from './median.mjs'
+import { load, median } from './figures.mjs'
+
+export { row } from './figures.mjs'
 
 export interface Bench {
   page: Page
@@ -104,10 +105,6 @@ export async function medianOfFive(measure: () => Promise<number>) {
   return median(times)
 }
 
-export function row(name: string, value: string, aim = '') {
-  console.log(`${name.padEnd(44)}${value.padStart(10)}   ${aim}`)
-}
-
 export const milliseconds = (time: number) => `${time.toFixed(time < 20 ? 1 : 0)} ms`
 
 export async function prepare(folder: string, fill: (change: Acting) => Promise<unknown>) {
@@ -161,20 +158,7 @@ async function ask(port: number, key: string, { body, token = 'large' }: Paramet
   return { time: performance.now() - since, text }
 }
 
-async function rate(port: number, key: string, body: unknown) {
+function rate(port: number, key: string, body: unknown) {
   const [method, path] = key.split(' ')
-  const options = {
-    port,
-    token: 'large',
-    method,
-    path,
-    body: JSON.stringify(body),
-    connections: 128,
-    seconds: 3,
-  }
-  const { stdout } = await promisify(execFile)(process.execPath, [
-    'scripts/bench/load.mjs',
-    JSON.stringify(options),
-  ])
-  return Number(stdout)
+  return load(port, { token: 'large', method, path, body: JSON.stringify(body), seconds: 3 })
 }

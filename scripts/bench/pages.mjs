@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findChromium } from '../chromium.mjs'
-import { median } from './median.mjs'
+import { median } from './figures.mjs'
 
 /** An ordinary phone on an ordinary line. The address is a plain one, as on a factory's own network. */
 const PHONE = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true, locale: 'zh-CN' }

@@ -9,6 +9,7 @@ import { mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
+import type { Acting } from '../base/lists'
 import { endMembership } from '../base/sign-outs'
 import { departmentNames, NO_DEPT } from './department-ids'
 import { departmentsOf, tellWhatTheyHead } from './departments'
@@ -82,12 +83,7 @@ export const members: Endpoints<MembersApi> = {
         await sql`update members set dept = ${dept}, dept_id = ${deptId}, role = ${body.role}, status = ${body.status}
           where company = ${company} and user_id = ${id}`
         await linkRecords(sql, company)
-        if (deptId === old.deptId) return
-        const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
-        if (!record) return
-        const moved = { ...record, dept: dept || NO_DEPT, deptId }
-        await keepEmployee(sql, company, moved)
-        await tellWhatTheyHead(change, moved)
+        if (deptId !== old.deptId) await moveEmployee(change, id, { dept: dept || NO_DEPT, deptId })
       })
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
@@ -101,6 +97,16 @@ export const members: Endpoints<MembersApi> = {
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
+}
+
+/** The member's employee record goes to the new department with them. */
+async function moveEmployee(change: Acting, member: number, place: { dept: string; deptId: number }) {
+  const { sql, session } = change
+  const record = (await employeesOf(sql, session.company)).find(({ userId }) => userId === member)
+  if (!record) return
+  const moved = { ...record, ...place }
+  await keepEmployee(sql, session.company, moved)
+  await tellWhatTheyHead(change, moved)
 }
 
 async function departmentFor(sql: Sql, company: number, id: number | undefined, old: Member) {

@@ -5,6 +5,7 @@ import { shareTestApp } from '../testing/app'
 import { openBooks } from '../testing/hand-kept'
 import { heldInWork } from '../finance/ledger/automatic'
 import { material } from '../testing/materials'
+import { SHIPMENTS } from '../sales/orders/records'
 import { valueOf } from '../warehouse/values'
 
 const app = await shareTestApp()
@@ -185,3 +186,39 @@ test.each([
   const worth = await books.inside((change) => valueOf(change, sku))
   expect(worth!.cents / 100).toBeCloseTo((bought - drawn) * 10)
 })
+
+test.each(['before', 'between', 'after'] as const)(
+  'products that come back %s the invoices of their material cost what those say',
+  async (time) => {
+    const seller = `退货${time}`
+    const { sku } = await post('/mat/save', material({ name: seller, unit: '公斤', price: 20 }))
+    await books.buy(await books.supplier(seller), sku, 100, 11.3, 'WH-01')
+    const [product_code, product_name] = [`R-${time}`, `书架${time}`]
+    await post('/cost/bom/save', { product_code, product_name, sku, mat_name: '', qty: 10, loss_pct: 0 })
+    const items = [{ product_code, product_name, unit: '个', qty: 4, price: 500 }]
+    const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id, wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 4, bad_qty: 0 })
+    await post('/so/deliver', { order_id })
+
+    const [sent] = await books.inside((change) => SHIPMENTS.all(change, { of: order_no }))
+    const back = { kind: '入库', sku: sent!.sku, wh: 'WH-02', loc: '', rel: '', by: '', order: sent!.no }
+    const invoice = () => books.invoice(`${20_000_000 + ++invoices}`, seller, 500, 65)
+    const giveBack = (qty: number) => post('/wms/doc/book', { ...back, qty })
+    const [first, second] = [() => giveBack(1), () => giveBack(2)]
+    const steps = {
+      before: [first, second, invoice, invoice],
+      between: [first, invoice, second, invoice],
+      after: [invoice, invoice, first, second],
+    }
+    for (const step of steps[time]) await step()
+    const worth = await books.inside((change) => valueOf(change, sent!.sku!))
+    expect(worth!.cents / 100).toBeCloseTo(300)
+    // The bill isn't lowered yet, so the work order still bears what it has made.
+    const { rows } = await get('/prod/wo/margins')
+    expect(rows.find(({ no }: { no: string }) => no === wo_no).material).toBeCloseTo(400)
+  },
+)

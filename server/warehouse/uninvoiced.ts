@@ -21,6 +21,8 @@ const goneIn = (month: string) => `${GONE} ${month}`
 const isGone = ({ place }: Held) => place.startsWith(GONE)
 
 const IN_STOCK = { place: STOCK, drawn: '' }
+/** Where a material lies in the stock as a product, its code and its order follow the papers, after this. */
+const AS_PRODUCT = '|'
 
 const NO_VOUCHER = -1
 
@@ -84,8 +86,9 @@ let listener: Listener | undefined
 export const onCorrected = (own: Listener) => void (listener = own)
 
 async function tellWork(change: InCompany, { drawn = '', sku }: Held, cents: number) {
-  const [wo = '', paper = ''] = drawn.split(' ')
-  if (wo && cents) await listener?.(change, { wo, paper, sku, cents })
+  const [papers = '', material = sku] = drawn.split(AS_PRODUCT)
+  const [wo = '', paper = ''] = papers.split(' ')
+  if (wo && cents) await listener?.(change, { wo, paper, sku: material, cents })
 }
 
 const totalOf = (rows: readonly Held[]) => sum(rows, ({ cents }) => cents)
@@ -208,7 +211,7 @@ export async function returnInvoiced(
   const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
   const sold = totalOf(open) + sum(rows, ({ bought }) => bought)
   const part = drawn.order === undefined && sold > 0 ? Math.min(1, cents / sold) : share
-  await move(change, open, part, IN_STOCK)
+  await moveDrawn(change, open, part, () => IN_STOCK)
   let corrected = 0
   for (const row of rows) {
     const own = await moveShare(change, [row], part, STOCK)
@@ -246,7 +249,14 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, dr
     select cents from stock_values where company = ${session.company} and sku = ${sku}`
   // The invoiced ones lie among them.
   const held = cents > 0 ? cents + Number(value?.cents ?? 0) : totalOf(rows)
-  await move(change, rows, Math.min(1, Math.abs(cents) / held), to)
+  const share = Math.min(1, Math.abs(cents) / held)
+  for (const row of rows) await move(change, [row], share, (order === undefined && soldAgain(row)) || to)
+}
+
+/** Products that had come back are gone again, and so is their material. */
+function soldAgain({ place, drawn = '' }: Held) {
+  const [papers, sku, order] = drawn.split(AS_PRODUCT)
+  return place === STOCK && sku && { sku, place: `${goneIn(thisMonth())} ${order}`, drawn: papers }
 }
 
 /** So much of an order has been delivered, or has gone to the order `to`. */
@@ -258,17 +268,38 @@ export async function leaveWork(change: InCompany, order: string, share: number,
 
 /** So much of what an order has delivered had been sold by mistake: its production has that again. */
 export async function returnToWork(change: InCompany, order: string, share: number) {
-  const rows = await change.sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
-    where company = ${change.session.company} and place like ${`${goneIn('%')} ${order}`}`
-  await move(change, rows, share, { place: order })
+  await move(change, await soldFor(change, order), share, { place: order })
 }
 
-async function move(
+/** So much of what an order's production has made and sold lies in the stock again, as `sku`, and so does its material. */
+export async function returnProducts(change: InCompany, order: string, share: number, sku: string) {
+  await moveDrawn(change, await soldFor(change, order), share, (row) => {
+    return { sku, place: STOCK, drawn: asProduct(row) + order }
+  })
+}
+
+const asProduct = ({ drawn, sku }: Held) => [drawn, sku, ''].join(AS_PRODUCT)
+
+/** The share is one of all that these rows had. What of it lies in the stock as products stays there. */
+async function moveDrawn(
   change: InCompany,
   rows: readonly Held[],
   share: number,
-  to: Pick<Held, 'place' | 'drawn'>,
+  to: (row: Held) => Partial<Held>,
 ) {
+  const products = [...new Set(rows.map(asProduct))]
+  const inStock = await change.sql<Held>`select drawn, cents from stock_uninvoiced
+    where company = ${change.session.company} and place = ${STOCK} and drawn <> ''`
+  const kept = totalOf(inStock.filter(({ drawn }) => products.some((papers) => drawn?.startsWith(papers))))
+  const part = Math.min(1, share * (1 + kept / (totalOf(rows) || 1)))
+  for (const row of rows) await move(change, [row], part, to(row))
+}
+
+const soldFor = ({ sql, session }: InCompany, order: string) =>
+  sql<Held>`select vid, sku, place, drawn, cents from stock_uninvoiced
+    where company = ${session.company} and place like ${`${goneIn('%')} ${order}`}`
+
+async function move(change: InCompany, rows: readonly Held[], share: number, to: Partial<Held>) {
   for (const row of rows) {
     const cents = row.cents * share
     await add(change, { ...row, cents: -cents })
@@ -290,8 +321,8 @@ export interface Correction {
 }
 
 /**
- * Corrects the cost of goods. Answers how much those in stock bear, and each order in production; the rest is borne by what is
- * sold and used. It belongs to the voucher that `correctedBy` names afterwards.
+ * Corrects the cost of goods. Answers how much those in stock bear, and for each order those in production and those that it has
+ * sold; the rest is borne by what else is sold and used. It belongs to the voucher that `correctedBy` names afterwards.
  */
 export async function correctCost(change: InCompany, correction: Correction) {
   const { cents, bought, vids, invoiced, priced } = correction
@@ -304,12 +335,16 @@ export async function correctCost(change: InCompany, correction: Correction) {
   const taken = invoiced && held ? Math.min(1, bought / held) : 0
   const credited = cents > 0 && !priced ? await creditAwaited(change, cents, vids) : 0
   const borne = new Map([[STOCK, credited]])
+  const sold = new Map<string, number>()
   let [left, rest] = [cents - credited, Math.max(held, bought)]
   for (const row of rows) {
     let part = Math.round((left * row.cents) / rest)
     left -= part
     rest -= row.cents
     if (row.place === STOCK) part = await addToValue(change, row.sku, part)
+    // What came back of an order counts as sold by it until the month's voucher takes its whole cost off.
+    const order = isGone(row) ? row.place.split(' ')[2] : row.drawn?.split(AS_PRODUCT)[2]
+    if (order) sold.set(order, (sold.get(order) ?? 0) + part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
     const settled = row.cents * taken - (priced ? part : 0)
     await add(change, { ...row, cents: -settled })
@@ -318,7 +353,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
   }
   const stock = borne.get(STOCK)!
   borne.delete(STOCK)
-  return { stock, orders: borne }
+  return { stock, orders: borne, sold }
 }
 
 /** Of the tax that comes back, this is for goods that never came: nothing waits for them any more. */

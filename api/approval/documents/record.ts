@@ -2,6 +2,7 @@
 import { HOUR, instantOf } from '../../times'
 import type { FlowNode, FormField, Meant, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
+import type { Payout } from './decisions'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 
@@ -149,12 +150,7 @@ interface Invoice {
   imgs: string[]
 }
 
-export interface PayProof {
-  amt: number
-  date: string
-  way: string
-  serial: string
-  imgs: string[]
+export interface PayProof extends Payout {
   by: string
 }
 

@@ -18,9 +18,13 @@ export const DeviceForm = Type.Object({
   model: Text('型号', 40),
   kw: Figure('装机功率'),
   val: Type.Number({ minimum: 0, maximum: 1e12, title: '设备价值' }),
+  /** The operation that it serves. */
   step: Text('关联工序', 40),
+  /** The id of its production line. It may name none. */
   line: Text('所在产线', 40),
+  /** The year in which it was put into service. */
   y: Text('投产年份', 10),
+  /** Days between point checks. */
   cycle: Type.Integer({ minimum: 1, maximum: 3650, title: '点检周期' }),
   st: Type.Optional(OneOf('初始状态', SET_BY_HAND)),
 })
@@ -108,7 +112,7 @@ export const FaultEntry = Type.Object({
   solution: Text('处理方案', 500),
   level: OneOf<Repair['level']>('严重等级', LEVELS),
 })
-type FaultEntry = Static<typeof FaultEntry>
+export type FaultEntry = Static<typeof FaultEntry>
 
 export interface KnowledgeApi {
   /** In an edit, an empty text leaves what the entry has. */

@@ -1,32 +1,21 @@
 /** The device ledger and what is recorded about its devices. Dates are whole ones, amounts are yuan. */
 import type { DeviceStatus, RepairState } from '../states'
+import type { DeviceForm, FaultEntry } from './index'
 
 export type Disposal = '封存' | '报废'
 type Level = '低' | '中' | '高'
 
-export interface Device {
+export interface Device extends Omit<DeviceForm, 'cat' | 'st' | 'val'> {
   id: string
-  name: string
   /** One of `DEVICE_CATEGORIES`, whatever words a device shows it in. */
   cat: string
-  brand: string
-  model: string
-  /** The id of its production line. It may name none. */
-  line: string
-  /** The operation that it serves. */
-  step: string
   st: DeviceStatus
-  /** Days between point checks. */
-  cycle: number
   /** The last point check and the next one; both are empty before the first. */
   last: string
   next: string
   /** Running hours and utilisation in per cent. Nothing measures them, so only demonstration devices have any. */
   runH: number
   util: number
-  kw: number
-  /** The year in which it was put into service. */
-  y: string
   /** What it cost. Only for who may see the devices. */
   val?: number
   disposal?: Disposal
@@ -124,11 +113,6 @@ export interface Maintenance {
   durH?: number
 }
 
-export interface KnownFault {
+export interface KnownFault extends FaultEntry {
   id: string
-  cat: string
-  fault: string
-  cause: string
-  solution: string
-  level: Level
 }

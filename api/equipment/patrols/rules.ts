@@ -1,4 +1,5 @@
 /** When a point is patrolled, and what a checklist adds up to. */
+import { clockText } from '../../times'
 import type { CheckItem, PatrolPoint, PatrolTask } from '.'
 import { narrow } from '../../narrow'
 
@@ -40,10 +41,7 @@ export function roundsOn(day: string, { freq, hour = 9 }: Pick<PatrolPoint, 'fre
   const [passed, days] = placeIn(period, day)
   const dueWithin = (first: number) => Math.ceil((first * times) / days)
   const rounds = Math.min(dueWithin(passed + 1) - dueWithin(passed), MOST_ROUNDS)
-  return Array.from({ length: rounds }, (_, round) => {
-    const minutes = hour * 60 + Math.floor((round * 600) / rounds)
-    return [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':')
-  })
+  return Array.from({ length: rounds }, (_, round) => clockText(hour * 60 + (round * 600) / rounds))
 }
 
 /** How many days of the period have passed before this one, and how many it has. */

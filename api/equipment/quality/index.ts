@@ -5,8 +5,7 @@ import type { Amount, Tried } from '../../warehouse/units'
 import type { InspectionResult } from '../states'
 import { DEFECT_TYPES } from './rules'
 
-export interface InspectionOrder {
-  id: number
+export interface InspectionOrder extends Pick<Findings, 'id' | 'note'> {
   qc_no: string
   mat_name: string
   sku: string
@@ -25,7 +24,6 @@ export interface InspectionOrder {
   inspector: string
   /** When the inspection was completed. */
   hat: string
-  note: string
 }
 
 export const Findings = Type.Object({

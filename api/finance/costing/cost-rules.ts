@@ -174,6 +174,3 @@ export function meanUnitCost(costs: readonly { qty: number; unit_cost: number }[
   const pieces = sum(costs, ({ qty }) => qty)
   return pieces ? round(sum(costs, ({ qty, unit_cost }) => qty * unit_cost) / pieces, 4) : 0
 }
-
-export const percentOf = (part: number, total: number, digits = 0) =>
-  total > 0 ? round((part / total) * 100, digits) : 0

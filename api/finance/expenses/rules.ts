@@ -1,6 +1,6 @@
 /** The figures of budgets, and what a short claim must hold. Screens show them, and the back end decides by them. */
 import { DOCUMENT_STATES, stateOf } from '../../approval/documents/record'
-import { round, sum } from '../../money'
+import { percent, round, sum } from '../../money'
 import { DAY, dayText, instantOf } from '../../times'
 import type { Budget, BudgetBook, Excess, ItemStats, Place, Status, StoredBudget, Usage } from './budgets'
 import type { Expenses } from './claims'
@@ -13,7 +13,7 @@ export const CLAIM_STATES = Object.keys(DOCUMENT_STATES).filter((st): st is Stat
 export const MONTHS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]
 
 /** The whole percentage of a budget that is used. */
-export const rateOf = ({ budget, used }: Usage) => (budget > 0 ? round((used * 100) / budget, 0) : 0)
+export const rateOf = ({ budget, used }: Usage) => percent(used, budget)
 
 export const totalOf = (rows: readonly Usage[]): Usage => ({
   budget: sum(rows, ({ budget }) => budget),

@@ -3,22 +3,21 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, Text } from '../../schemas'
 
 /** Somebody who works in the plant. A record keeps the name of its day beside the id. */
-export interface Worker {
+export const Worker = Type.Object({
   /**
    * "u" and the user id of a member, or "e" and the number of an employee without an account. Empty where nobody is named,
    * and in older records for a name that nobody bears.
    */
-  id: string
-  name: string
-}
+  id: Text('人员编号', 40),
+  name: Text('姓名', 40),
+})
+export type Worker = Static<typeof Worker>
 
 /** A worker to choose. */
 export interface WorkerChoice extends Worker {
   /** The name in a choice: a namesake's comes with what tells them apart. */
   label: string
 }
-
-export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('姓名', 40) })
 
 export const AtStep = Type.Object({ code: Filled('工序码', 200), worker: Text('报工人', 40) })
 export type AtStep = Static<typeof AtStep>

@@ -1,6 +1,6 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
 import { cellsOf, linesOf } from '../../csv'
-import { round, roundedYuan, sum } from '../../money'
+import { percent, round, roundedYuan, sum } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
 import type { Converted } from '../../warehouse/units'
@@ -50,11 +50,8 @@ export function creditCheck(
   ].join('\n')
 }
 
-/** A whole percentage; a whole below 1 counts as 1. */
-export const shareOf = (part: number, whole: number) => round((part / Math.max(whole, 1)) * 100, 0)
-
 /** How much of what a customer was billed is paid, in percent. What hasn't left for them yet isn't owed either. */
-export const paidShare = ({ back, due }: Record<'back' | 'due', number>) => shareOf(back, back + due)
+export const paidShare = ({ back, due }: Record<'back' | 'due', number>) => percent(back, back + due)
 
 /** How many days ago a bill was due: 0 for a day that hasn't passed, and for none. */
 export const daysOverdue = (due: string, today = dayText()) => (due < today && daysBetween(due, today)) || 0
@@ -79,7 +76,7 @@ export interface Owed {
 export function reconciled(ordered: number, back: number, owed?: Owed) {
   const balance = owed?.due ?? Math.max(0, round(ordered - back))
   const billed = owed ? back + owed.due : ordered
-  const rate = billed ? shareOf(back, billed) : 0
+  const rate = percent(back, billed)
   const isLate = owed ? owed.lateDays > 0 : rate < 70
   const st = !balance ? '已结清' : isLate ? '逾期 ⚠' : '正常'
   return {

@@ -1,8 +1,7 @@
 /** What each work order has cost, and of what. */
 import { html, nothing } from 'lit-html'
-import { percentOf } from '../../../api/finance/costing/cost-rules'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
-import { inLargeUnit, yuan } from '../../../api/money'
+import { inLargeUnit, percent, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, shares, tinted } from '../../kit/figures'
@@ -67,7 +66,7 @@ const sumUpInSheets = () =>
   })
 
 function costRow(cost: WorkCost) {
-  const share = (part: number) => percentOf(part, cost.total_cost)
+  const share = (part: number) => percent(part, cost.total_cost)
   const [m, l, e] = [share(cost.mat_cost), share(cost.labor_cost), share(cost.energy_cost)]
   const parts = [
     ['材料', m, 'blue'],

@@ -7,7 +7,7 @@ import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { touchSession } from '../../shell/ways-in/lockout'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send, connect } from './socket'
@@ -208,7 +208,7 @@ function panelOf(own: Call) {
       ${showsVideo ? nothing : html`<span class="sign" aria-hidden="true">${sign}</span>`}
       <h2>${peerName}</h2>
       <p role="status">${line}</p>
-      ${sec === undefined ? nothing : html`<time class="num">${durationText(sec)}</time>`}
+      ${sec === undefined ? nothing : html`<time class="num">${clockText(sec)}</time>`}
     </div>
     <div class="voice-controls">${controlsOf(own)}</div>
   </div>`

@@ -11,7 +11,7 @@ import { endings } from '../../shell/endings'
 import { drawPage, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { touchSession } from '../../shell/ways-in/lockout'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send } from './socket'
@@ -157,7 +157,7 @@ function follow(own: VoiceRoom, news: RoomNews) {
       const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
         if (own.peers.size) touchSession()
-        own.line = `通话中 ${durationText(seconds)} · ${own.peers.size + 1} 人在会`
+        own.line = `通话中 ${clockText(seconds)} · ${own.peers.size + 1} 人在会`
         draw(own)
       }
       return void timers.seconds(tick)

@@ -1,9 +1,10 @@
 /** The tabs "预约会议室" and "我的预约", and the sheet in which a room is booked. */
+import { clockText } from '../../../api/times'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
-import { BOOKING, clockText, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
+import { BOOKING, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { actionBar, button, decision } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'

@@ -10,7 +10,7 @@ import { toast } from '../../kit/toast'
 import { workingEmployees } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { roundButton } from '../on-device/pieces'
 import type { SimulatedCall } from './call'
 import { fakeFeed } from './fake-feed'
@@ -48,7 +48,7 @@ function screen(call: SimulatedCall, { title, tools, stage, below, more, invite 
         <h1>${title}</h1>
         <p id="callState" role="status">${call.status}</p>
       </div>
-      <span id="callTimer" class="num" role="timer">${durationText(call.dur)}</span>
+      <span id="callTimer" class="num" role="timer">${clockText(call.dur)}</span>
       ${tools}
     </header>
     <div id="callGrid">${grid(call, stage)}</div>

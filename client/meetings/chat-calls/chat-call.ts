@@ -10,7 +10,7 @@ import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { roundButton, pillButton } from '../on-device/pieces'
 import { currentCall, SimulatedCall } from './call'
 import { addMember, showCall } from './call-screen'
@@ -117,7 +117,7 @@ class ChatCall extends SimulatedCall {
   leave() {
     if (!this.stop()) return
     logCall(this)
-    const [label, time] = [`${this.icon} ${this.kind}`, durationText(this.dur)]
+    const [label, time] = [`${this.icon} ${this.kind}`, clockText(this.dur)]
     const chat = chatOf(this.chatId)
     if (chat) void noteInChat(chat, `${label} · ${time}`, `我：${label} ${time}`)
     toast(`通话结束 · 时长 ${time}`)
@@ -154,7 +154,7 @@ class ChatCall extends SimulatedCall {
       html`<div class="call-float night">
         <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
           <i class="initial">${face('', this.name)}</i>
-          <b>${this.name}</b><span class="num">${durationText(this.dur)}</span>
+          <b>${this.name}</b><span class="num">${clockText(this.dur)}</span>
         </button>
         ${roundButton('📵', '挂断', () => this.hangup(), { look: 'end' })}
       </div>`,

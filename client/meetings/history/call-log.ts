@@ -17,7 +17,7 @@ import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { roundButton } from '../on-device/pieces'
 import { remove } from '../on-device/records'
@@ -57,7 +57,7 @@ function draw() {
   const count = all.length
   const video = all.filter(({ mode }) => mode === 'video').length
   const talked = all.filter(({ miss }) => !miss)
-  const total = durationText(sum(talked, ({ dur }) => dur))
+  const total = clockText(sum(talked, ({ dur }) => dur))
   const shown = all.filter(
     ({ mode, miss }) => shownKind === 'all' || (shownKind === 'miss' ? miss : mode === shownKind),
   )
@@ -95,7 +95,7 @@ function callRow(call: CallRecord) {
       miss ? tag('未接通', 'red') : nothing,
       id || showsDemo() ? nothing : onlyHere(),
     ],
-    text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${durationText(dur)}`}`,
+    text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${clockText(dur)}`}`,
     end: [
       roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),
       roundButton('✕', `删除与${name}的记录`, () => forget(call), {

@@ -9,7 +9,7 @@ import { row, rows } from '../../kit/rows'
 import { drawPage, show } from '../../shell/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
@@ -23,7 +23,7 @@ export function vLiveLog() {
 
 function draw() {
   const streams = LIVE_LOG.slice(0, 40)
-  const total = durationText(sum(streams, ({ dur }) => dur))
+  const total = clockText(sum(streams, ({ dur }) => dur))
   drawPage(
     {
       back: BACK_TO_MESSAGES,
@@ -49,7 +49,7 @@ function streamRow(stream: LiveRecord) {
     myConfirm('删除直播记录？', title, '确认删除', () => (remove(LIVE_LOG, stream), draw()))
   return row({
     title,
-    text: `${stream.at} ｜ 时长 ${durationText(stream.dur)} ｜ 观众 ${viewers} 人`,
+    text: `${stream.at} ｜ 时长 ${clockText(stream.dur)} ｜ 观众 ${viewers} 人`,
     mark: tag('已结束'),
     buttons: [
       button('▶ 查看回放', () => show('replayLive', stream.id), 'small'),

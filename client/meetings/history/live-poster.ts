@@ -2,7 +2,7 @@
 import { companyName } from '../../shell/company'
 import { BRAND } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { Poster } from '../on-device/poster'
 import { figuresOf, type LiveRecord } from './logs'
 
@@ -25,7 +25,7 @@ export function livePoster(stream: LiveRecord) {
   poster.text(stream.at, 56, 272, '22px', '#94a3b8')
 
   const boxes = {
-    直播时长: durationText(stream.dur),
+    直播时长: clockText(stream.dur),
     观众峰值: `${viewers} 人`,
     弹幕条数: `${danmu} 条`,
     点赞: `${likes} 个`,

@@ -9,7 +9,7 @@ import { copyText } from '../../kit/links'
 import { callout, card, empty, facts } from '../../kit/page'
 import { Timers } from '../../kit/timers'
 import { drawPage, leaving, show } from '../../shell/routing'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { underMessages } from '../on-device/message-tab'
 import { danmuBox } from '../on-device/pieces'
 import { livePoster } from './live-poster'
@@ -27,13 +27,12 @@ export function replayLive(id: string) {
   const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
   const { view, jump } = player(stream)
   const lines = dlog.map(
-    ({ t, m }) =>
-      html`<button @click=${() => jump(t)}><span class="num">${durationText(t)}</span>${m}</button>`,
+    ({ t, m }) => html`<button @click=${() => jump(t)}><span class="num">${clockText(t)}</span>${m}</button>`,
   )
   return drawPage(
     { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
     view,
-    kpisInLine(kpi('直播时长', durationText(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
+    kpisInLine(kpi('直播时长', clockText(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
     card(
       '',
       facts(
@@ -86,8 +85,8 @@ function player(stream: LiveRecord) {
     const [label, colour] = EVENTS[k]
     return html`<button
       class=${colour}
-      title="${label} ${durationText(t)}"
-      aria-label="${label} ${durationText(t)}"
+      title="${label} ${clockText(t)}"
+      aria-label="${label} ${clockText(t)}"
       .style=${`left: ${Math.min(100, (t / Math.max(1, dur)) * 100)}%`}
       @click=${() => jump(t)}
     ></button>`
@@ -96,8 +95,8 @@ function player(stream: LiveRecord) {
   const view = () => [
     html`<div class="live-replay night">
       <header>
-        <span class="pill">回放 ${durationText(dur)}</span>
-        <span class="pill num" role="timer">${durationText(cur)} / ${durationText(dur)}</span>
+        <span class="pill">回放 ${clockText(dur)}</span>
+        <span class="pill num" role="timer">${clockText(cur)} / ${clockText(dur)}</span>
       </header>
       <button
         class="round-control ${playing ? 'playing' : ''}"

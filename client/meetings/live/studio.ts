@@ -12,7 +12,7 @@ import { showsDemo } from '../../shell/storage/lists'
 import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { roundButton, danmuBox, pillButton, reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { Live } from './live'
@@ -52,7 +52,7 @@ function studio(live: Live) {
       <header ?hidden=${!!share}>
         <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
         ${showsDemo() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
-        <span class="pill num" role="timer">${durationText(sec)}</span>
+        <span class="pill num" role="timer">${clockText(sec)}</span>
         <span class="fill"></span>
         ${showsDemo() ? pillButton('👁 观众视角', () => openViewer(live)) : nothing}
         ${roundButton('✕', '关闭直播间', closeLive, { look: 'small' })}
@@ -91,14 +91,14 @@ async function endLive(live: Live) {
 async function announce({ title, dur, viewers }: LiveRecord) {
   await loadChats()
   const chat = CHATS.find(({ id }) => id === 'all')
-  const time = durationText(dur)
+  const time = clockText(dur)
   if (chat)
     await noteInChat(chat, `📺 直播结束：${title}（${time}，${viewers} 人观看）`, `我：📺 直播 ${time}`)
 }
 
 function report(stream: LiveRecord) {
   const { title, peak, likes, danmu, rate, mic, share } = figuresOf(stream)
-  const length = ['直播时长', durationText(stream.dur)] as const
+  const length = ['直播时长', clockText(stream.dur)] as const
   const shares = ['投屏次数', `${share} 次`] as const
   layer(
     (box) => [

@@ -1,6 +1,6 @@
 /** The minutes of a meeting: what was said is sorted by keywords into questions, decisions and to-dos. */
 import { groupBy } from '../../../api/groups'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 
 /** A line of the meeting's chat. */
 export interface Said {
@@ -69,7 +69,7 @@ export function smartMinutes({ title, date, time, members, code, dur, files, cha
   const sections = [
     section('一、会议概况', [
       `主题：${title}`,
-      `时间：${date} ${time}（实际 ${durationText(dur)}）`,
+      `时间：${date} ${time}（实际 ${clockText(dur)}）`,
       `参会人：${members.join('、') || '—'}`,
       `会议号：${code}`,
     ]),

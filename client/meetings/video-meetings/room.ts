@@ -4,7 +4,7 @@ import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { SimulatedCall } from '../chat-calls/call'
 import { logCall } from '../history/logs'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { Captions } from './captions'
 import type { Meeting } from './meetings'
 import type { Said } from './minutes'
@@ -74,6 +74,6 @@ export class RunningMeeting extends SimulatedCall {
     logCall(this)
     const files = this.share?.files.map(({ name }) => name) ?? []
     summarise(this.meeting, this.dur, files, this.chat)
-    toast(`会议已结束 · 时长 ${durationText(this.dur)}`)
+    toast(`会议已结束 · 时长 ${clockText(this.dur)}`)
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ymdHM } from '../../kit/dates'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { parseDue } from './due'
 import { minutesRow, smartMinutes } from './minutes'
 import { groupOf, looseDate, looseTime, nextQuarter, startsSoon } from './schedule'
@@ -129,5 +129,5 @@ test.each([
 test('dates and times are tidied where they can be, and lengths have no hours', () => {
   expect([' 2026/11/7', '2026.1.17', '下周一'].map(looseDate)).toEqual(['2026-11-07', '2026-01-17', '下周一'])
   expect(['9:5 ', '9点'].map(looseTime)).toEqual(['09:05', '9点'])
-  expect([0, 59.75, 4503].map(durationText)).toEqual(['00:00', '00:59', '75:03'])
+  expect([0, 59.75, 4503].map(clockText)).toEqual(['00:00', '00:59', '75:03'])
 })

@@ -9,7 +9,7 @@ import type { View } from '../../kit/page'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { myName } from '../../shell/company'
-import { durationText } from '../duration'
+import { clockText } from '../../../api/times'
 import { reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { SUMMARIES, type Meeting, MEETINGS, type Summary } from './meetings'
@@ -33,7 +33,7 @@ export function summarise(meeting: Meeting, dur: number, files: string[], chat: 
   MEETINGS.save()
   showMinutes(meeting, summary, {
     heading: '会议已结束',
-    figures: reportFigures(['时长', durationText(dur)], ['参会人', members.length], ['聊天', chat.length]),
+    figures: reportFigures(['时长', clockText(dur)], ['参会人', members.length], ['聊天', chat.length]),
     copy: '复制',
     more: (box) => button('加入待办', () => (box.close(), addTodos(title, todos)), 'main'),
   })

@@ -11,7 +11,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { device } from '../../shell/storage/device'
 import { showCompanyRegistration } from '../../shell/ways-in/company-registration'
 import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
-import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
+import { codeField, sendSmsCode } from '../../shell/ways-in/sms-codes'
 import { joinFromSignIn } from '../invitations/joining'
 
 const ROLE_TEXTS = [ROLE_NAMES.staff, ROLE_NAMES.manager, ROLE_NAMES.admin]
@@ -31,17 +31,11 @@ export function showRegister() {
       html`<p class="note">加入「${company.name}」：注册后由管理员审核通过，即可登录使用系统</p>`,
       field('rgU', '登录账号', { hint: '3-20 位字母/数字/下划线', max: 20 }),
       field('rgN', '姓名', { hint: '真实姓名', max: 50 }),
-      field('rgPh', '手机号', { hint: '11 位手机号（用于验证登录）', max: 20, digits: true, fill: 'tel' }),
-      field('rgCode', '短信验证码', {
-        hint: '6 位验证码',
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('rgBtn', () => sendSmsCode('rgPh', 'rgBtn')),
-      }),
+      field('rgPh', '手机号', { hint: '11 位手机号（用于验证登录）', max: 20, fill: 'tel' }),
+      codeField('rgCode', '短信验证码', 'rgBtn', () => sendSmsCode('rgPh', 'rgBtn')),
       field('rgDept', '所属部门', { hint: '如 生产部', max: 50 }),
-      field('rgP', '密码', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
-      field('rgP2', '确认密码', { hint: '再次输入', type: 'password', fill: 'new-password' }),
+      field('rgP', '密码', { hint: '至少 6 位', fill: 'new-password' }),
+      field('rgP2', '确认密码', { hint: '再次输入', fill: 'new-password' }),
       html`<p class="note">申请角色</p>
         ${chips(asOptions(ROLE_TEXTS), role, (chosen) => {
           role = chosen

@@ -1,7 +1,8 @@
 /** The quote calculator. The back end prices the job; without it, the device estimates from its copy of the coefficients. */
 import { html, nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
-import { type Job, marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
+import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
+import type { PrintJob } from '../../../api/sales/orders/quotes'
 import { actionBar, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
@@ -47,7 +48,7 @@ export function vQuote() {
     () => calcQuote(),
   )
 
-  function jobNow(): Job | undefined {
+  function jobNow(): PrintJob | undefined {
     const { w = 0, h = 0, n = 0, g = 0, price = 0, sheet, procs } = inputs.draft
     if (Math.min(w, h, n, g) <= 0 || price < 0) return undefined
     const chosen = Object.keys(PROCESSES).filter((key) => procs.includes(key))
@@ -95,7 +96,7 @@ export function vQuote() {
   return calcQuote()
 }
 
-async function resultOf(job: Job | undefined, typed: number | undefined) {
+async function resultOf(job: PrintJob | undefined, typed: number | undefined) {
   if (!job) return callout(INCOMPLETE, 'amber')
   const { data } = await settled(apiPost('/quote/calc', job))
   const params = data ? undefined : await quoteParams()

@@ -12,7 +12,7 @@ import { thisDevice } from '../platform/identity'
 import { apiGet, apiPost, settled } from '../rest'
 import { show } from '../routing'
 import { cloudEnter } from '../session'
-import { codeButton, sendSmsCode } from './sms-codes'
+import { codeField, sendSmsCode } from './sms-codes'
 
 /** Asked for once; empty until a reply has come. */
 let industries: Industry[] = []
@@ -45,21 +45,15 @@ export async function showCompanyRegistration() {
         ${field('cr_scale', '规模', { hint: '如 50-100人', max: 50 })}
         ${field('cr_admin', '管理员姓名', { hint: '您的姓名', max: 50, fill: 'name' })}
       </div>`,
-      field('cr_ph', '管理员手机号 *', { hint: '11 位手机号（登录用）', max: 20, digits: true, fill: 'tel' }),
-      field('cr_code', '验证码 *', {
-        hint: '6 位验证码',
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('cr_btn', () => sendSmsCode('cr_ph', 'cr_btn')),
-      }),
+      field('cr_ph', '管理员手机号 *', { hint: '11 位手机号（登录用）', max: 20, fill: 'tel' }),
+      codeField('cr_code', '验证码 *', 'cr_btn', () => sendSmsCode('cr_ph', 'cr_btn')),
       html`<div class="pair">
         ${choice('cr_prov', '所在省份 *', [['', '请选择'], ...PROVINCES.map((name) => [name, name] as const)])}
         ${field('cr_city', '城市/区县', { hint: '如：义乌市', max: 50 })}
       </div>`,
       field('cr_agent', '推荐码（选填）', { hint: '服务商推荐码，如 LYQH', max: 50 }),
       hasProviders ? html`<p class="note">未填写推荐码将进入公海，由厂家统一分配服务商</p>` : nothing,
-      field('cr_pw', '登录密码 *', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
+      field('cr_pw', '登录密码 *', { hint: '至少 6 位', fill: 'new-password' }),
     ],
   )
   void loadIndustries(form)

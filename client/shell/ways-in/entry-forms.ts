@@ -60,27 +60,24 @@ export function entryForm({ id, title, submit: [text, act], foot }: Form, fields
 interface Field {
   hint?: string
   max?: number
-  type?: 'text' | 'password'
-  digits?: boolean
-  /** What the device may fill in: `tel`, `one-time-code`, `new-password` … */
-  fill?: AutoFill
+  /** What the device may fill in, which also tells what is typed there. */
+  fill?: 'name' | 'organization' | 'new-password' | 'tel' | 'one-time-code'
   /** A button at the right of the field. */
   button?: View
 }
 
-export function field(id: string, label: string, { hint = '', max = 100, ...more }: Field = {}) {
+export function field(id: string, label: string, { hint = '', max = 100, fill, button }: Field = {}) {
   const input = html`<input
     id=${id}
-    type=${more.type ?? 'text'}
+    type=${fill === 'new-password' ? 'password' : 'text'}
     placeholder=${hint}
     maxlength=${max}
-    inputmode=${more.digits ? 'numeric' : 'text'}
-    autocomplete=${more.fill ?? 'off'}
+    inputmode=${fill === 'tel' || fill === 'one-time-code' ? 'numeric' : 'text'}
+    autocomplete=${fill ?? 'off'}
     .value=${live(entry(id))}
   />`
   return html`<div class="field">
-    ${fieldLabel(id, label)}
-    ${more.button ? html`<div class="with-button">${input}${more.button}</div>` : input}
+    ${fieldLabel(id, label)} ${button ? html`<div class="with-button">${input}${button}</div>` : input}
   </div>`
 }
 

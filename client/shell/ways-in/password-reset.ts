@@ -6,7 +6,7 @@ import { $ } from '../../kit/dom'
 import { toast } from '../../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { apiPost, settled } from '../rest'
-import { codeButton, sendCodeTo } from './sms-codes'
+import { codeField, sendCodeTo } from './sms-codes'
 
 export function showForgot() {
   clearEntries('fpPhone', 'fpCode', 'fpPwd', 'fpPwd2')
@@ -19,15 +19,10 @@ export function showForgot() {
     },
     () => [
       html`<p class="note">用注册时绑定的手机号验证身份，重置后所有设备需重新登录</p>`,
-      field('fpPhone', '注册手机号', { max: 20, digits: true, fill: 'tel' }),
-      field('fpCode', '短信验证码', {
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('fpBtn', sendCode),
-      }),
-      field('fpPwd', '新密码（至少 8 位，字母+数字）', { type: 'password', fill: 'new-password' }),
-      field('fpPwd2', '再次输入新密码', { type: 'password', fill: 'new-password' }),
+      field('fpPhone', '注册手机号', { max: 20, fill: 'tel' }),
+      codeField('fpCode', '短信验证码', 'fpBtn', sendCode, ''),
+      field('fpPwd', '新密码（至少 8 位，字母+数字）', { fill: 'new-password' }),
+      field('fpPwd2', '再次输入新密码', { fill: 'new-password' }),
     ],
   )
 }
@@ -42,20 +37,14 @@ async function setNewPassword(form: Layer) {
   const phone = plainPhone(entry('fpPhone'))
   const code = entry('fpCode').trim()
   const password = entry('fpPwd')
-  const fault = !isPhone(phone)
-    ? '请输入正确的手机号'
-    : !/^\d{6}$/.test(code)
-      ? '请输入 6 位短信验证码'
-      : password.length < 8
-        ? '密码至少 8 位'
-        : !/[A-Za-z]/.test(password) || !/\d/.test(password)
-          ? '密码需包含字母和数字'
-          : password !== entry('fpPwd2')
-            ? '两次输入的密码不一致'
-            : ''
-  if (fault) return toast(fault, false)
+  const refuse = (text: string) => toast(text, false)
+  if (!isPhone(phone)) return refuse('请输入正确的手机号')
+  if (!/^\d{6}$/.test(code)) return refuse('请输入 6 位短信验证码')
+  if (password.length < 8) return refuse('密码至少 8 位')
+  if (!/[A-Za-z]/.test(password) || !/\d/.test(password)) return refuse('密码需包含字母和数字')
+  if (password !== entry('fpPwd2')) return refuse('两次输入的密码不一致')
   const reply = await settled(apiPost('/auth/resetpwd', { phone, code, password }))
-  if (!reply.ok) return toast(reply.msg || '重置失败', false)
+  if (!reply.ok) return refuse(reply.msg || '重置失败')
   clearEntries('fpPwd', 'fpPwd2')
   form.close()
   toast('密码已重置，请用新密码登录')

@@ -1,6 +1,6 @@
 /** Another phone number for the account: both phones prove themselves. */
 import { html } from 'lit-html'
-import { isPhone, plainPhone } from '../../../api/phones'
+import { isPhone, maskTel, plainPhone } from '../../../api/phones'
 import type { Layer } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
@@ -8,17 +8,13 @@ import { saveLastLogin } from '../platform/identity'
 import { apiPost, settled } from '../rest'
 import { show } from '../routing'
 import { SESSION } from '../session'
-import { codeButton, sendCodeTo } from './sms-codes'
+import { codeField, sendCodeTo } from './sms-codes'
 import { state } from '../state'
 
 const boundPhone = () => (state.me ?? SESSION)?.user.phone ?? ''
 
-/** The first three and the last four digits. */
-function maskPhone(phone: string) {
-  return /^\d{11}$/.test(phone) ? `${phone.slice(0, 3)}****${phone.slice(-4)}` : phone
-}
-
 export function vChangePhone() {
+  const bound = boundPhone()
   clearEntries('phOldCode', 'phNew', 'phNewCode')
   entryForm(
     {
@@ -30,24 +26,12 @@ export function vChangePhone() {
     () => [
       html`<p class="note">
         为保证安全，需同时验证原手机号和新手机号<br />当前绑定：<b id="phCur"
-          >${maskPhone(boundPhone()) || '未绑定'}</b
+          >${isPhone(bound) ? maskTel(bound) : bound || '未绑定'}</b
         >
       </p>`,
-      field('phOldCode', '① 验证原手机号', {
-        hint: '原手机验证码',
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('phBtn1', () => sendCode(1), '获取'),
-      }),
-      field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 20, digits: true, fill: 'tel' }),
-      field('phNewCode', '新手机验证码', {
-        hint: '新手机验证码',
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('phBtn2', () => sendCode(2), '获取'),
-      }),
+      codeField('phOldCode', '① 验证原手机号', 'phBtn1', () => sendCode(1), '原手机验证码', '获取'),
+      field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 20, fill: 'tel' }),
+      codeField('phNewCode', '新手机验证码', 'phBtn2', () => sendCode(2), '新手机验证码', '获取'),
     ],
   )
 }
@@ -63,16 +47,12 @@ async function changePhone(form: Layer) {
   const oldCode = entry('phOldCode').trim()
   const newPhone = plainPhone(entry('phNew'))
   const newCode = entry('phNewCode').trim()
-  const fault = !/^\d{6}$/.test(oldCode)
-    ? '请输入原手机 6 位验证码'
-    : !isPhone(newPhone)
-      ? '请输入正确的新手机号'
-      : !/^\d{6}$/.test(newCode)
-        ? '请输入新手机 6 位验证码'
-        : ''
-  if (fault) return toast(fault, false)
+  const refuse = (text: string) => toast(text, false)
+  if (!/^\d{6}$/.test(oldCode)) return refuse('请输入原手机 6 位验证码')
+  if (!isPhone(newPhone)) return refuse('请输入正确的新手机号')
+  if (!/^\d{6}$/.test(newCode)) return refuse('请输入新手机 6 位验证码')
   const reply = await settled(apiPost('/auth/changephone', { oldCode, newPhone, newCode }))
-  if (!reply.ok) return toast(reply.msg || '更换失败', false)
+  if (!reply.ok) return refuse(reply.msg || '更换失败')
   const { phone } = reply.data
   if (state.auth?.u === boundPhone()) state.auth.u = phone
   if (state.me) state.me.user.phone = phone

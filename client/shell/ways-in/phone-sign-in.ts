@@ -8,7 +8,7 @@ import { thisDevice } from '../platform/identity'
 import { apiPost, settled } from '../rest'
 import { cloudEnter } from '../session'
 import { pickCompany, showJoinInvite } from './sign-in'
-import { codeButton, sendSmsCode } from './sms-codes'
+import { codeField, sendSmsCode } from './sms-codes'
 
 /** With a number, for someone whom a company has invited, and who has to prove the phone first. */
 export function showPhoneLogin(invited = '') {
@@ -41,14 +41,8 @@ export function phoneAndCode(
       foot: html`${whose}<br />验证码将发送到您的手机`,
     },
     () => [
-      field('lp_ph', '手机号', { hint: '请输入 11 位手机号', max: 20, digits: true, fill: 'tel' }),
-      field('lp_code', '验证码', {
-        hint: '6 位验证码',
-        max: 6,
-        digits: true,
-        fill: 'one-time-code',
-        button: codeButton('lp_btn', () => sendSmsCode('lp_ph', 'lp_btn')),
-      }),
+      field('lp_ph', '手机号', { hint: '请输入 11 位手机号', max: 20, fill: 'tel' }),
+      codeField('lp_code', '验证码', 'lp_btn', () => sendSmsCode('lp_ph', 'lp_btn')),
     ],
   )
 }

@@ -7,20 +7,30 @@ import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../rest'
+import { field } from './entry-forms'
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */
 const shown = new Map<string, string>()
 
-export function codeButton(id: string, send: () => unknown, text = '获取验证码') {
-  return html`<button
-    id=${id}
+/** The field of a code, with the button that sends one. */
+export function codeField(
+  id: string,
+  label: string,
+  buttonId: string,
+  send: () => unknown,
+  hint = '6 位验证码',
+  text = '获取验证码',
+) {
+  const button = html`<button
+    id=${buttonId}
     type="button"
     class="btn"
     data-text=${text}
-    .disabled=${live(shown.has(id))}
-    .textContent=${live(shown.get(id) ?? text)}
+    .disabled=${live(shown.has(buttonId))}
+    .textContent=${live(shown.get(buttonId) ?? text)}
     @click=${send}
   ></button>`
+  return field(id, label, { hint, max: 6, fill: 'one-time-code', button })
 }
 
 function paint(id: string, text?: string) {

@@ -1,6 +1,5 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
-import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { inLargeUnit, sum } from '../../../api/money'
+import { inLargeUnit, percent, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
@@ -62,7 +61,7 @@ const names = (list: Named[]) =>
 export function business({ sales, contracts, customers, work }: Cockpit): Cards {
   const amount = sum([contracts?.amount ?? 0, ...CONTRACTS.map(({ amt }) => amt)])
   const running = (contracts?.running ?? 0) + CONTRACTS.filter((contract) => isCarriedOut(contract)).length
-  const rate = work ? percentOf(work.finished, work.total) : 0
+  const rate = work ? percent(work.finished, work.total) : 0
   return [
     sales && kpi('累计回款', ...inLargeUnit(sales.received), `已收款笔数 ${sales.payments}`),
     sales && kpi('在手订单额', ...inLargeUnit(sales.inHand), `未完成 ${sales.open} 单`),
@@ -134,7 +133,7 @@ export function stockHealth({ stock }: Cockpit): Cards {
 }
 
 export function activity({ people: { employees, active, depts, activeDepts }, leave }: Cockpit): Cards {
-  const [rate, deptRate] = [percentOf(active, employees), percentOf(activeDepts, depts)]
+  const [rate, deptRate] = [percent(active, employees), percent(activeDepts, depts)]
   return [
     kpi('活跃员工', active, '人', `在职 ${employees} 人 · 活跃率 ${rate}%`, warning(rate < 50)),
     kpi('活跃部门', activeDepts, '个', `共 ${depts} 个部门`, warning(deptRate < 50)),

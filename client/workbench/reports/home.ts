@@ -1,6 +1,5 @@
 /** A summary of what stays on this device: the planner's schedule, its material store and the contract register. */
-import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { roundedYuan, sum } from '../../../api/money'
+import { percent, roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { today, todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -45,7 +44,7 @@ function panels(): Panel[] {
     ['进行中', inState(PLANNED_ORDERS, '排产中', '生产中')],
     ['已完成', inState(PLANNED_ORDERS, '已完成'), 'ok'],
     ['已延期', inState(PLANNED_ORDERS, '已延期'), 'dn'],
-    ['整体完成率', planned ? `${percentOf(done, planned)}%` : '—'],
+    ['整体完成率', planned ? `${percent(done, planned)}%` : '—'],
   ]
   const materials: Figure[] = [
     ['物料种类', LOCAL_MATERIALS.length],

@@ -3,7 +3,7 @@ import { findings } from '../../../test/whole/findings'
 import type { Look } from '../../../test/whole/inspector'
 import { walk, walkingOn, type Way } from '../../../test/whole/walk'
 import type { Bench } from '../harness'
-import { median } from '../median.mjs'
+import { median } from '../figures.mjs'
 
 /** Exports and prints open no screen, and their work would be counted for the next one. */
 const SPARED = /导出(?!与备份|工序二维码)|打印/

@@ -137,13 +137,17 @@ const PICTURES = [
 ] as const
 
 async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]): Promise<Synced> {
-  const done = {
-    site_id: to.id,
-    products_new: 0,
-    products_upd: 0,
-    coupons: 0,
-    settings: scope.includes('settings'),
-  }
+  const copied = await copyCatalogue(change, from, to, scope)
+  const coupons = scope.includes('coupons') ? await copyCoupons(change, from, to) : 0
+  const settings = scope.includes('settings')
+  // Each shop keeps its own place and telephone.
+  if (settings) await putShop(change, { ...to, ...settingsOf(from), address: to.address, phone: to.phone })
+  return { site_id: to.id, ...copied, coupons, settings }
+}
+
+/** Copies new products whole. One that the other shop has under that name takes over its prices, stock and recipe. */
+async function copyCatalogue(change: InCompany, from: Shop, to: Shop, scope: string[]) {
+  const done = { products_new: 0, products_upd: 0 }
   const source = await catalogueOf(change, from.id)
   const target = await catalogueOf(change, to.id)
   const categories = categoryFinder(change, to.id, target.categories)
@@ -168,17 +172,15 @@ async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]
       if ((await copyRecipe(change, product.id, same.id)) || isRepriced) done.products_upd++
     }
   }
-
-  if (scope.includes('coupons')) {
-    const names = new Set((await couponsOf(change, to.id)).map(({ name }) => name))
-    const missing = (await couponsOf(change, from.id)).filter(({ name }) => !names.has(name))
-    for (const coupon of missing.toReversed()) await addCoupon(change, to.id, coupon)
-    done.coupons = missing.length
-  }
-  // Each shop keeps its own place and telephone.
-  if (done.settings)
-    await putShop(change, { ...to, ...settingsOf(from), address: to.address, phone: to.phone })
   return { ...done, cats: categories.added() }
+}
+
+/** Adds the coupons whose names the other shop lacks, and answers how many. */
+async function copyCoupons(change: InCompany, from: Shop, to: Shop) {
+  const names = new Set((await couponsOf(change, to.id)).map(({ name }) => name))
+  const missing = (await couponsOf(change, from.id)).filter(({ name }) => !names.has(name))
+  for (const coupon of missing.toReversed()) await addCoupon(change, to.id, coupon)
+  return missing.length
 }
 
 /** Answers whether the other shop's product had another recipe. Where the source has none, the other keeps its own. */

@@ -1,5 +1,5 @@
 /** A work order's way through the line's segments: report, inspection, release. */
-import { costOf, percentOf, totalsOf } from '../../../api/finance/costing/cost-rules'
+import { costOf, totalsOf } from '../../../api/finance/costing/cost-rules'
 import { ratingOf, segmentsOf } from '../../../api/finance/costing/segment-rules'
 import {
   NewSegmentReport,
@@ -8,7 +8,7 @@ import {
   type SegmentsApi,
 } from '../../../api/finance/costing/segments'
 import { INSPECTION_STATES } from '../../../api/equipment/states'
-import { round, sum } from '../../../api/money'
+import { percent, round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -49,9 +49,9 @@ export const segments: Endpoints<SegmentsApi> = {
         labor_total: cost.labor_cost,
         energy_total: cost.energy_cost,
         overhead_total: overhead,
-        mat_pct: percentOf(cost.mat_cost, total),
-        lab_pct: percentOf(cost.labor_cost, total),
-        en_pct: percentOf(cost.energy_cost, total),
+        mat_pct: percent(cost.mat_cost, total),
+        lab_pct: percent(cost.labor_cost, total),
+        en_pct: percent(cost.energy_cost, total),
         total,
         unit_cost,
         cfg: { cost_method, alloc_base, meter_unit, energy_price },

@@ -1,9 +1,9 @@
 /** Cost sheets, the trial costing, and the one editor of the products' bills of materials. */
 import type { Static } from '@sinclair/typebox'
 import { isEdit } from '../../../api/edits'
-import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
+import { costOf } from '../../../api/finance/costing/cost-rules'
 import { CostSheet, type ListedBill, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
-import { round, sum } from '../../../api/money'
+import { percent, round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
 import { materialFor } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
@@ -146,9 +146,9 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
     oh_cost,
     total_cost,
     unit_cost: round(total_cost / qty, 4),
-    mat_ratio: percentOf(mat_cost, total_cost, 1),
-    labor_ratio: percentOf(labor_cost, total_cost, 1),
-    oh_ratio: percentOf(oh_cost, total_cost, 1),
+    mat_ratio: percent(mat_cost, total_cost, 1),
+    labor_ratio: percent(labor_cost, total_cost, 1),
+    oh_ratio: percent(oh_cost, total_cost, 1),
   }
 }
 

@@ -115,22 +115,25 @@ const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
 
 /** The lines that add a correction to the cost of goods: of those in stock, in production, and sold or used. */
 async function costLines(change: Posting, correction: Correction): Promise<VoucherLine[]> {
-  const { stock, working, inWork } = await corrected(change, correction)
+  const { stock, working, inWork, sold } = await corrected(change, correction)
+  const others = correction.cents - stock - inWork - sum([...sold.values()], (cents) => cents)
   return [
     stock > 0 ? { code: '1403', debit: stock } : { code: '1403', credit: -stock },
     ...working,
-    { code: '6401', debit: correction.cents - stock - inWork },
+    // Whatever of it comes back has cost as much less.
+    ...[...sold].map(([order, debit]) => ({ code: '6401', debit, memo: order }) as const),
+    { code: '6401', debit: others },
   ]
 }
 
 /** Corrects the cost of goods. Answers what those in stock bear, and those in production with their lines. */
 async function corrected(change: Posting, correction: Correction) {
-  const { stock, orders } = await correctCost(change, correction)
+  const { stock, orders, sold } = await correctCost(change, correction)
   const working: VoucherLine[] = []
   for (const [order, cents] of orders) {
     // An order can't give back more than production still holds for it: somebody may have carried it over by hand.
     const held = Math.max(0, await heldInWork(change, order))
     working.push({ code: '5001', debit: Math.max(cents, -held), memo: order })
   }
-  return { stock, working, inWork: balanceOn(working, '5001') }
+  return { stock, working, inWork: balanceOn(working, '5001'), sold }
 }

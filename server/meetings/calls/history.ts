@@ -1,7 +1,7 @@
 /** What a call between two people leaves behind: a line in their chat, and a record in the history of each. */
 import type { CallHistoryApi, CallMode, CallRecord } from '../../../api/meetings/calls'
 import { ById } from '../../../api/schemas'
-import { DAY, timeText } from '../../../api/times'
+import { clockText, DAY, timeText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import type { Endpoints } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -127,8 +127,9 @@ async function record({ sql, session: { company } }: InCompany, call: Running, e
   if (!(await memberById(within, caller)) || !(await memberById(within, callee))) return
   const ckey = `dm:${Math.min(caller, callee)}-${Math.max(caller, callee)}`
   const kind = mode === 'video' ? '视频通话' : '语音通话'
-  const time = [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
-  const content = missed ? `📵 ${kind} · 未接通` : `${mode === 'video' ? '📹' : '📞'} ${kind} · ${time}`
+  const content = missed
+    ? `📵 ${kind} · 未接通`
+    : `${mode === 'video' ? '📹' : '📞'} ${kind} · ${clockText(seconds)}`
   const { id } = await postMessage(sql, { company, user: caller }, { ckey, content })
   // Who has talked needn't be told of it. A missed call waits as an unread message.
   if (!missed)

@@ -1,16 +1,9 @@
 /** Bookings of meeting rooms: making, approving and cancelling one, and its reminder. */
 import { type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
-import {
-  BOOKING,
-  type BookingStatus,
-  clockText,
-  minuteText,
-  minutesOf,
-  SESSION,
-} from '../../../api/meetings/rules'
+import { BOOKING, type BookingStatus, minuteText, minutesOf, SESSION } from '../../../api/meetings/rules'
 import { ById } from '../../../api/schemas'
-import { dayText, instantOf, MINUTE } from '../../../api/times'
+import { clockText, dayText, instantOf, MINUTE } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'

@@ -49,16 +49,17 @@ async function leftOfPicks(reading: InCompany, wo: string, until = '9999'): Prom
 const isFor = (input: NamedGoods) => (left: Picked) =>
   input.sku ? left.sku === input.sku : left.name === input.name
 
-/** How much of each input of a step is there for the work order: in the input's own unit. */
+/** How much of each input of a step is there for the work order, in the input's own unit. */
 export async function pickedFor(reading: InCompany, wo: string, inputs: readonly StepInput[]) {
   const left = await leftOfPicks(reading, wo)
   let picked: Issued = {}
   for (const input of new Map(inputs.map((input) => [keyOf(input) + input.unit, input])).values()) {
     const found = left.find(isFor(input))
     if (!found?.qty) continue
+    // Converted by the thousand, as one of a small unit would be rounded away.
+    const thousand = await inStockUnitIfKnown(reading, { qty: 1000, unit: input.unit }, found)
     // Where nobody knows how the units go together, the pick is taken for enough.
-    const each = (await inStockUnitIfKnown(reading, { qty: 1000, unit: input.unit }, found)) ?? 0
-    const qty = each ? round((found.qty * 1000) / each, 6) : Number.MAX_SAFE_INTEGER
+    const qty = thousand ? round((found.qty * 1000) / thousand, 6) : Number.MAX_SAFE_INTEGER
     picked = withIssued(picked, [{ ...input, qty }])
   }
   return picked
@@ -70,7 +71,7 @@ export interface Use {
   picked: number
 }
 
-/** Takes what steps use out of what was picked. `used` is that by its code or name, in the unit of the pick. */
+/** Takes what steps use out of what was picked. `used` is how much of each picked material that was, in the pick's unit. */
 export async function takePicked(
   reading: InCompany,
   wo: string,

@@ -18,6 +18,7 @@ import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
+import { returnProducts } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './bill-rows'
@@ -92,7 +93,7 @@ whoHasGoods({
       await SHIPMENTS.put(change, { ...after, back: all })
       const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
       isBilled = billed > 0
-      paid = await costAsSold(change, shipment, { qty, billed })
+      paid = await takeBackCost(change, shipment, { qty, billed })
       await noteReturned(change, shipment, billed)
     }
     const source = order || no
@@ -135,20 +136,25 @@ async function noteReturned(
   await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, returned }) })
 }
 
-/** What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. */
-async function costAsSold(
-  reading: InCompany,
-  { no, party, order: id, sku, qtyN = 0, served, paper, at }: Shipment,
+/**
+ * What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. The invoice of its
+ * material may still change that.
+ */
+async function takeBackCost(
+  change: InCompany,
+  { no, party, order: id, sku = '', qtyN = 0, served, paper, at }: Shipment,
   { qty, billed }: Record<'qty' | 'billed', number>,
 ) {
-  const papers = (await papersOf(reading, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
+  const papers = (await papersOf(change, paper ? `delivery ${id}` : `shipment ${no}`, at)) ?? []
   const own = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
   const inStock = own.length ? (sum(own, ({ cost }) => cost) / sum(own, (each) => each.qty)) * qty : 0
-  const order = served && (await chainOrderOf(reading, { id, party }))
+  const order = served && (await chainOrderOf(change, { id, party }))
   if (!order) return round(inStock)
   const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
-  const made = billed ? toYuan(await soldCostOf(reading, id)) * (await shareOfSold(reading, order, goods)) : 0
-  return round(inStock + made)
+  if (!billed) return round(inStock)
+  const share = await shareOfSold(change, order, goods)
+  await returnProducts(change, id, share, sku)
+  return round(inStock + toYuan(await soldCostOf(change, id)) * share)
 }
 
 onUndo('return', async (change, no, papers) => {

@@ -1,11 +1,11 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
-import { inLargeUnit, roundedYuan } from '../../../../api/money'
+import { inLargeUnit, percent, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
-import { paidShare, shareOf } from '../../../../api/sales/orders/rules'
+import { paidShare } from '../../../../api/sales/orders/rules'
 import { shortDay } from '../../../../api/times'
 import { adding } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
@@ -77,7 +77,7 @@ export const customerTags = ({ level, st }: Customer) =>
 
 /** The percentage of the credit limit that a customer has used. A limit of 0 stands for none. */
 export const creditUse = (customer: Customer) =>
-  customer.credit ? shareOf(cusDue(customer), customer.credit) : undefined
+  customer.credit ? percent(cusDue(customer), customer.credit) : undefined
 
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 

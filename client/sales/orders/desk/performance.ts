@@ -1,9 +1,9 @@
 /** This month's orders and receipts, and its largest customers, products and orders. */
 import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
-import { inLargeUnit } from '../../../../api/money'
+import { inLargeUnit, percent } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
-import { marketOf, paidShare, shareOf } from '../../../../api/sales/orders/rules'
+import { marketOf, paidShare } from '../../../../api/sales/orders/rules'
 import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
@@ -73,7 +73,7 @@ export async function vSalesPerf() {
           ['订单号', ({ id }) => id],
           ['客户', ({ cus }) => marketOf(cus), 'name'],
           ['金额', ({ amount }) => money(amount), 'sum'],
-          ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
+          ['占比', ({ amount = 0 }) => `${percent(amount, sales)}%`, 'n'],
           ['状态', orderTag],
         ],
         { open: ({ id }) => show('openOrder', id), none: '本月暂无订单' },

@@ -1,0 +1,23 @@
+/** What all measurements share: the middle of several, the rate of a request, and a line of the report. */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+/** @param {number[]} values */
+export function median(values) {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN
+}
+
+/**
+ * How often a second the request succeeds. See `load.mjs` for what it takes.
+ * @param {number} port
+ * @param {{ method?: string, path?: string, token: string, body?: string, connections?: number, seconds?: number }} request
+ */
+export async function load(port, request) {
+  const options = JSON.stringify({ port, connections: 128, seconds: 1, ...request })
+  const { stdout } = await promisify(execFile)(process.execPath, ['scripts/bench/load.mjs', options])
+  return Number(stdout)
+}
+
+export function row(name = '', value = '', aim = '') {
+  console.log(`${name.padEnd(44)}${value.padStart(10)}   ${aim}`)
+}
