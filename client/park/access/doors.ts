@@ -45,7 +45,7 @@ function doorRow(door: Door, reload: Reload) {
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: ifMay('park.edit', [
-      canBeCalled(door) ? button('远程开门', openDoor, 'small') : nothing,
+      canBeCalled(door) ? button('远程开门', openDoor, 'small main') : nothing,
       button('编辑', () => editDoor(reload, door), 'small'),
     ]),
   })

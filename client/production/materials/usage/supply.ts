@@ -88,7 +88,7 @@ export async function vMatPick() {
 function nothingUsed(lines: readonly FedLine[], text: string, idle = text) {
   const atWork = lines.find(({ line: { cur } }) => cur && cur.done < cur.qty)
   return atWork
-    ? empty(text, ifMay(PLANNING, wayToInputs(atWork.line)))
+    ? empty(text, wayToInputs(atWork.line))
     : empty(idle, begunBy(PLANNING, button('生产线派工', to('vLineDispatch'), 'small main'), '派工'))
 }
 

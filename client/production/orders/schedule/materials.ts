@@ -81,7 +81,7 @@ function materialCard(material: LocalMaterial) {
     ],
     end: `¥${price}/${unit}`,
     buttons: [
-      button('＋ 入库', () => openMovementForm(material, 'in'), 'small'),
+      button('＋ 入库', () => openMovementForm(material, 'in'), isLow(material) ? 'small main' : 'small'),
       button('− 出库', () => openMovementForm(material, 'out'), 'small'),
       button('编辑', () => editWarning(material), 'small'),
     ],
