@@ -1,6 +1,17 @@
 /**
  * Bought goods whose invoice hasn't come: what they cost, by their supplier, and where they are by now. The invoice may tell
  * another price, and a tax that is deducted. Whoever holds the goods then bears the difference.
+ *
+ * Say 100 kg come for ¥1,130, and production draws 40 of them for the sales order SO-1. Their invoice has ¥130 of tax. Then 10 kg
+ * come back, and in the end somebody deletes the invoice's voucher. The two tables hold, in yuan:
+ *
+ *                   stock_uninvoiced    stock_corrected: what they had cost, and the difference
+ *                   stock     SO-1      stock         SO-1
+ *     bought        1,130
+ *     drawn           678      452
+ *     invoiced                          678  -78      452  -52
+ *     given back                        791  -91      339  -39
+ *     deleted         791      339
  */
 import { sum } from '../../api/money'
 import { monthBefore, thisMonth } from '../../api/times'
