@@ -47,18 +47,12 @@ interface Entered {
   worker?: string
 }
 
-interface Mistake {
+interface Mistake extends Facts {
   id: number
   at: number
   user_id: number
   day: string
   told: string
-  reason: string
-  is_in: number
-  goods: string
-  record: string
-  qty: number
-  worker: string
   is_rest: number
   denied: number
 }
@@ -105,7 +99,7 @@ export async function noteMistake(
 export async function askIfCorrected(change: Entering, entered: readonly Entered[]) {
   const { sql, session, entry } = change
   if (!entry) return
-  const mistakes = await sql<Mistake>`select * from mistakes
+  let mistakes = await sql<Mistake>`select * from mistakes
     where company = ${session.company} and at >= ${since()} and day < ${`${thisMonth()}-01`} order by day, id`
   for (const each of mistakes.length ? entered : []) {
     const facts = await factsOf(change, each)
@@ -120,10 +114,7 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
       const isIt = entry.day ? entry.day === day : await isSame(change, asked)
       if (isIt) {
         entry.day = day
-        mistakes.splice(
-          mistakes.findIndex((other) => other.id === id),
-          1,
-        )
+        mistakes = mistakes.filter((other) => other.id !== id)
         await settle(change, mistake, facts.qty)
         break
       }
@@ -131,6 +122,8 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
     }
   }
 }
+
+type Facts = Awaited<ReturnType<typeof factsOf>>
 
 /** How a new entry, or what was taken back, is compared. Finished goods have a code of their own for each order. */
 async function factsOf(reading: InCompany, { as, goods, qty, unit, record = '', worker = '' }: Entered) {
@@ -156,7 +149,7 @@ const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', '
  * quantity, the goods, what they are for, who has worked, or, on a paper by hand, whether goods came or left. Whoever has just
  * taken the mistake back may change two, and enter a rest in parts.
  */
-function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>, user: number) {
+function inCommon(mistake: Mistake, entered: Facts, user: number) {
   const { reason, is_in, qty } = entered
   const reasons = [mistake.reason, reason]
   const isAlike =
@@ -174,7 +167,7 @@ function inCommon(mistake: Mistake, entered: Awaited<ReturnType<typeof factsOf>>
 }
 
 /** So much of it has been entered anew. The rest may follow at once, as where the goods were for two orders. */
-async function settle({ sql, session }: Entering, { id, qty }: Mistake, anew = qty) {
+async function settle({ sql, session }: Entering, { id, qty }: Mistake, anew: number) {
   if (anew < qty)
     await sql`update mistakes set at = ${Date.now()}, user_id = ${session.user}, qty = ${round(qty - anew, 6)}, is_rest = 1
       where company = ${session.company} and id = ${id}`

@@ -60,9 +60,7 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const day = at.slice(0, 10)
       const [name = '', record = ''] = undo.split(' ')
       const takeBack = UNDOS.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
-      const [first, ...others] = await sql<Paper>`select * from stock_docs
-        where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(day))} and no = ${no}
-          and undo = ${undo} order by id`
+      const [first, ...others] = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
       await takeBack(own, record, [first!, ...others])

@@ -18,7 +18,7 @@ import { monthBefore, thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
-import { noteUnbooked } from './values'
+import { correctValue, noteUnbooked } from './values'
 
 /**
  * A place is the stock, the month in which the goods were sold or used, or the sales order for which production has them: an
@@ -114,7 +114,7 @@ const add = ({ sql, session }: InCompany, { vid, sku, place, drawn = '', cents }
 
 export async function noteBought(change: InCompany, vid: string, sku: string, cents: number) {
   await add(change, { vid, sku, place: STOCK, cents })
-  if (cents > 0) await addToValue(change, sku, await moveCorrections(change, { vid, sku, cents }, STOCK))
+  if (cents > 0) await correctValue(change, sku, await moveCorrections(change, { vid, sku, cents }, STOCK))
 }
 
 /**
@@ -138,7 +138,7 @@ export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since 
   if (lacking > invoiced)
     await move(change, others, Math.min(1, (lacking - invoiced) / totalOf(others)), IN_STOCK)
   const corrected = await moveCorrections(change, { vid, sku, cents: invoiced, since }, AWAITED)
-  await addToValue(change, sku, -corrected)
+  await correctValue(change, sku, -corrected)
   return corrected !== 0 || corrections.some(({ id }) => id > since)
 }
 
@@ -352,7 +352,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
     let part = Math.round((left * row.cents) / rest)
     left -= part
     rest -= row.cents
-    if (row.place === STOCK) part = await addToValue(change, row.sku, part)
+    if (row.place === STOCK) part = await correctValue(change, row.sku, part)
     // What came back of an order counts as sold by it until the month's voucher takes its whole cost off.
     const order = isGone(row) ? row.place.split(' ')[2] : row.drawn?.split(AS_PRODUCT)[2]
     if (order) sold.set(order, (sold.get(order) ?? 0) + part)
@@ -390,16 +390,6 @@ export async function noteInvoiced(change: InCompany, vid: string, bought: numbe
   await correctedBy(change, NO_VOUCHER)
 }
 
-/** Answers what the goods in stock could take: they are never worth less than nothing. */
-async function addToValue({ sql, session }: InCompany, sku: string, cents: number) {
-  const [value] = await sql<{ cents: number }>`
-    select cents from stock_values where company = ${session.company} and sku = ${sku}`
-  const before = Number(value?.cents ?? 0)
-  const part = before ? Math.max(cents, -before) : 0
-  await sql`update stock_values set cents = cents + ${part} where company = ${session.company} and sku = ${sku}`
-  return part
-}
-
 const noteCorrected = ({ sql, session }: InCompany, row: Held & { bought: number; voucher?: number }) => sql`
   insert into stock_corrected (company, id, voucher, vid, sku, place, drawn, bought, cents)
   values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.drawn ?? ''},
@@ -433,14 +423,14 @@ export async function undoCorrection(change: InCompany, voucher: number, month?:
     const cents = Number(row.cents)
     if (isReturned(row)) returned.push({ order: isGone(row) ? undefined : row.place, cents })
     await tellWork(change, row, -cents)
-    if (row.place === STOCK) rest += cents + (await addToValue(change, row.sku, -cents))
+    if (row.place === STOCK) rest += cents + (await correctValue(change, row.sku, -cents))
     if (row.place === GONE) rest += cents
     if (bought) await add(change, { ...row, place: row.place === AWAITED ? STOCK : row.place, cents: bought })
   }
   if (rest) await noteUnbooked(change, 'tax', rest, month)
-  // The voucher's own row has the sum of what was used.
-  const isCounted = (row: Held) => row.place === GONE || isReturned(row) || !isGone(row)
-  return { cents: sum(rows.filter(isCounted), (row) => Number(row.cents)), returned }
+  // The voucher's own row, which names no goods, has the sum of what was used.
+  const counted = rows.filter((row) => isGone(row) === !row.sku)
+  return { cents: totalOf(counted), returned }
 }
 
 const isReturned = ({ sku, place }: Held) => !sku && place !== GONE

@@ -50,7 +50,16 @@ interface Moved {
 export async function valueOf({ sql, session }: InCompany, sku: string) {
   const [held] = await sql<Value>`
     select qty, cents, unpriced, last from stock_values where company = ${session.company} and sku = ${sku}`
-  return held && { ...held, cents: Number(held.cents) }
+  return held
+}
+
+/** Changes what the goods in stock have cost, which is never less than nothing. Answers what they could take of it. */
+export async function correctValue(change: InCompany, sku: string, cents: number) {
+  const worth = (await valueOf(change, sku))?.cents ?? 0
+  const part = worth && Math.max(cents, -worth)
+  await change.sql`update stock_values set cents = cents + ${part}
+    where company = ${change.session.company} and sku = ${sku}`
+  return part
 }
 
 /** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
@@ -76,9 +85,7 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
 
 /** Somebody has entered a material's first price: what came in before it is worth that now, as the opening balances say. */
 export async function valueUnpriced(change: InCompany, sku: string, price: () => Promise<number>) {
-  const [held] = await change.sql<Value>`select unpriced from stock_values
-    where company = ${change.session.company} and sku = ${sku}`
-  if (held?.unpriced) await revalue(change, sku, { qty: 0, price })
+  if ((await valueOf(change, sku))?.unpriced) await revalue(change, sku, { qty: 0, price })
 }
 
 /** Why the stock's value changed without a voucher. */
@@ -94,12 +101,9 @@ export const noteUnbooked = (
   on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
 
 /** What is noted since that month, the oldest first. */
-export async function unbookedSince({ sql, session }: InCompany, month: string) {
-  const rows = await sql<{ month: string; cause: Unbooked; cents: number }>`
-    select month, cause, cents from stock_unbooked
+export const unbookedSince = ({ sql, session }: InCompany, month: string) =>
+  sql<{ month: string; cause: Unbooked; cents: number }>`select month, cause, cents from stock_unbooked
     where company = ${session.company} and month >= ${month} order by month, cause`
-  return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
-}
 
 /**
  * Somebody has booked all that is noted. Each part names the voucher that holds it. A row without a cause stays for good: what
@@ -136,7 +140,7 @@ export async function everHeld({ sql, session }: InCompany) {
 export async function stockCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
     select sum(cents) as cents from stock_values where company = ${session.company}`
-  return Number(all!.cents ?? 0)
+  return all!.cents ?? 0
 }
 
 function valueAfter(

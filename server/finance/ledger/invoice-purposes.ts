@@ -84,40 +84,45 @@ export interface Purpose {
   waits?: true
 }
 
+const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
+
+const LATER = { settles: 0, pays: 0, tax: 0, waits: true } as const
+const waiting = (key: string, text: string): Purpose => ({ ...LATER, key, text })
+const tooMuch = (cents: number) => waiting('tooMuch', `等供应商换票：${inYuan(cents)} 的货不再到`)
+
+const NO_ACCOUNT: Account = { name: '', ids: [], owed: 0, atHub: 0, ahead: 0, arrived: 0, deliveries: [] }
+
 /** Everything that an invoice may be for, the likeliest first. */
 function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const { seller, category, payment, claim, idate } = invoice
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
-  const own = seller ? known.accounts.get(foldedName(seller)) : undefined
-  const taxOnly = { settles: 0, pays: 0, tax }
-  const tooMuch = (cents: number): Purpose => {
-    const text = `等供应商换票：${roundedYuan(toYuan(cents))} 的货不再到`
-    return { ...taxOnly, key: 'tooMuch', text, waits: true }
-  }
+  const little = total * LITTLE
+  const own = (seller && known.accounts.get(foldedName(seller))) || { ...NO_ACCOUNT }
   const toCome = known.awaited.get(foldedName(seller))
   if (payment || claim) {
     const text = `随 ${payment ?? claim} 记账`
     const left = known.unpaid.get(invoice.number) ?? 0
-    const isOver = left > total * LITTLE && !toCome && !own?.atHub
-    const booked = { ...taxOnly, key: 'booked', text, on: known.claims.get(claim ?? ''), account: own }
+    const isOver = left > little && !toCome && !own.atHub
+    const on = known.claims.get(claim ?? '')
+    const booked = { key: 'booked', text, settles: 0, pays: 0, tax, on, account: own }
     return isOver ? [tooMuch(left), booked] : [booked]
   }
 
   const nobody = known.accounts.get('')!
-  const little = total * LITTLE
   const daysTo = (day: string) => Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
   const isSellers = (who: string) => who !== '' && foldedName(who) === foldedName(seller)
-  const open = own ? own.owed - own.atHub : 0
-  const isThere = Boolean(own && own.arrived >= total - little)
+  const open = own.owed - own.atHub
   const noted = known.noted.find(({ to, cents }) => isSellers(to) && cents === total)
   const on = noted && { code: noted.code, dept: noted.dept, memo: noted.memo }
 
   const toSeller = known.paid.filter(
     ({ code, who, isOthers }) => code === PAYABLE && isSellers(who) && !isOthers,
   )
-  const isAtHub = Boolean(own && own.atHub > 0 && total > open)
+  const paidToSeller = sum(toSeller, ({ cents }) => cents)
+  const paidWhole = toSeller.find(({ cents }) => cents >= total)
+  const isAtHub = own.atHub > 0 && total > open
   const spent = { settles: 0, pays: total, tax }
-  const goods = own && !isAtHub ? forGoods(total, tax, own, toSeller).map((each) => ({ ...each, on })) : []
+  const goods = isAtHub ? [] : forGoods(total, tax, own, toSeller).map((each) => ({ ...each, on }))
   const assets = known.assets
     .filter(
       ({ origin_value, buy_date }) =>
@@ -148,15 +153,9 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     const from = paid ? `（${paid.vno}）` : ''
     return [...goods.slice(0, 1), ...assets, ...unnamed.slice(0, 1), expense].map((each): Purpose => {
       const cents = Math.min(most, each.pays)
-      const part = cents < each.pays ? ` ${roundedYuan(toYuan(cents))}` : ''
+      const text = `${each.text}，已预付${cents < each.pays ? ` ${inYuan(cents)}` : ''}${from}`
       const key = `${each.key} by ${paid?.voucher ?? code}`
-      return {
-        ...each,
-        key,
-        text: `${each.text}，已预付${part}${from}`,
-        ahead: { code, party, who, cents },
-        paid,
-      }
+      return { ...each, key, text, ahead: { code, party, who, cents }, paid }
     })
   }
   /** The books hold the price already, but for its tax. */
@@ -164,7 +163,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     const { voucher, vno, summary, code, dept, memo, taxed, cents, party, who, atHub } = paid
     const text = `已付：${summary || '凭证'} ${vno}`
     const key = `paid ${voucher}`
-    if (atHub) return [{ ...taxOnly, key, text: `等「采购付款」冲抵：${summary} ${vno}`, waits: true }]
+    if (atHub) return [waiting(key, `等「采购付款」冲抵：${summary} ${vno}`)]
     const isAhead = code === PREPAID || code === LENT || (code === PAYABLE && !who && nobody.owed <= -total)
     if (isAhead) return against(code, { name: who, ids: [party] }, total, paid)
     const isDebt = code === PAYABLE
@@ -172,10 +171,9 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     const parts = { settles: 0, pays, tax: taxed ? 0 : tax }
     const purpose = { ...parts, key, text, on: isDebt ? on : { code, dept, memo }, account: own, paid }
     if (!isDebt || !open || Math.abs(open) > little) return [purpose]
-    const price = open > 0 ? '差额 % 不用再付' : '涨价 %'
-    const whole = `${text}，${price.replace('%', roundedYuan(toYuan(Math.abs(open))))}`
+    const whole = `${text}，${open > 0 ? `差额 ${inYuan(open)} 不用再付` : `涨价 ${inYuan(open)}`}`
     const both = [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
-    return isAsOrdered(total, own!) ? both.toReversed() : both
+    return isAsOrdered(total, own) ? both.toReversed() : both
   }
 
   // 数据体检 proposes an asset's voucher without knowing of its tax.
@@ -184,7 +182,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
       (cents === total || (code === FIXED_ASSET && cents === total - tax)) &&
       !(code === PREPAID && isSellers(who) && !atHub),
   )
-  const isPaidAhead = !isThere && -open > little
+  const isPaidAhead = own.arrived < total - little && -open > little
   const named = same.filter(({ who, isOthers }) => isSellers(who) && !isOthers)
   const others = same.filter(
     (each) =>
@@ -195,40 +193,31 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   )
   const isOnDebts = ({ code }: Paid) => code === PAYABLE || code === PREPAID
   const covering =
-    sum(toSeller, ({ cents }) => cents) >= total
-      ? [toSeller.find(({ cents }) => cents >= total) ?? toSeller[0]!]
-      : expenseInParts(known.paid, seller, total)
-  const hasAhead = Boolean(own && own.ids.length && (own.ahead > 0 || isPaidAhead))
+    paidToSeller >= total ? [paidWhole ?? toSeller[0]!] : expenseInParts(known.paid, seller, total)
+  const hasAhead = own.ids.length > 0 && (own.ahead > 0 || isPaidAhead)
   // An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price.
-  const unexplained = total - open - sum(toSeller, ({ cents }) => cents)
+  const unexplained = total - open - paidToSeller
   const isPartHere =
     goods.length > 0 &&
     toCome !== undefined &&
     (Math.min(unexplained, toCome) > little || (toCome > 0 && unexplained === toCome))
   const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
   const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
-  const awaited = isForGoods ? [{ ...taxOnly, key: 'awaited', text, waits: true as const }] : []
+  const awaited = isForGoods ? [waiting('awaited', text)] : []
   const givenUp = known.givenUp.get(foldedName(seller)) ?? 0
   const isTooMuch =
     toCome === undefined &&
     unexplained > 0 &&
-    open + sum(toSeller, ({ cents }) => cents) > 0 &&
+    open + paidToSeller > 0 &&
     (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
   const all: Purpose[] = [
     ...(isTooMuch ? [tooMuch(unexplained)] : []),
     ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
-    ...(isAtHub ? [{ ...taxOnly, key: 'hub', text: '等「采购付款」付款后入账', waits: true as const }] : []),
+    ...(isAtHub ? [waiting('hub', '等「采购付款」付款后入账')] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),
     ...(hasAhead || isPartHere ? awaited : []),
-    ...(own && own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
-    ...(isPaidAhead
-      ? against(
-          PAYABLE,
-          own!,
-          -open,
-          toSeller.find(({ cents }) => cents >= total),
-        )
-      : []),
+    ...(own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
+    ...(isPaidAhead ? against(PAYABLE, own, -open, paidWhole) : []),
     ...goods,
     ...covering.flatMap(paidBy),
     ...others.flatMap(paidBy),
@@ -237,7 +226,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     ...unnamed,
     expense,
     ...same.filter(({ code, vdate }) => code === LENT && daysTo(vdate) <= VERY_NEAR).flatMap(paidBy),
-    { ...taxOnly, key: 'later', text: '暂不入账', waits: true },
+    waiting('later', '暂不入账'),
   ]
   return all.filter(({ key }, at) => all.findIndex((each) => each.key === key) === at)
 }
@@ -247,7 +236,7 @@ function forGoods(total: number, tax: number, account: Account, before: readonly
   const open = account.owed - account.atHub
   if (open <= 0) return []
   const more = total - open
-  const difference = roundedYuan(toYuan(Math.abs(more)))
+  const difference = inYuan(more)
   const goods = (key: string, how: string, settles: number, pays: number) => {
     const text = `${account.name || '没有写明供应商'} 的货款${how}`
     return { key: account.name ? key : `${key} of nobody`, text, settles, pays, tax, account }
@@ -259,9 +248,9 @@ function forGoods(total: number, tax: number, account: Account, before: readonly
     const paid = exact ?? before.find(({ cents }) => cents > more) ?? before[0]!
     const earlier = sum(before, ({ cents }) => cents)
     const part = exact || earlier > more + little ? more : earlier
-    const gap = roundedYuan(toYuan(Math.abs(more - part)))
+    const gap = inYuan(more - part)
     const price = part === more ? '' : part < more ? `，涨价 ${gap}` : `，差额 ${gap} 不用再付`
-    const how = `，其余 ${roundedYuan(toYuan(part))} 已付过或折让（${paid.vno}）${price}`
+    const how = `，其余 ${inYuan(part)} 已付过或折让（${paid.vno}）${price}`
     const rest = { ...goods('rest', how, open, total - part), paid }
     return exact || more > little || isAsOrdered(total, account) ? [rest, dearer] : [dearer, rest]
   }

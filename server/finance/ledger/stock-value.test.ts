@@ -157,8 +157,30 @@ test('invoices that come after a part of the goods was sold take their tax off w
   keep(month, { 2221: 130, 5001: -130 })
   await expectAlike()
   expect(await get('/fin/stock/gap')).toMatchObject({ causes: [], rests: [] })
+  // Half of them come back, and the tax turns out to be half of it.
+  await post('/wms/doc/book', {
+    kind: '入库',
+    sku,
+    wh: 'WH-02',
+    qty: 10,
+    loc: '',
+    rel: '',
+    by: '',
+    order: no,
+  })
+  keep(month, { 1403: 1000, 5001: -1000 })
+  const tax = (amount: number) => ({
+    items: [
+      { code: '2221', debit: amount, credit: 0 },
+      { code: '1403', debit: 0, credit: amount },
+    ],
+  })
+  await post('/fin/voucher', { id, was: tax(130), now: tax(65) })
+  keep(month, { 2221: -65, 1403: 32.5, 5001: 32.5 })
+  await expectAlike()
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
   await post('/fin/voucher/del', { id })
-  keep(month, { 2221: -130, 5001: 130 })
+  keep(month, { 2221: -65, 1403: 32.5, 5001: 32.5 })
   await expectAlike()
 })
 
