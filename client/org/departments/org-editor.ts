@@ -54,7 +54,9 @@ function draw(move: MoveForm) {
       adding('+ 新增部门', () => addDepartment(redraw)),
       card(
         '人员归属调整',
-        move.view('确认调整', (values) => moveEmployee(values, move, redraw)),
+        html`<div class="form">${move.fields()}</div>`,
+        // The page's main step is a new department.
+        button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw))),
       ),
     ]),
   )

@@ -7,7 +7,7 @@ import type { Line } from '../../../api/production/structure/lines'
 import { field, form } from '../../kit/form'
 import { card } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
-import { ifMay } from '../../shell/may'
+import { begunBy } from '../../shell/may'
 import { drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { noLines } from '../structure/pieces'
@@ -31,7 +31,7 @@ export const toMap = (id: string) => ['返回产线模拟图', () => show('vLine
 export const wayToInputs = ({ id, steps }: Line) =>
   steps.length
     ? button('工艺路线', to('vRouting'), 'small main')
-    : ifMay(DISPATCHING, button('配置工序', to('vStepCfg', id), 'small main'))
+    : begunBy(DISPATCHING, button('配置工序', to('vStepCfg', id), 'small main'), '配置工序')
 
 export const shiftHours = () => state.runH ?? SHIFT_HOURS
 

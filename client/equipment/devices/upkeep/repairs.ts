@@ -2,17 +2,18 @@
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roundedYuan, sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, facts } from '../../../kit/page'
+import { card, empty, facts } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
-import { may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { drawPage, show } from '../../../shell/routing'
+import { drawPage, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { personChosen, personField } from '../../pieces'
 import { lineNote, missing, toLedger } from '../pieces'
@@ -102,7 +103,12 @@ export async function vSpares() {
           ['单价', ({ price }) => `¥${price}`, 'n'],
           ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
         ],
-        { none: '暂无备件，系统不提供备件录入' },
+        {
+          none: empty(
+            '暂无备件，系统不提供备件录入',
+            ifMay('wms.view', button('出入库管理', to('vWInOut'), 'small main')),
+          ),
+        },
       ),
     ),
     card('领用记录', spareUseTable(uses, '暂无领用')),
