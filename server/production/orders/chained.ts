@@ -10,13 +10,15 @@ import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { unfinishedWorkOrders, WORKORDERS } from './records'
 
-/** A report may come in after the order was finished, but not much later. */
+/** A paper may name an order that is finished, but not long after that. */
 const LATELY = 200
 
 /** The chain's work order of that number, unless it is one of production's own. */
 export async function chainedOf(reading: InCompany, no = '') {
   if (!no || (await WORKORDERS.get(reading, no))) return undefined
-  return (await CHAIN_WORK.newestAndOpen(reading, LATELY)).find(({ wo_no }) => wo_no === no)
+  // Its number ends with its id.
+  const work = await CHAIN_WORK.get(reading, Number(no.split('-').at(-1)) || 0)
+  return work?.wo_no === no ? work : undefined
 }
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */

@@ -6,6 +6,7 @@ import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { stockAt } from '../../warehouse/stock-rows'
+import { CHAIN_WORK } from './records'
 
 const app = await shareTestApp()
 
@@ -271,4 +272,25 @@ test('an order that is closed while its work has drawn material gives back what 
   const ends = new Map(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
   expect(['1403', '5001', '6401'].map((code) => ends.get(code) ?? 0)).toEqual([3000, 0, 2000])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 3000, gap: 0 })
+})
+
+test('what a work order was issued can be taken back however many others were made since', async () => {
+  const { inside, post, get, sell } = await openDairy(7199)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  await post('/wms/doc/book', { kind: '入库', sku, wh: 'WH-01', qty: 500, loc: '', rel: '', by: '' })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 5, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const { id: order_id } = await sell('酸奶', 10)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  const [{ id }] = (await get('/wms/docs')).list
+  await post('/wo/finish', { wo_id, good_qty: 10, bad_qty: 0 })
+  await inside(async (change) => {
+    const work = (await CHAIN_WORK.get(change, wo_id))!
+    const others = Array.from({ length: 201 }, (_, at) => ({ ...work, id: 100 + at, wo_no: `MO-${100 + at}` }))
+    await CHAIN_WORK.putAll(change, others)
+  })
+  await post('/wms/doc/undo', { id })
+  expect((await inside((change) => stockAt(change, sku, 'WH-01')))!.qty).toBe(500)
 })
