@@ -67,9 +67,12 @@ test('an order whose goods came back earns what is left, and so does its custome
   })
 })
 
-test('what the chain issued before is an older pick, and can still be taken back', async () => {
+test.each([
+  [962, 300],
+  [963, 180],
+])('what the chain issued is an older pick, taken back only whole', async (company, kept) => {
   const app = await shareTestApp()
-  const { inside, post, get } = await openCompany(app, 962)
+  const { inside, post, get } = await openCompany(app, company)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
   const paper = { sku, wh: 'WH-01', loc: '', by: '' }
   await post('/wms/doc/book', { ...paper, kind: '入库', qty: 500, rel: '' })
@@ -87,17 +90,22 @@ test('what the chain issued before is an older pick, and can still be taken back
   await inside(async (change) => {
     const { sql } = change
     const work = (await CHAIN_WORK.get(change, wo_id))!
-    const mats = work.mats.map((mat) => ({ ...mat, mat_name: '鲜奶', issued_qty: 300 }))
+    const mats = work.mats.map((mat) => ({ ...mat, mat_name: '鲜奶', issued_qty: kept }))
     await CHAIN_WORK.put(change, { ...work, mats, matCosts: [3000] } as never)
     await PICKS.remove(change, pick!.no)
-    await sql`update stock_docs set no = 'W-77', undo = ${`issue ${wo_id}`} where company = 962 and kind = '出库'`
+    await sql`update stock_docs set no = 'W-77', undo = ${`issue ${wo_id}`} where company = ${company} and kind = '出库'`
     await PICKS.put(change, { ...pick!, no: 'PL-9', wo: 'WO-1' })
   })
-  await app.database.change((change) => picksOfChainWork({ ...change, session: { company: 962 } }))
+  await app.database.change((change) => picksOfChainWork({ ...change, session: { company } }))
   const { items: goods, costs, wo } = pick!
-  expect(await picked()).toMatchObject([{ no: 'W-77', wo, items: goods, costs }, { no: 'PL-9' }])
+  expect(await picked()).toMatchObject([
+    { no: 'W-77', wo, items: [{ ...goods[0], qty: kept }], costs },
+    { no: 'PL-9' },
+  ])
   const issued = async () => (await get(`/wo/detail?id=${wo_id}`)).mats[0].issued_qty
-  expect(await issued()).toBe(300)
-  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await issued()).toBe(kept)
+  const undone = post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  if (kept < 300) return expect(undone).rejects.toThrow('不能撤回')
+  await undone
   expect([await issued(), (await picked()).length]).toEqual([0, 1])
 })

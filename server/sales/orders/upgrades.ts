@@ -67,8 +67,9 @@ export const picksOfChainWork: Upgrade = async (change) => {
   const { company } = session
   type Need = ChainWorkOrder['mats'][number] & { issued_qty?: number }
   type Older = Omit<ChainWorkOrder, 'mats'> & { mats: Need[]; matCosts?: number[] }
-  type Paper = Record<'no' | 'sku' | 'wh' | 'unit' | 'by' | 'at' | 'rel', string> & { id: number }
-  const documents = await sql<Paper>`select id, no, sku, wh, unit, handler as by, at, rel from stock_docs
+  type Paper = Record<'no' | 'sku' | 'wh' | 'unit' | 'by' | 'at' | 'rel', string> &
+    Record<'id' | 'qty', number>
+  const documents = await sql<Paper>`select id, no, sku, wh, qty, unit, handler as by, at, rel from stock_docs
     where company = ${company} and rel like '工单领料 %' order by id desc`
   const papersOf = groupBy(documents, ({ rel }) => rel)
   const picks: MaterialPick[] = []
@@ -83,9 +84,12 @@ export const picksOfChainWork: Upgrade = async (change) => {
       costs.push(matCosts[place] || null)
     }
     if (items.length) picks.push({ no, wo, items, costs, by, at, st: '已领料' })
-    for (const paper of papers)
+    const own = papers.filter((paper) => paper.no === no)
+    // Where the order has ended early, a part has come back by itself, so the whole can't be taken back any more.
+    if (round(sum(own, ({ qty }) => qty) - sum(items, ({ qty }) => qty), 3) > 0) continue
+    for (const paper of own)
       await sql`update stock_docs set undo = ${`pick ${no}`}
-        where company = ${company} and id = ${paper.id} and no = ${no} and undo = ${`issue ${id}`}`
+        where company = ${company} and id = ${paper.id} and undo = ${`issue ${id}`}`
   }
   const [first] = await PICKS.putAll(change, picks)
   // They come before the picks of today.
