@@ -65,11 +65,11 @@ export const daysFrom = (first: string, count: number) =>
 /** Monday to Friday. */
 export const isWorkDay = (day: string) => new Date(day).getUTCDay() % 6 !== 0
 
-/** YYYY-MM, as every month is written. */
 /** Minutes as hours and minutes, "09:05", or seconds as minutes and seconds, "62:05". */
 export const clockText = (count: number) =>
   [count / 60, count % 60].map((part) => String(Math.floor(part)).padStart(2, '0')).join(':')
 
+/** YYYY-MM, as every month is written. */
 export const thisMonth = () => dayText().slice(0, 7)
 
 export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`

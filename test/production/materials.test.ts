@@ -121,7 +121,7 @@ test('a new company rolls up the cost of its own semi-finished good, which a wor
   } as const
   const steel = { sku: '', kind: '原料', name: '钢板', qty: 10, unit: '张', basis: 'batch' } as const
   const steps = [{ name: '冲压', ...output, ...work, ins: [steel] }]
-  await owner.send('POST /route/save', { prod: '机箱', base: 100, unit: '件', steps })
+  const { code: rt } = await owner.send('POST /route/save', { prod: '机箱', base: 100, unit: '件', steps })
 
   const floor = await worker.open('go=mes')
   await tap(floor, '耗材领用')
@@ -144,6 +144,19 @@ test('a new company rolls up the cost of its own semi-finished good, which a wor
   await tap(desk, '返回线边仓作业')
   await tap(desk, '成品组装线')
   await sees(desk, '暂无可组装的成品')
+
+  // What its line will need can't be told before its step has a speed.
+  const hand = { id: `u${worker.id}`, name: '何小川' }
+  const press = { name: '冲压线', machines: ['冲床'], leader: hand, cap: 100, type: '', team: '' }
+  const { id } = await owner.send('POST /line/new', press)
+  await owner.send('POST /line/step/add', { id, name: '冲压' })
+  const job = { lineId: id, rt, qty: 100, steps: [1], members: [hand], by: '', note: '' }
+  await owner.send('POST /line/dispatch', { ...job, shift: '白班', seen: { newest: 0 } })
+  const alert = await owner.open('go=mes')
+  await tap(alert, '缺料预警')
+  await sees(alert, '暂无用料需求')
+  await tap(alert, '配置工序')
+  await sees(alert, '冲压线 · 工序与速度')
 })
 
 test('a supervisor records downtime over midnight, a weight, assembly work and a scrapped batch', async () => {

@@ -54,9 +54,13 @@ function draw(move: MoveForm) {
       adding('+ 新增部门', () => addDepartment(redraw)),
       card(
         '人员归属调整',
-        html`<div class="form">${move.fields()}</div>`,
-        // The page's main step is a new department.
-        button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw))),
+        // Its button steps back: the page's main step is a new department.
+        html`<div class="form">
+          ${move.fields()}
+          <div class="actions">
+            ${button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw)))}
+          </div>
+        </div>`,
       ),
     ]),
   )

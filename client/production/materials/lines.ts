@@ -27,11 +27,13 @@ export function showNoLine(title: string) {
 
 export const toMap = (id: string) => ['返回产线模拟图', () => show('vLineMap', id)] as const
 
+/** Where a line gets its steps and their speeds. */
+export const wayToSteps = ({ id }: Line) =>
+  begunBy(DISPATCHING, button('配置工序', to('vStepCfg', id), 'small main'), '配置工序')
+
 /** Where a line gets what it lacks. It takes in what the routings' steps of the same name do. */
-export const wayToInputs = ({ id, steps }: Line) =>
-  steps.length
-    ? button('工艺路线', to('vRouting'), 'small main')
-    : begunBy(DISPATCHING, button('配置工序', to('vStepCfg', id), 'small main'), '配置工序')
+export const wayToInputs = (line: Line) =>
+  line.steps.length ? button('工艺路线', to('vRouting'), 'small main') : wayToSteps(line)
 
 export const shiftHours = () => state.runH ?? SHIFT_HOURS
 

@@ -101,7 +101,8 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
   const toCome = known.awaited.get(foldedName(seller))
   if (payment || claim) {
     const text = `随 ${payment ?? claim} 记账`
-    const left = known.unpaid.get(invoice.number) ?? 0
+    // A month's invoice may also be for goods that the warehouse has bought, and nobody has paid yet.
+    const left = (known.unpaid.get(invoice.number) ?? 0) - Math.max(0, own.owed)
     const isOver = left > little && !toCome && !own.atHub
     const on = known.claims.get(claim ?? '')
     const booked = { key: 'booked', text, settles: 0, pays: 0, tax, on, account: own }

@@ -314,8 +314,11 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   // Of the last ten, four never come, so nobody pays the rest of their invoice, nor deducts its tax.
   await buy('增值税专用发票', '30000003', 6)
   await books.invoice('30000003', '远山包装', 1000, 130)
-  const [{ purposes }] = (await get('/fin/invoice/to-book')).list
-  expect(purposes[0].text).toBe('等供应商换票：¥452 的货不再到')
+  const proposed = async () => (await get('/fin/invoice/to-book')).list[0].purposes[0].text
+  expect(await proposed()).toBe('等供应商换票：¥452 的货不再到')
+  // The warehouse buys them from the same firm, so the invoice is for all that came.
+  await books.buy(await books.supplier('远山包装'), box!.sku, 4, 113)
+  expect(await proposed()).toMatch(/^随 PAY-.* 记账$/)
 })
 
 test('goods that were sold long ago without an invoice take none of a later one’s tax', async () => {

@@ -13,6 +13,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import { SHIFT_HOURS } from '../../../../api/production/materials/running/rules'
 import type { FedLine } from '../../../../api/production/materials/running/lines'
 import type { ConsumablePick } from '../../../../api/production/materials/usage/consumables'
+import { bottleneckOf } from '../../../../api/production/structure/line-rules'
 import { shortTime } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
@@ -27,7 +28,7 @@ import { drawPage, here, redraw, show, to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs } from '../lines'
+import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs, wayToSteps } from '../lines'
 import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
@@ -84,12 +85,13 @@ export async function vMatPick() {
   )
 }
 
-/** What is used up is reckoned from what the lines make, so a line at work lacks its steps or their materials. */
+/** What is used up is reckoned from what the lines make, so a line at work lacks steps with a speed, or their materials. */
 function nothingUsed(lines: readonly FedLine[], text: string, idle = text) {
   const atWork = lines.find(({ line: { cur } }) => cur && cur.done < cur.qty)
-  return atWork
-    ? empty(text, wayToInputs(atWork.line))
-    : empty(idle, begunBy(PLANNING, button('生产线派工', to('vLineDispatch'), 'small main'), '派工'))
+  if (!atWork)
+    return empty(idle, begunBy(PLANNING, button('生产线派工', to('vLineDispatch'), 'small main'), '派工'))
+  const { line } = atWork
+  return empty(text, bottleneckOf(line.steps) ? wayToInputs(line) : wayToSteps(line))
 }
 
 function pickTable(rows: PickRow[], lines: readonly FedLine[]) {
