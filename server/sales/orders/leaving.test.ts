@@ -288,7 +288,11 @@ test('what a work order was issued can be taken back however many others were ma
   await post('/wo/finish', { wo_id, good_qty: 10, bad_qty: 0 })
   await inside(async (change) => {
     const work = (await CHAIN_WORK.get(change, wo_id))!
-    const others = Array.from({ length: 201 }, (_, at) => ({ ...work, id: 100 + at, wo_no: `MO-${100 + at}` }))
+    const others = Array.from({ length: 201 }, (_, at) => ({
+      ...work,
+      id: 100 + at,
+      wo_no: `MO-${100 + at}`,
+    }))
     await CHAIN_WORK.putAll(change, others)
   })
   await post('/wms/doc/undo', { id })
