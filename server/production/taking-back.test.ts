@@ -251,6 +251,26 @@ const others: Record<string, (factory: Factory) => Promise<unknown>> = {
     await post('/prod/wo/receive', { no, qty: 60, wh: 'WH-02', loc: '', quality: '合格' })
     await undo()
   },
+  async 'another order, of which no more goods are awaited, found the line-side store empty since'(factory) {
+    const { dispatch, ways, post, mistake } = factory
+    const no = await dispatch('货架', 60, '裁切')
+    const undo = await mistake(() => ways.工序报工(390, '', 1))
+    await ways.工序报工(60, no, 1)
+    await post('/prod/wo/receive', { no, qty: 50, wh: 'WH-02', loc: '', quality: '合格' })
+    await post('/prod/wo/received', { no, confirmed: true })
+    await undo()
+  },
+  async 'another order, whose product is made by another routing now, found the line-side store empty since'(
+    factory,
+  ) {
+    const { dispatch, ways, post, rt, route, mistake } = factory
+    const no = await dispatch('货架', 60)
+    const undo = await mistake(() => ways.工序报工(390, '', 1))
+    await ways.工序报工(60, no, 1)
+    await post('/route/save', { code: rt, was: { prod: '货架' }, now: { prod: '老货架' } })
+    await route('货架')
+    await undo()
+  },
   async 'for a work order of the chain'({ chain, ways, mistake }) {
     const { no } = await chain()
     const undo = await mistake(() => ways.工序报工(300, no, 1))

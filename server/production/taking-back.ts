@@ -19,6 +19,7 @@ import { notify } from '../messaging/notices'
 import { countFinished } from '../sales/orders/chain-work'
 import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock-rows'
 import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
@@ -64,10 +65,11 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   // Others may have found too little of its material at the line, or only been paid for pieces that it had counted.
   const since = before ? await PROCESS_LOGS.all(own, { of: before.no }) : []
   const paid = since.filter(({ known }) => known).map((each) => each.no)
-  for (const other of new Set([...(await lackingSince(own, moves)), ...paid])) {
-    const [each, theirs] = [await PROCESS_LOGS.get(own, other), await workMovesOf(own, other)]
-    if (each && theirs && other !== no) await replace(own, each, theirs, each.qty)
-  }
+  // Once nothing is left there, counting the others again would change nothing.
+  const lies = async ({ sku }: Moves['line'][number]) => (await stockAt(own, sku, LINE_STORE))?.qty
+  for (const other of new Set([...(await lackingSince(own, moves)), ...paid]))
+    if (other !== no && (paid.includes(other) || (await Promise.all(moves.line.map(lies))).some(Boolean)))
+      await countAgain(own, other)
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
@@ -103,6 +105,17 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
   await bringBack(change, log, moves, usedUp)
   await dropLog(change, log, { keepsPlace: qty > 0 })
   await (qty ? enterAgain(change, log, moves, qty) : dropWorkMoves(change, log.no))
+}
+
+/** Enters a colleague's report once more as it is. No goods are awaited anew of an order that ends with as many as before. */
+async function countAgain(change: Acting, no: string) {
+  const [log, moves] = [await PROCESS_LOGS.get(change, no), await workMovesOf(change, no)]
+  if (!log || !moves) return
+  const order = await WORKORDERS.get(change, log.order ?? log.wo)
+  await replace(change, log, moves, log.qty)
+  const now = order?.inDone && (await workOrderOf(change, order.no))
+  if (now && now.st === order.st && now.done === order.done)
+    await WORKORDERS.put(change, { ...now, inDone: true })
 }
 
 /** The worker's own list shows a confirmed report as it counts now. */

@@ -86,7 +86,7 @@ export interface Target extends Meant {
   key: string
 }
 
-export async function targetOf(change: InCompany, work: Named): Promise<Target> {
+export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corrects'>): Promise<Target> {
   const { wo, order, chained } = await orderOf(change, work)
   const op = order && operationOf(order, work)
   const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
@@ -98,11 +98,14 @@ export async function targetOf(change: InCompany, work: Named): Promise<Target> 
   return { order, op, isGone, chained, wo, at, name, key }
 }
 
-async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Named): Promise<Meant> {
+async function orderOf(
+  change: InCompany,
+  { at, wo, op, dispatch, record, corrects }: Named & Pick<Work, 'corrects'>,
+): Promise<Meant> {
   if (record) return {}
   const isAtStep = typeof at === 'object'
-  // An operation and a dispatch know their work order, in whatever state that is by now.
-  if (wo && (op || dispatch || !isAtStep)) return orderNamed(change, wo)
+  // An operation, a dispatch and an earlier report know their work order, in whatever state that is by now.
+  if (wo && (op || dispatch || corrects || !isAtStep)) return orderNamed(change, wo)
   if (!isAtStep) return {}
   // Nobody can be asked who ends a dispatch, so of several it takes none.
   return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
