@@ -5,7 +5,7 @@ import { roundedYuan, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts } from '../../../kit/page'
+import { card, empty, facts, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
@@ -106,7 +106,10 @@ export async function vSpares() {
         {
           none: empty(
             '暂无备件，系统不提供备件录入',
-            ifMay('wms.view', button('出入库管理', to('vWInOut'), 'small main')),
+            ifMay('wms.view', [
+              note('备件可作为物料在仓库登记出入库'),
+              button('出入库管理', to('vWInOut'), 'small main'),
+            ]),
           ),
         },
       ),
