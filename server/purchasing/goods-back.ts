@@ -1,7 +1,7 @@
 import { toCents } from '../../api/money'
 import type { Acting } from '../base/lists'
 import { bookStock, type Movement, type StockLine } from '../warehouse/stock'
-import { awaitInvoiced } from '../warehouse/uninvoiced'
+import { awaitInvoiced } from '../warehouse/invoiced'
 import { owedLess } from '../warehouse/undoing'
 import type { Handed } from '../warehouse/wanted'
 

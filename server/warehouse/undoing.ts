@@ -23,7 +23,7 @@ import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { bookStock, drawnBy, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
-import { awaitInvoiced, noteBought, returnInvoiced } from './uninvoiced'
+import { awaitInvoiced, noteBought, returnInvoiced } from './invoiced'
 import { noteUnbooked, type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'

@@ -60,7 +60,7 @@ import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoiced } from '../../warehouse/uninvoiced'
+import { noteInvoiced } from '../../warehouse/invoiced'
 import {
   fileOf,
   overpaidBeside,
