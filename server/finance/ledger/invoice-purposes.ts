@@ -88,94 +88,20 @@ const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 
 const LATER = { settles: 0, pays: 0, tax: 0, waits: true } as const
 const waiting = (key: string, text: string): Purpose => ({ ...LATER, key, text })
-const tooMuch = (cents: number) => waiting('tooMuch', `等供应商换票：${inYuan(cents)} 的货不再到`)
+const tooMuchFor = (cents: number) => waiting('tooMuch', `等供应商换票：${inYuan(cents)} 的货不再到`)
 
 const NO_ACCOUNT: Account = { name: '', ids: [], owed: 0, atHub: 0, ahead: 0, arrived: 0, deliveries: [] }
 
 /** Everything that an invoice may be for, the likeliest first. */
 function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
-  const { seller, category, payment, claim, idate } = invoice
-  const [total, tax] = [toCents(invoice.total), deductible(invoice)]
-  const little = total * LITTLE
-  const own = (seller && known.accounts.get(foldedName(seller))) || { ...NO_ACCOUNT }
-  const toCome = known.awaited.get(foldedName(seller))
-  if (payment || claim) {
-    const text = `随 ${payment ?? claim} 记账`
-    // A month's invoice may also be for goods that the warehouse has bought, and nobody has paid yet.
-    const left = (known.unpaid.get(invoice.number) ?? 0) - Math.max(0, own.owed)
-    const isOver = left > little && !toCome && !own.atHub
-    const on = known.claims.get(claim ?? '')
-    const booked = { key: 'booked', text, settles: 0, pays: 0, tax, on, account: own }
-    return isOver ? [tooMuch(left), booked] : [booked]
-  }
-
-  const nobody = known.accounts.get('')!
-  const daysTo = (day: string) => Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
-  const isSellers = (who: string) => who !== '' && foldedName(who) === foldedName(seller)
-  const open = own.owed - own.atHub
-  const noted = known.noted.find(({ to, cents }) => isSellers(to) && cents === total)
-  const on = noted && { code: noted.code, dept: noted.dept, memo: noted.memo }
-
-  const toSeller = known.paid.filter(
-    ({ code, who, isOthers }) => code === PAYABLE && isSellers(who) && !isOthers,
-  )
-  const paidToSeller = sum(toSeller, ({ cents }) => cents)
-  const paidWhole = toSeller.find(({ cents }) => cents >= total)
-  const isAtHub = own.atHub > 0 && total > open
-  const spent = { settles: 0, pays: total, tax }
-  const goods = isAtHub ? [] : forGoods(total, tax, own, toSeller).map((each) => ({ ...each, on }))
-  const assets = known.assets
-    .filter(
-      ({ origin_value, buy_date }) =>
-        [total - tax, total].includes(toCents(origin_value)) && !(daysTo(buy_date) > NEAR),
-    )
-    .map(({ id, code, name, origin_value }) => ({
-      ...spent,
-      key: `asset ${id}`,
-      text: `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`,
-      on: { code: FIXED_ASSET, memo: code },
-    }))
-  // An invoice with a category isn't for goods of nobody.
-  const unnamed = category ? [] : forGoods(total, tax, nobody, [])
-  const expense = {
-    ...spent,
-    key: 'expense',
-    text: `费用 ${category}`.trim(),
-    on: { code: known.expenseOn(invoice) },
-  }
-
-  /** What was paid ahead bears the price as far as it goes. */
-  function against(
-    code: SubjectCode,
-    { name: who, ids: [party] }: Pick<Account, 'name' | 'ids'>,
-    most: number,
-    paid?: Paid,
-  ) {
-    const from = paid ? `（${paid.vno}）` : ''
-    return [...goods.slice(0, 1), ...assets, ...unnamed.slice(0, 1), expense].map((each): Purpose => {
-      const cents = Math.min(most, each.pays)
-      const text = `${each.text}，已预付${cents < each.pays ? ` ${inYuan(cents)}` : ''}${from}`
-      const key = `${each.key} by ${paid?.voucher ?? code}`
-      return { ...each, key, text, ahead: { code, party, who, cents }, paid }
-    })
-  }
-  /** The books hold the price already, but for its tax. */
-  function paidBy(paid: Paid): Purpose[] {
-    const { voucher, vno, summary, code, dept, memo, taxed, cents, party, who, atHub } = paid
-    const text = `已付：${summary || '凭证'} ${vno}`
-    const key = `paid ${voucher}`
-    if (atHub) return [waiting(key, `等「采购付款」冲抵：${summary} ${vno}`)]
-    const isAhead = code === PREPAID || code === LENT || (code === PAYABLE && !who && nobody.owed <= -total)
-    if (isAhead) return against(code, { name: who, ids: [party] }, total, paid)
-    const isDebt = code === PAYABLE
-    const pays = code === FIXED_ASSET ? total - cents : 0
-    const parts = { settles: 0, pays, tax: taxed ? 0 : tax }
-    const purpose = { ...parts, key, text, on: isDebt ? on : { code, dept, memo }, account: own, paid }
-    if (!isDebt || !open || Math.abs(open) > little) return [purpose]
-    const whole = `${text}，${open > 0 ? `差额 ${inYuan(open)} 不用再付` : `涨价 ${inYuan(open)}`}`
-    const both = [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
-    return isAsOrdered(total, own) ? both.toReversed() : both
-  }
+  const { payment, claim } = invoice
+  const facts = factsOf(invoice, known)
+  if (payment || claim) return withItsPayment(invoice, known, facts)
+  const { seller, total, tax, own, open, isSellers, toSeller, paidToSeller, daysTo } = facts
+  const spendings = spendingsOf(invoice, known, facts)
+  const { goods, assets, unnamed, expense } = spendings
+  const { tooMuch, awaited, isLikely } = waitsOf(facts, spendings)
+  const paidBy = (paid: Paid) => purposesPaid(paid, facts, spendings)
 
   // 数据体检 proposes an asset's voucher without knowing of its tax.
   const same = known.paid.filter(
@@ -183,7 +109,6 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
       (cents === total || (code === FIXED_ASSET && cents === total - tax)) &&
       !(code === PREPAID && isSellers(who) && !atHub),
   )
-  const isPaidAhead = own.arrived < total - little && -open > little
   const named = same.filter(({ who, isOthers }) => isSellers(who) && !isOthers)
   const others = same.filter(
     (each) =>
@@ -193,36 +118,21 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
       daysTo(each.vdate) <= VERY_NEAR,
   )
   const isOnDebts = ({ code }: Paid) => code === PAYABLE || code === PREPAID
+  const paidWhole = toSeller.find(({ cents }) => cents >= total)
   const covering =
     paidToSeller >= total ? [paidWhole ?? toSeller[0]!] : expenseInParts(known.paid, seller, total)
-  const hasAhead = own.ids.length > 0 && (own.ahead > 0 || isPaidAhead)
-  // An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price.
-  const unexplained = total - open - paidToSeller
-  const isPartHere =
-    goods.length > 0 &&
-    toCome !== undefined &&
-    (Math.min(unexplained, toCome) > little || (toCome > 0 && unexplained === toCome))
-  const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
-  const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
-  const awaited = isForGoods ? [waiting('awaited', text)] : []
-  const givenUp = known.givenUp.get(foldedName(seller)) ?? 0
-  const isTooMuch =
-    toCome === undefined &&
-    unexplained > 0 &&
-    open + paidToSeller > 0 &&
-    (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
   const all: Purpose[] = [
-    ...(isTooMuch ? [tooMuch(unexplained)] : []),
-    ...named.filter(({ code }) => !isPaidAhead || code !== PAYABLE).flatMap(paidBy),
-    ...(isAtHub ? [waiting('hub', '等「采购付款」付款后入账')] : []),
+    ...tooMuch,
+    ...named.filter(({ code }) => !facts.isPaidAhead || code !== PAYABLE).flatMap(paidBy),
+    ...(facts.isAtHub ? [waiting('hub', '等「采购付款」付款后入账')] : []),
     ...others.filter(isOnDebts).flatMap(paidBy),
-    ...(hasAhead || isPartHere ? awaited : []),
-    ...(own.ahead > 0 ? against(PREPAID, own, own.ahead) : []),
-    ...(isPaidAhead ? against(PAYABLE, own, -open, paidWhole) : []),
+    ...(isLikely ? awaited : []),
+    ...(own.ahead > 0 ? against(spendings, PREPAID, own, own.ahead) : []),
+    ...(facts.isPaidAhead ? against(spendings, PAYABLE, own, -open, paidWhole) : []),
     ...goods,
     ...covering.flatMap(paidBy),
     ...others.flatMap(paidBy),
-    ...(toCome === undefined ? [] : awaited),
+    ...(facts.toCome === undefined ? [] : awaited),
     ...assets,
     ...unnamed,
     expense,
@@ -230,6 +140,141 @@ function purposesOf(invoice: FinanceInvoice, known: Known): Purpose[] {
     waiting('later', '暂不入账'),
   ]
   return all.filter(({ key }, at) => all.findIndex((each) => each.key === key) === at)
+}
+
+type Facts = ReturnType<typeof factsOf>
+
+/** An invoice beside what the records know of its seller. */
+function factsOf(invoice: FinanceInvoice, known: Known) {
+  const { seller, category, idate } = invoice
+  const [total, tax] = [toCents(invoice.total), deductible(invoice)]
+  const little = total * LITTLE
+  const own = (seller && known.accounts.get(foldedName(seller))) || { ...NO_ACCOUNT }
+  const open = own.owed - own.atHub
+  const isSellers = (who: string) => who !== '' && foldedName(who) === foldedName(seller)
+  const toSeller = known.paid.filter(
+    ({ code, who, isOthers }) => code === PAYABLE && isSellers(who) && !isOthers,
+  )
+  const noted = known.noted.find(({ to, cents }) => isSellers(to) && cents === total)
+  return {
+    seller,
+    category,
+    total,
+    tax,
+    little,
+    own,
+    open,
+    nobody: known.accounts.get('')!,
+    isAtHub: own.atHub > 0 && total > open,
+    isPaidAhead: own.arrived < total - little && -open > little,
+    toCome: known.awaited.get(foldedName(seller)),
+    givenUp: known.givenUp.get(foldedName(seller)) ?? 0,
+    /** The account that bears the price, where somebody has written down the debt. */
+    on: noted && { code: noted.code, dept: noted.dept, memo: noted.memo },
+    toSeller,
+    paidToSeller: sum(toSeller, ({ cents }) => cents),
+    isSellers,
+    daysTo: (day: string) => Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY,
+  }
+}
+
+/** A payment order or a claim books it. */
+function withItsPayment({ number, payment, claim }: FinanceInvoice, known: Known, facts: Facts): Purpose[] {
+  const { tax, little, own, toCome } = facts
+  const on = known.claims.get(claim ?? '')
+  const text = `随 ${payment ?? claim} 记账`
+  const booked = { key: 'booked', text, settles: 0, pays: 0, tax, on, account: own }
+  // A month's invoice may also be for goods that the warehouse has bought, and nobody has paid yet.
+  const left = (known.unpaid.get(number) ?? 0) - Math.max(0, own.owed)
+  return left > little && !toCome && !own.atHub ? [tooMuchFor(left), booked] : [booked]
+}
+
+type Spendings = ReturnType<typeof spendingsOf>
+
+/** What the price buys, where the books don't hold it yet. */
+function spendingsOf(invoice: FinanceInvoice, known: Known, facts: Facts) {
+  const { category, total, tax, own, on, nobody, isAtHub, toSeller, daysTo } = facts
+  const spent = { settles: 0, pays: total, tax }
+  const assets = known.assets.filter(
+    ({ origin_value, buy_date }) =>
+      [total - tax, total].includes(toCents(origin_value)) && !(daysTo(buy_date) > NEAR),
+  )
+  return {
+    goods: isAtHub ? [] : forGoods(total, tax, own, toSeller).map((each) => ({ ...each, on })),
+    assets: assets.map(({ id, code, name, origin_value }) => ({
+      ...spent,
+      key: `asset ${id}`,
+      text: `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`,
+      on: { code: FIXED_ASSET, memo: code },
+    })),
+    // An invoice with a category isn't for goods of nobody.
+    unnamed: category ? [] : forGoods(total, tax, nobody, []),
+    expense: {
+      ...spent,
+      key: 'expense',
+      text: `费用 ${category}`.trim(),
+      on: { code: known.expenseOn(invoice) },
+    },
+  }
+}
+
+/** What was paid ahead bears the price as far as it goes. */
+function against(
+  { goods, assets, unnamed, expense }: Spendings,
+  code: SubjectCode,
+  { name: who, ids: [party] }: Pick<Account, 'name' | 'ids'>,
+  most: number,
+  paid?: Paid,
+) {
+  const from = paid ? `（${paid.vno}）` : ''
+  return [...goods.slice(0, 1), ...assets, ...unnamed.slice(0, 1), expense].map((each): Purpose => {
+    const cents = Math.min(most, each.pays)
+    const text = `${each.text}，已预付${cents < each.pays ? ` ${inYuan(cents)}` : ''}${from}`
+    const key = `${each.key} by ${paid?.voucher ?? code}`
+    return { ...each, key, text, ahead: { code, party, who, cents }, paid }
+  })
+}
+
+/** The books hold the price already, but for its tax. */
+function purposesPaid(paid: Paid, facts: Facts, spendings: Spendings): Purpose[] {
+  const { total, tax, little, own, open, on, nobody } = facts
+  const { voucher, vno, summary, code, dept, memo, taxed, cents, party, who, atHub } = paid
+  const text = `已付：${summary || '凭证'} ${vno}`
+  const key = `paid ${voucher}`
+  if (atHub) return [waiting(key, `等「采购付款」冲抵：${summary} ${vno}`)]
+  const isAhead = code === PREPAID || code === LENT || (code === PAYABLE && !who && nobody.owed <= -total)
+  if (isAhead) return against(spendings, code, { name: who, ids: [party] }, total, paid)
+  const isDebt = code === PAYABLE
+  const pays = code === FIXED_ASSET ? total - cents : 0
+  const parts = { settles: 0, pays, tax: taxed ? 0 : tax }
+  const purpose = { ...parts, key, text, on: isDebt ? on : { code, dept, memo }, account: own, paid }
+  if (!isDebt || !open || Math.abs(open) > little) return [purpose]
+  const whole = `${text}，${open > 0 ? `差额 ${inYuan(open)} 不用再付` : `涨价 ${inYuan(open)}`}`
+  const both = [{ ...purpose, key: `whole ${voucher}`, text: whole, settles: open }, purpose]
+  return isAsOrdered(total, own) ? both.toReversed() : both
+}
+
+/** An invoice for a whole order may come with its first goods. Only what is beyond the order is a rise in price. */
+function waitsOf(facts: Facts, { goods, assets }: Spendings) {
+  const { category, total, little, own, open, isPaidAhead, toCome, givenUp, paidToSeller } = facts
+  const unexplained = total - open - paidToSeller
+  const isPartHere =
+    goods.length > 0 &&
+    toCome !== undefined &&
+    (Math.min(unexplained, toCome) > little || (toCome > 0 && unexplained === toCome))
+  const isTooMuch =
+    toCome === undefined &&
+    unexplained > 0 &&
+    open + paidToSeller > 0 &&
+    (unexplained === givenUp || (unexplained > little && unexplained < givenUp))
+  const hasAhead = own.ids.length > 0 && (own.ahead > 0 || isPaidAhead)
+  const text = `${hasAhead ? '已预付，' : ''}等${isPartHere ? '其余的' : ''}货入库后入账`
+  const isForGoods = !assets.length && (isPartHere || (!category && !goods.length))
+  return {
+    tooMuch: isTooMuch ? [tooMuchFor(unexplained)] : [],
+    awaited: isForGoods ? [waiting('awaited', text)] : [],
+    isLikely: hasAhead || isPartHere,
+  }
 }
 
 /** What is unpaid may be a little more than the invoice, or less: the price was another one, or a part is settled by itself. */
