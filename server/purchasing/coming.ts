@@ -120,27 +120,30 @@ async function requestedGoods(reading: InCompany) {
   const rows = await sql<DocumentRow>`
     select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
     where d.company = ${session.company} and d.type = ${type} order by d.id desc limit 200`
-  const requests = rows
+  const asked = rows
     .map(documentOf)
     .filter(({ st, at }) => (stateOf(st).waits || stateOf(st).passed) && at >= dayText(-31))
-    .map(({ endedAt, vals }) => ({ until: endedAt?.slice(0, 10), list: vals['采购明细'] ?? '' }))
+    .flatMap(({ endedAt, vals }) =>
+      (vals['采购明细'] ?? '').split(/ ; | ｜ |\n/).map((line) => ({ line, until: endedAt?.slice(0, 10) })),
+    )
   const month = thisMonth()
-  const orders = requests.length
-    ? [...(await orderedLines(reading, month)), ...(await orderedLines(reading, monthBefore(month)))]
+  const orders = asked.length
+    ? [...(await orderedLines(reading, monthBefore(month))), ...(await orderedLines(reading, month))]
     : []
+  const [lastOfCode, lastOfName] = [new Map<string, string>(), new Map<string, string>()]
+  for (const { sku, mat, at } of orders.toSorted((one, other) => (one.at < other.at ? -1 : 1)))
+    (sku ? lastOfCode : lastOfName).set(sku || mat, at)
   return ({ sku, name }: { sku: string; name: string }) => {
-    const isOrdered = (since?: string) =>
-      since && orders.some((each) => (each.sku ? each.sku === sku : each.mat === name) && each.at >= since)
-    return sum(requests, ({ until, list }) => (isOrdered(until) ? 0 : askedIn(list, name)))
+    const own = asked.filter(({ line }) => line.startsWith(`${name} `))
+    const last = [lastOfCode.get(sku) ?? '', lastOfName.get(name) ?? '']
+    const isOrdered = (since?: string) => since && last.some((at) => at >= since)
+    return sum(own, ({ line, until }) => (isOrdered(until) ? 0 : askedIn(line, name)))
   }
 }
 
 /** How much a request asks for: "木板 70 张", or on the general form "木板 2米 70 20 ¥1400" with the price and the amount. */
-function askedIn(list: string, name: string) {
-  const own = list.split(/ ; | ｜ |\n/).filter((line) => line.startsWith(`${name} `))
-  return sum(own, (line) => {
-    const text = line.slice(name.length + 1).replaceAll(',', '')
-    const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
-    return Number(qty) || 0
-  })
+function askedIn(line: string, name: string) {
+  const text = line.slice(name.length + 1).replaceAll(',', '')
+  const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
+  return Number(qty) || 0
 }
