@@ -55,6 +55,7 @@ export async function* piecesOf(read: ReadPiece, first: number, last: number) {
 }
 
 export function envelopeOf({ status, msg, stands, twin, note }: Refusal): Envelope {
+  // The user has said that it is entered already, so the form closes as if it had been saved.
   const dropped = note && 'known'
   return { status, json: JSON.stringify({ ok: false, msg, stands, twin, dropped }) }
 }

@@ -131,10 +131,11 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       const fee = round(price * out_qty)
-      const isDone = stateOf(status)?.unbilled && !stateOf(order.status)?.unbilled
+      const [before, now] = [stateOf(order.status), stateOf(status)]
+      const isNewlyDone = now?.unbilled && !before?.unbilled
       // What is counted again later was done on its own day, unless somebody says that more is done since its bill.
-      const isMore = isDone && out_qty > order.out_qty
-      const done_day = stateOf(order.status)?.done && !isMore ? order.done_day : dayText()
+      const isMore = isNewlyDone && out_qty > order.out_qty
+      const done_day = before?.done && !isMore ? order.done_day : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`
@@ -144,10 +145,10 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
         `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
       )
       const isCorrected = order.billed > 0 && fee !== order.fee
-      if ((isDone || isCorrected) && fee !== order.billed) {
+      if ((isNewlyDone || isCorrected) && fee !== order.billed) {
         const title = isCorrected ? '🏭 来料加工数量有变，请更正应收' : '🏭 来料加工完成，请登记应收'
-        const before = isCorrected ? `，已登记应收 ${roundedYuan(order.billed)}` : ''
-        const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}${before}`
+        const billed = isCorrected ? `，已登记应收 ${roundedYuan(order.billed)}` : ''
+        const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}${billed}`
         await notifyThoseWho(change, BOOKKEEPING, title, text, '加工费', order_no)
       }
     },

@@ -55,7 +55,7 @@ export const profiles: Endpoints<ProfilesApi> = {
         has_letter: letter !== '',
         verifyEnabled: await hasOperator(sql),
       }
-      return { ...nothing, ...details, ...company, ...verification }
+      return { ...NO_DETAILS, ...details, ...company, ...verification }
     },
   },
 
@@ -67,7 +67,7 @@ export const profiles: Endpoints<ProfilesApi> = {
       const { details: known, verifyStatus, ...old } = await companyOf(sql, company)
       const { name, shortName, logo, ...details } = edited(
         CompanyFields,
-        { ...nothing, ...known, ...old },
+        { ...NO_DETAILS, ...known, ...old },
         body,
         // The address of a picture says nothing to its reader.
         { logo: () => undefined },
@@ -96,7 +96,15 @@ export const profiles: Endpoints<ProfilesApi> = {
   },
 }
 
-const nothing = { license_no: '', industry: '', scale: '', contact_name: '', contact_phone: '', address: '' }
+/** What a company reads of itself before it has filled in anything. */
+const NO_DETAILS = {
+  license_no: '',
+  industry: '',
+  scale: '',
+  contact_name: '',
+  contact_phone: '',
+  address: '',
+}
 
 /**
  * Refuses a nickname that readers could take for a colleague: the colleague's name, the same with a title in brackets,

@@ -51,7 +51,7 @@ export const EXCHANGES = list('otExchanges', {
   of: ({ emp }) => emp,
 })
 
-/** Refuses a second request for the same day. */
+/** Refuses more days than are left, and a second request for the same day. */
 export async function checkLeave(change: InCompany, leave: Leave) {
   await checkQuota(change, leave)
   const { no, emp, from, to } = leave
@@ -93,11 +93,15 @@ function yearsOf({ from, to }: Leave) {
 
 /** How many days of the leave lie in that year. */
 function daysIn({ from, to, days }: Leave, year: string) {
-  const [[, first], [last]] = [[`${year}-01-01`, from].toSorted(), [`${year}-12-31`, to].toSorted()]
-  return Math.max(0, Math.min(days, daysBetween(first!, last!) + 1))
+  const [begin, end] = [`${year}-01-01`, `${year}-12-31`]
+  const inYear = daysBetween(from > begin ? from : begin, to < end ? to : end) + 1
+  return Math.max(0, Math.min(days, inYear))
 }
 
-/** A leave counts against each year for the days that lie in it. Days exchanged for overtime never lapse. */
+/**
+ * A leave counts against each year for the days that lie in it. Days exchanged for overtime never lapse: of 5 such days, 2
+ * that were taken last year beyond its own total leave 3 for this one.
+ */
 export async function quotaOf(reading: InCompany, emp: string, year = dayText().slice(0, 4)) {
   const totals = (await LEAVE_QUOTAS.get(reading, 'quota')) ?? FIRST_TOTALS
   const taken = (await LEAVES.all(reading, { of: emp })).filter(({ st }) => stateOf(st).takes)
@@ -109,10 +113,7 @@ export async function quotaOf(reading: InCompany, emp: string, year = dayText().
 
   const exchanged = sum(await EXCHANGES.all(reading, { of: emp }), ({ days }) => days)
   const otherYears = [...new Set(taken.flatMap(yearsOf))].filter((each) => each !== year)
-  quota.comp.total += Math.max(
-    0,
-    exchanged - sum(otherYears, (each) => Math.max(0, usedIn('comp', each) - totals.comp)),
-  )
-
+  const usedElsewhere = sum(otherYears, (each) => Math.max(0, usedIn('comp', each) - totals.comp))
+  quota.comp.total += Math.max(0, exchanged - usedElsewhere)
   return quota
 }

@@ -58,12 +58,10 @@ export const roster: Endpoints<RosterApi> = {
       const who = checkedName(shift.who.trim() || refuse('请填人员'))
       await enrolMembers(change)
       const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
+      // Whoever is chosen from the list brings their number along. A new name alone was typed.
       const isTyped = shift.who !== before?.who && shift.emp === (before?.emp ?? '')
-      const chosen = isTyped ? undefined : working.find(({ no }) => no === shift.emp)
-      const { no: emp, name } =
-        chosen ??
-        (isTyped ? theOneCalled(working, who) : undefined) ??
-        refuse(`没有叫「${who}」的在职员工，请从列表中选择`)
+      const found = isTyped ? theOneCalled(working, who) : working.find(({ no }) => no === shift.emp)
+      const { no: emp, name } = found ?? refuse(`没有叫「${who}」的在职员工，请从列表中选择`)
       if (shift.group && !(await ATTENDANCE_GROUPS.get(change, shift.group))) refuse('考勤组不存在')
       // Nobody works two shifts on one day, so the newer one takes the place of the older.
       for (const { id } of await ROSTER.all(change, { of: emp, during: shift.date }))

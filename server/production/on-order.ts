@@ -52,6 +52,9 @@ export async function countOn(
   return { newAtStep: qty, finished: Math.min(qty, lacking), product: productOf(at) }
 }
 
+/** Pieces of which only the order had heard before, by a report on the whole of it: at the step, they are new. */
+export const onlyOnOrder = (known?: Known) => (known ? known.onOrder - known.atStep : 0)
+
 /** Never counts above the order's plan. */
 export async function countOnOrder(
   change: Booker,
@@ -67,15 +70,14 @@ export async function countOnOrder(
 
   const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
   const op = place.op?.id ?? 0
-  // Where the order has no operation for this step, only its last step moves the order.
+  // What the order has heard of already doesn't move it. Where it has no operation for this step, only its last step does.
   const isCounted = (!known || fresh) && (op || isAtEnd(order, place))
   const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
   const counted = isCounted ? { op, good, bad: spoilt, late } : undefined
   if (corrects && counted) {
     const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
     await moveOthers(change, others)
-    const onlyOnOrder = (known?.onOrder ?? 0) - (known?.atStep ?? 0)
-    return { ...own, newAtStep: own.newAtStep + onlyOnOrder, product, counted, known }
+    return { ...own, newAtStep: own.newAtStep + onlyOnOrder(known), product, counted, known }
   }
   const report = { wo_no: order.no, op_id: op, wd: day, good_qty: good, bad_qty: spoilt }
   const finished = inReport((counted && (await countReport(change, report))) ?? 0)!

@@ -1,4 +1,4 @@
-/** Once a mistyped report counts otherwise on its work order, so do the sums of its day, and of colleagues' reports. */
+/** The sums of a day follow when a mistyped report is taken off its work order, or corrected there. */
 import type { Stored } from '../../api/lists'
 import { exact, round } from '../../api/money'
 import type { InCompany } from '../base/lists'
@@ -7,7 +7,7 @@ import { countInDay } from './shift-pieces'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { type WorkMoves, workMovesOf } from './work-moves'
 
-/** Moves what other reports have found more room for, or less. */
+/** Colleagues' reports may find more room on the order then, or less: they count so much more, or less, on their own days. */
 export async function moveOthers(change: InCompany, others: readonly Recounted[]) {
   for (const { log, ...taken } of others) {
     const theirs = await workMovesOf(change, log.no)

@@ -24,6 +24,7 @@ import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
+import { onlyOnOrder } from './on-order'
 import { NOBODY, stepAt } from './orders/at-step'
 import { chainedOf, eitherWorkOrder } from './orders/chained'
 import { uncountReport } from './orders/recount'
@@ -62,14 +63,7 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   await replace(own, log, moves, qty)
-  // Others may have found too little of its material at the line, or only been paid for pieces that it had counted.
-  const since = before ? await PROCESS_LOGS.all(own, { of: before.no }) : []
-  const paid = since.filter(({ known }) => known).map((each) => each.no)
-  // Once nothing is left there, counting the others again would change nothing.
-  const lies = async ({ sku }: Moves['line'][number]) => (await stockAt(own, sku, LINE_STORE))?.qty
-  for (const other of new Set([...(await lackingSince(own, moves)), ...paid]))
-    if (other !== no && (paid.includes(other) || (await Promise.all(moves.line.map(lies))).some(Boolean)))
-      await countAgain(own, other)
+  await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
@@ -81,6 +75,7 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
   await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  // What is entered in its place counts on its day.
   const less = round(found.qty - qty, 6)
   if (less > 0) {
     const gone = { ...log, qty: less, step: moves.step, wo: orderNumberOf(log, moves) }
@@ -105,6 +100,19 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
   await bringBack(change, log, moves, usedUp)
   await dropLog(change, log, { keepsPlace: qty > 0 })
   await (qty ? enterAgain(change, log, moves, qty) : dropWorkMoves(change, log.no))
+}
+
+/** Other reports may have found too little of its material at the line, or only paid for pieces that it had counted. */
+async function countOthersAgain(change: Acting, moves: Moves, order?: WorkOrder) {
+  const ofOrder = order ? await PROCESS_LOGS.all(change, { of: order.no }) : []
+  const paying = ofOrder.filter(({ known }) => known).map(({ no }) => no)
+  const lies = async ({ sku }: Moves['line'][number]) => (await stockAt(change, sku, LINE_STORE))?.qty
+  for (const no of new Set([...(await lackingSince(change, moves)), ...paying])) {
+    if (no === moves.report) continue
+    // Those that lacked material find more only while some still lies there.
+    if (paying.includes(no) || (await Promise.all(moves.line.map(lies))).some(Boolean))
+      await countAgain(change, no)
+  }
 }
 
 /** Enters a colleague's report once more as it is. No goods are awaited anew of an order that ends with as many as before. */
@@ -167,9 +175,7 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { usedUp, own, others } = counted
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
-  // What only the order had heard of was new at the step.
-  const { onOrder, atStep } = (counted && log.known) || { onOrder: 0, atStep: 0 }
-  const newAtStep = round(own.newAtStep - (onOrder - atStep), 6)
+  const newAtStep = round(own.newAtStep - (counted ? onlyOnOrder(log.known) : 0), 6)
   await moveInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
   await moveOthers(change, others)
   return usedUp

@@ -51,10 +51,7 @@ export const toldMost = ({ told = [] }: ProcessLog, by: 'anybody' | 'unpaid' = '
 export const wholeOf = ({ qty, within = {} }: Pick<ProcessLog, 'qty' | 'within'>) =>
   sum([qty, ...Object.values(within)])
 
-/**
- * A report with the `right` number of pieces: how many of them stand in others, and how many it has to hold itself. What somebody
- * else has told of as well was made, so it stays, as theirs.
- */
+/** A report with the `right` number of pieces: how many of them stand in others, and how many it has to hold itself. */
 export async function sharedAnew(
   change: InCompany,
   log: Log,
@@ -67,7 +64,7 @@ export async function sharedAnew(
   const more = lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))
   const within = await withinOthers(change, log, more, right)
   const qty = round(right - sum(Object.values(within)), 6)
-  // Beside what a report without a worker had counted before.
+  // What a report without a worker had counted before, a later one can't have told of.
   const fresh = Math.max(0, qty - (log.known?.onOrder ?? 0))
   const told = log.told?.map((each) => (each.isUnpaid ? { ...each, qty: Math.min(each.qty, fresh) } : each))
   const now = { ...log, told, within: Object.keys(within).length ? within : undefined }
@@ -75,17 +72,29 @@ export async function sharedAnew(
   const others = tellers.filter((each) => ![log.filedBy, user].includes(each.filedBy))
   const most = others.toSorted((one, other) => other.qty - one.qty)[0]
   if (!most || most.qty <= qty) return { log: now, qty }
-  // They may have meant others of the pieces, unless these were never reported rightly.
-  const own = right ? lately.filter(isBy(log)) : []
+  // Where the report is withdrawn whole, nobody is thought to have meant the others.
+  return keptAsTheirs(change, now, { qty, most, others: right ? lately.filter(isBy(log)) : [] })
+}
+
+/**
+ * Somebody else has told of more pieces than the corrected report has. They may have meant those of `others` by the same user. What
+ * is left was made, and stays as theirs: where a worker had typed 50 for 20, and the leader has told of 30, the report is now the
+ * leader's, with 30 pieces, and the worker has told of 20 of them.
+ */
+async function keptAsTheirs(
+  change: InCompany,
+  log: Log,
+  { qty, most, others }: { qty: number; most: Told; others: readonly Log[] },
+) {
   const meant = takenInTurn(
     most.qty - qty,
-    own.map((each) => untold(each, most)),
+    others.map((each) => untold(each, most)),
   )
-  for (const [at, each] of own.entries())
+  for (const [at, each] of others.entries())
     if (meant[at]) await PROCESS_LOGS.put(change, toldOf(each, { ...most, qty: meant[at] }))
   const left = round(most.qty - sum(meant), 6)
-  if (left <= qty) return { log: toldOf(now, { ...most, qty: left - most.qty }), qty }
-  const theirs = toldOf({ ...now, ...tellerOf(most) }, { ...most, qty: -most.qty })
+  if (left <= qty) return { log: toldOf(log, { ...most, qty: left - most.qty }), qty }
+  const theirs = toldOf({ ...log, ...tellerOf(most) }, { ...most, qty: -most.qty })
   return { log: toldOf(theirs, { ...tellerOf(log), qty }), qty: left }
 }
 

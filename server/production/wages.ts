@@ -38,10 +38,13 @@ export interface Pay {
  */
 export async function payFor(
   reading: InCompany,
-  { at: now, qty, hours, day = dayText(), ...work }: Earning,
+  { at: present, qty, hours, day = dayText(), ...work }: Earning,
 ): Promise<Pay> {
-  const [step] = now ? await pricedOn(reading, { rt: now.routing.code, day, now: [now.step] }) : []
-  const at = now && step && { ...now, step }
+  // The step, as it was paid on that day.
+  const [step] = present
+    ? await pricedOn(reading, { rt: present.routing.code, day, now: [present.step] })
+    : []
+  const at = present && step && { ...present, step }
   // Without a rate, only hours that were really worked earn something as such.
   if (step && step.mode !== '计件' && (step.rate || step.unpaid || hours)) {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)

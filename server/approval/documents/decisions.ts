@@ -193,8 +193,7 @@ export const standingIn: Job = {
 export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
   const isTurn = action.do !== 'withdraw' && action.do !== 'resubmit'
   if (isTurn && !(await memberById(change, change.session.user))) refuse('你已办理离职，不能再审批')
-  const { hours: _, ...stored } = before
-  const after = act(stored, actorOf(change), action, timeText())
+  const after = act(before, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
   await readNoticesOf(change, '审批', before.no)
   // Others were asked with the caller, or in somebody's place. Where their turn is over, so is their notice.

@@ -16,7 +16,7 @@ import { memberById, postOf } from '../../org/people'
 import { findFile, keepPictures } from '../../base/files'
 import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
-import { handOn, moveInvoice, useForClaim } from './invoices'
+import { markHandedOn, moveInvoice, useForClaim } from './invoices'
 import { readerOf, saveDocument, seenDocument, shownTo } from './store'
 
 export const filing: Endpoints<FilingApi> = {
@@ -115,24 +115,10 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   if (old.payProof) refuse('该单据已打款，不能重新提交')
   const { type, deptId, vals, means, coords, files, invoice, attach } = old
   const template = old.template && ((await templateOfDocument(change, old))?.id ?? old.template)
-  if (template) {
-    // The form may have gained a field by which the flow now chooses its way.
-    const now = await openTemplate(change, template)
-    const conditions = await conditionsFor(change, now)
-    const deciding = now.fields.filter(
-      ({ l, t }) => t === '部门' || t === '人员' || conditions.some(({ field }) => field === l),
-    )
-    const fault = valuesFault(deciding, vals, conditions)
-    if (fault) refuse(`原单的内容已不符合现在的表单，请重新发起\n${fault}`)
-  }
+  if (template) await checkStillFits(change, template, vals)
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
-  else if (isClaim({ id: old.template ?? '', name: type })) {
-    if (old.repeatedBy) refuse(`该报销已由 ${old.repeatedBy} 重新提交，不能重复报销`)
-    const { hours: _, ...stored } = old
-    await saveDocument(change, { ...stored, repeatedBy: no })
-    await handOn(change, old.no)
-  }
+  else if (isClaim({ id: old.template ?? '', name: type })) await repeatOnce(change, old, no)
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
   return fileDocument(change, {
     no,
@@ -149,6 +135,24 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     resubmitOf: old.no,
     rejection: { user, op, at },
   })
+}
+
+/** The form may have gained a field by which the flow now chooses its way. */
+async function checkStillFits(change: Acting, template: string, vals: ApprovalDocument['vals']) {
+  const now = await openTemplate(change, template)
+  const conditions = await conditionsFor(change, now)
+  const deciding = now.fields.filter(
+    ({ l, t }) => t === '部门' || t === '人员' || conditions.some(({ field }) => field === l),
+  )
+  const fault = valuesFault(deciding, vals, conditions)
+  if (fault) refuse(`原单的内容已不符合现在的表单，请重新发起\n${fault}`)
+}
+
+/** No invoice tells that a claim without one was filed anew, so the old document names the one that repeats it. */
+async function repeatOnce(change: Acting, old: ApprovalDocument, no: string) {
+  if (old.repeatedBy) refuse(`该报销已由 ${old.repeatedBy} 重新提交，不能重复报销`)
+  await saveDocument(change, { ...old, repeatedBy: no })
+  await markHandedOn(change, old.no)
 }
 
 /** The present nodes of a withdrawn document, whose flow may have been drawn anew since it was filed. */

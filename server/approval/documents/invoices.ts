@@ -90,7 +90,7 @@ export async function moveInvoice(change: InCompany, no: string, from: string, t
   const [moved] = await change.sql`update used_invoices set used = ${to}
     where company = ${company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
   if (!moved) refuseInvoice(usedFault((await invoiceUse(change, no)) ?? ''))
-  await handOn(change, from)
+  await markHandedOn(change, from)
 }
 
 /** A document is gone, and with it its use of the invoice, unless another one has used the same. */
@@ -103,7 +103,7 @@ export async function freeInvoice({ sql, session }: InCompany, no: string, from:
 }
 
 /** The invoice ledger counts a claim no longer, once another one repeats it. */
-export async function handOn({ sql, session: { company } }: InCompany, claim: string) {
+export async function markHandedOn({ sql, session: { company } }: InCompany, claim: string) {
   await sql`update claim_figures set handed_on = 1 where company = ${company}
     and doc = (select id from approval_documents where company = ${company} and no = ${claim})`
 }

@@ -21,7 +21,7 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
     },
     async run(change) {
       const { user, name: by } = change.session
-      const { hours: _, ...before } = await seenDocument(change, change.body.no)
+      const before = await seenDocument(change, change.body.no)
       const { no, type, byId, payProof, log } = before
       const left = unpaidRest(before, user)
       if (!payProof || !left) return refuse('没有您要补付的金额')

@@ -186,6 +186,6 @@ function filersOf({ visible: { type, list }, groups }: Permissions): Template['f
   return {
     ...nobody,
     users: members.filter(({ dept }) => !dept),
-    depts: members.flatMap(({ dept = 0 }) => dept || []),
+    depts: members.map(({ dept }) => dept ?? 0).filter(Boolean),
   }
 }

@@ -148,20 +148,20 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
       // A query that comes too late must not run: by then the connection may serve another change.
       let open = true
 
-      function startAll(all: typeof waiting) {
+      function send(all: typeof waiting) {
         hasBegun = true
         return start(all.map(({ statement }) => statement))
       }
-      function askAll() {
+      function sendWaiting() {
         const some = waiting.splice(0, waiting.findLastIndex(({ answer }) => answer) + 1)
-        const answers = some.length ? startAll(some) : []
+        const answers = some.length ? send(some) : []
         for (const [at, { answer, fail }] of some.entries())
           if (answer) Promise.all(answers.slice(0, at + 1)).then((all) => answer(all.at(-1)), fail)
       }
       async function end(how: 'commit' | 'rollback') {
         open = false
         const free = turn ? [{ statement: { ...endTurn, values: [turn] } }] : []
-        const answers = startAll([...waiting.splice(0), { statement: { text: how } }, ...free])
+        const answers = send([...waiting.splice(0), { statement: { text: how } }, ...free])
         // A lost connection gives its turn up by itself.
         const freed = free.length ? answers.pop()!.catch(() => {}) : undefined
         await Promise.all([...answers, freed])
@@ -176,10 +176,10 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
           }
           return new Promise((answer, fail) => {
             waiting.push({ statement, answer, fail })
-            process.nextTick(askAll)
+            process.nextTick(sendWaiting)
           })
         })
-        askAll()
+        sendWaiting()
         await end('commit')
         return result
       } catch (error) {

@@ -1,13 +1,11 @@
-import { OVERHEAD } from '../../../api/finance/ledger/subjects'
+import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 
-/** 应付职工薪酬. Whatever a voucher charges against it are wages. */
-const WAGES_OWED = '2211'
-
 /**
  * Answers a month's overhead in yuan: what the ledger has charged to it, without the wages that work orders already bear
- * as the month's `labor`. Credits only carry overhead on, so they don't count.
+ * as the month's `labor`. Whatever a voucher charges against 应付职工薪酬 are wages. Credits only carry overhead on, so they
+ * don't count.
  */
 export async function overheadBesideLabor({ sql, session }: InCompany, labor: ReadonlyMap<string, number>) {
   const months = await sql<{ period: string; debit: number; wages: number }>`

@@ -50,6 +50,7 @@ async function awaitedGoods(reading: InCompany) {
   return bySupplier([...ofStore, ...ofHub])
 }
 
+/** What was ordered lately, but isn't to come any more. */
 const givenUpGoods = async (reading: InCompany) =>
   bySupplier(
     (await purchased(reading))
@@ -114,9 +115,8 @@ interface Row extends Omit<Paid, 'taxed' | 'isOthers' | 'atHub'> {
   creditor: string | null
 }
 
-/** Newest first. A voucher by hand may hold several payments; one with tax is known by the money that it took. */
-async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => number) {
-  const { sql, session } = reading
+/** What vouchers have lately charged to such accounts, newest first. */
+async function chargedLately({ sql, session }: InCompany) {
   const since = dayText(-NEAR)
   const [cash, bank, other] = CASH_SUBJECTS as [string, string, string]
   const rows = await sql<Row>`
@@ -133,10 +133,15 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
       and debit > 0 and undone = 0 and source in ('manual', 'payment', 'expense') and names not like '%"invoice"%'
       and code not in (${cash}, ${bank}, ${other}, ${TAX_PAYABLE})
     order by voucher.id desc, place`
+  return rows.filter(({ code }) => BEARERS.test(code))
+}
+
+/** A voucher by hand may hold several payments; one with tax is known by the money that it took. */
+async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => number) {
   const payers = await invoicePayers(reading)
   const paid: Paid[] = []
   const noted: Known['noted'] = []
-  for (const { money, creditor, names, source, ...row } of rows.filter(({ code }) => BEARERS.test(code))) {
+  for (const { money, creditor, names, source, ...row } of await chargedLately(reading)) {
     const own = { ...row, cents: Number(row.cents), taxed: Boolean(row.taxed) }
     const moved = Number(money)
     if (!moved && creditor && own.code !== PAYABLE && !own.taxed) {
@@ -152,16 +157,18 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
     const cents = own.taxed && moved ? moved : own.cents
     paid.push({ ...own, cents, atHub, isOthers: payer !== undefined })
   }
-  const claimed = await sql<{
-    voucher: number
-    cents: number
-    data: string
-  }>`select paid_by as voucher, paid_cents as cents, data
-    from fin_invoices where company = ${session.company} and paid_by <> 0`
+  await drawClaimed(reading, paid)
+  return { paid: paid.filter(({ cents }) => cents > 0), noted }
+}
+
+/** Takes off the payments what booked invoices have claimed of them. */
+async function drawClaimed({ sql, session }: InCompany, paid: Paid[]) {
+  const claimed = await sql<{ voucher: number; cents: number; data: string }>`
+    select paid_by as voucher, paid_cents as cents, data from fin_invoices
+    where company = ${session.company} and paid_by <> 0`
   for (const { voucher, cents, data } of claimed) {
     const own = paid.filter((each) => each.voucher === voucher)
     const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
     if (first) draw(paid, first, Number(cents), JSON.parse(data).seller)
   }
-  return { paid: paid.filter(({ cents }) => cents > 0), noted }
 }

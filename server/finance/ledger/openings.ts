@@ -30,13 +30,13 @@ export const openingTables = [
     primary key (company, code, who))`,
 ]
 
-/** Cents. */
-interface Opening {
+/** In cents. */
+type Sides = Record<'debit' | 'credit', number>
+
+interface Opening extends Sides {
   code: SubjectCode
-  debit: number
-  credit: number
   /** Of a debt, the parts that name a customer, a supplier or somebody else. */
-  parties?: Map<string, Pick<Opening, 'debit' | 'credit'>>
+  parties?: Map<string, Sides>
 }
 
 export const openings: Endpoints<OpeningsApi> = {
@@ -111,32 +111,38 @@ function readOpenings(text: string) {
     const typed = narrow(coded)
     if (/^(科目|合计|总计)/.test(typed || name)) continue
     const [debitText, creditText] = isSwapped ? [second, first] : [first, second]
-    const debit = figureOf(accountedNumber(debitText))
-    const credit = figureOf(accountedNumber(creditText))
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
     const subject = (/^\d{4}$/.test(typed) && subjectNamed(name)) || SUBJECTS.get(typed)
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
     const fault = rest.length
       ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
-      : !subject
-        ? SUBJECTS.has(typed.slice(0, 4))
-          ? `明细科目不录，只录上级科目 ${typed.slice(0, 4)}`
-          : '没有这个科目代码'
-        : Number.isNaN(debit + credit) && `金额「${Number.isNaN(debit) ? debitText : creditText}」不是数字`
+      : subject
+        ? amountFault(debitText) || amountFault(creditText)
+        : codeFault(typed)
     if (fault || !subject) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue
     }
     const { code } = subject
-    const held: Omit<Opening, 'code'> = found.get(code) ?? { debit: 0, credit: 0 }
-    const added = (to: Pick<Opening, 'debit' | 'credit'>) => ({
-      debit: to.debit + toCents(debit),
-      credit: to.credit + toCents(credit),
-    })
-    const parties = held.parties ?? new Map<string, Pick<Opening, 'debit' | 'credit'>>()
+    const sides = { debit: toCents(amountIn(debitText)), credit: toCents(amountIn(creditText)) }
+    const held = found.get(code)
+    const parties = held?.parties ?? new Map<string, Sides>()
     const who = DEBTS.includes(code) && name.trim() !== subject.name ? name.trim() : ''
-    if (who) parties.set(who, added(parties.get(who) ?? { debit: 0, credit: 0 }))
-    found.set(code, { code, parties, ...added(held) })
+    if (who) parties.set(who, added(sides, parties.get(who)))
+    found.set(code, { code, parties, ...added(sides, held) })
   }
   return { found: [...found.values()], missed }
 }
+
+const amountIn = (text: string) => figureOf(accountedNumber(text))
+const amountFault = (text: string) => Number.isNaN(amountIn(text)) && `金额「${text}」不是数字`
+
+function codeFault(typed: string) {
+  const above = typed.slice(0, 4)
+  return SUBJECTS.has(above) ? `明细科目不录，只录上级科目 ${above}` : '没有这个科目代码'
+}
+
+const added = (more: Sides, to: Sides = { debit: 0, credit: 0 }): Sides => ({
+  debit: to.debit + more.debit,
+  credit: to.credit + more.credit,
+})

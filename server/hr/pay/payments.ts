@@ -1,10 +1,18 @@
 /** The pay sheet, paying, and each employee's own payslip. */
 import type { Static } from '@sinclair/typebox'
-import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import { LENT, OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
-import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
+import {
+  OfSlip,
+  Payment,
+  type PayrollApi,
+  type PaySheet,
+  type Payslip,
+  Receipt,
+} from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inScope } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
 import { round, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
@@ -86,18 +94,13 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const { month, no } = change.body
       const { waiting, slips, employees, approved } = await slipsToPay(change)
       const paidAt = timeText()
-      const workshops = await workshopsIn(change, month, slips, [...employees.values()])
-      const chosen = await wageSubjects(change)
-      const begin = await accruesFrom(change)
-      const loans = await balancesByParty(change, '1221')
+      const subjectOf = await subjectsOfWages(change, month, slips, employees)
+      const repaidBy = await repayments(change)
       const paid = waiting.map((slip) => {
-        const byWork = workshops.has(slip.dept) ? OVERHEAD : '6602'
-        const subject = month < begin ? WAGES_OWED : (chosen.get(slip.dept) ?? byWork)
         const { calc } = approved.get(slip.no)!
-        const owed = [...loans.values()].find(({ ids }) => ids.includes(slip.no))?.end ?? 0
-        const repaid = Math.max(0, Math.min(round(slip.deduct - (slip.unpaid ?? 0)), toYuan(owed)))
+        const repaid = repaidBy(slip)
         const done = { st: '已发放' as const, paidAt, recalled: undefined }
-        return { ...slip, calc, ...done, subject, ...(repaid && { repaid }) }
+        return { ...slip, calc, ...done, subject: subjectOf(slip), ...(repaid && { repaid }) }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
@@ -190,6 +193,29 @@ async function slipsToPay(change: Acting & { body: Pick<Static<typeof Payment>, 
   const waiting = payable.filter(isOpen)
   if (!waiting.length) refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
   return { waiting, slips, employees, approved }
+}
+
+/** Answers a function that tells the account which bears a slip's wages. */
+async function subjectsOfWages(
+  change: Acting,
+  month: string,
+  slips: readonly Payslip[],
+  employees: ReadonlyMap<string, Employee>,
+) {
+  // What was earned before the books began stands in them as a debt.
+  if (month < (await accruesFrom(change))) return () => WAGES_OWED
+  const workshops = await workshopsIn(change, month, slips, [...employees.values()])
+  const chosen = await wageSubjects(change)
+  return ({ dept }: Payslip) => chosen.get(dept) ?? (workshops.has(dept) ? OVERHEAD : '6602')
+}
+
+/** Answers a function that tells how much of an advance or a loan a slip pays back: its deductions, but for missed days. */
+async function repayments(change: Acting) {
+  const loans = [...(await balancesByParty(change, LENT)).values()]
+  return ({ no, deduct, unpaid = 0 }: Payslip) => {
+    const owed = loans.find(({ ids }) => ids.includes(no))?.end ?? 0
+    return Math.max(0, Math.min(round(deduct - unpaid), toYuan(owed)))
+  }
 }
 
 async function ownSlip(change: Acting & { body: Pick<Static<typeof Receipt>, 'month'> }) {

@@ -143,7 +143,9 @@ const margins = reckonedFrom(
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, item, operations } = workOrder
       const paid = orders.get(order)
+      // Where the order has several products, each earns its own price.
       const line = item === undefined ? undefined : paid?.lines?.[item]
+      const sale = line ? { amount: line.amount, ordered: line } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
       // What came back lies in the store at its cost.
       const borne = (cost: number) => round(cost * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
@@ -151,14 +153,13 @@ const margins = reckonedFrom(
         no,
         prod,
         order: paid ? order : '',
-        revenue: paid
-          ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, line ? { ...line, ordered: line } : paid)
-          : 0,
+        revenue: sale ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, sale) : 0,
         material: borne(material),
         operations: borne(operations),
         full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
       }
     })
+    // No piece price is missing where an operation costs its hours.
     const timed = new Map(all.map((workOrder) => [workOrder.no, workOrder.timed]))
     const unset = (await unpricedWork(reading)).filter(
       ({ wo, step }) => timed.get(wo)?.includes(step) === false,

@@ -82,14 +82,8 @@ export const operations: Endpoints<OperationsApi> = {
         st: '待开始',
       }
       const ops = withOperation(workOrder.ops, op)
-      await audit(
-        change,
-        '添加工序',
-        `${reference(
-          workOrder,
-          ops.find(({ id }) => id === op.id)!,
-        )} ${op.name}`,
-      )
+      const placed = ops.find(({ id }) => id === op.id)!
+      await audit(change, '添加工序', `${reference(workOrder, placed)} ${called}`)
       return save(change, { ...workOrder, ops })
     },
   },
@@ -104,6 +98,7 @@ export const operations: Endpoints<OperationsApi> = {
         .filter((other) => other !== op)
         .map((other, at) => ({ ...other, seq: at + 1 }))
       const at = await stepOfOrder(change, workOrder, op)
+      // What was handed out at the step stays as long as another operation is carried out there.
       const isOnly = at && operationsAt(workOrder.ops, at.routing, at.step).length === 1
       const step = { no: workOrder.no, rt: isOnly ? at.routing.code : '', id: at?.step.id ?? 0 }
       const text = `${reference(workOrder, op)} ${op.name} 不用再做了`
@@ -177,6 +172,7 @@ export const operations: Endpoints<OperationsApi> = {
       const now = { ...movedOn(workOrder, ops), last: dayText() }
       const after = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)
+      // The plan stands in for pieces that nobody has reported. They pay nobody.
       if (finished) {
         const at = (await stepOfOrder(change, workOrder, op)) ?? op.name
         const record = { no: now.no, finished, op: op.id }

@@ -165,6 +165,7 @@ function takenBy(order: WorkOrder, op: Operation, good: number) {
   return Math.max(op.done, Math.min(doneAfter(op, good), ...rooms))
 }
 
+/** The work order after a report on one of its operations, or without one on the order as a whole. */
 export function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
   const done = op || before.inDone ? before.done : doneAfter(before, good)
   const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
@@ -197,14 +198,14 @@ function isComplete(order: WorkOrder, op: Operation) {
 /**
  * The work order after its operations have moved on. What has passed the last one is done, and the order is finished
  * once good and spoilt pieces have reached its plan or its last open operation has ended. Once its goods were received,
- * or its plan is accounted for, it stays as it is.
+ * or its plan is accounted for, it stays as it is. A report on the whole order says that `least` pieces are done.
  */
-export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
+export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], least = before.done): Row {
   const { qty, inDone, st } = before
   const isComplete = !WORK_ORDER_STATES[st].open && before.done + spoiltOf(before) >= qty
   if (inDone || isComplete) return { ...before, ops }
   const passed = sum(lastOf({ qty, ops }), (share) => share.done)
-  const done = Math.max(reported, Math.min(passed, qty))
+  const done = Math.max(least, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const spoilt = spoiltOf({ ...before, ops })
   // Where no operation was reported on, the plan stands in.

@@ -15,7 +15,7 @@ export async function doneAt(reading: InCompany, name: string, before?: LineStep
   return named.length ? named : (before?.does ?? [])
 }
 
-/** Has the steps of a routing that no line carries out yet done wherever a line has a step of their name. */
+/** Where no line carries out a step of the routing yet, each line that has a step of its name does so from now on. */
 export async function tieToLines(change: InCompany, { code, steps }: Routing) {
   const lines = await LINES.all(change)
   const tied = new Set(lines.flatMap((line) => line.steps.flatMap(({ does }) => does)))

@@ -56,7 +56,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
       const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
-      await keepPrices(change, '', await standardOperations(change))
+      await keepLibraryPrices(change)
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
         values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage ?? null}, ${unit})
         on conflict (company, id) do update set
@@ -72,7 +72,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     async run(change) {
       const { sql, session, body } = change
       const industry = industryOf(body.code)
-      await keepPrices(change, '', await standardOperations(change))
+      await keepLibraryPrices(change)
       await sql`delete from standard_operations where company = ${session.company}`
       const steps = (await ROUTINGS.all(change)).flatMap((routing) =>
         routing.steps.map((step) => [step.name, stepUnit(routing, step)] as const),
@@ -88,7 +88,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     body: Wages,
     async run(change) {
       const { sql, session, body } = change
-      await keepPrices(change, '', await standardOperations(change))
+      await keepLibraryPrices(change)
       for (const { id, ...edit } of body.items) {
         const before = await operationOf(change, id)
         const { wage } = edited(Wage, before, edit)
@@ -107,6 +107,10 @@ export async function standardOperations({ sql, session }: InCompany) {
     where company = ${session.company} order by seq`
   return rows.map(({ wage, ...row }): StandardOperation => (wage === null ? row : { ...row, wage }))
 }
+
+/** What was done until yesterday is paid by the library's former prices. They are kept beside those of the routings, with no code. */
+const keepLibraryPrices = async (change: InCompany) =>
+  keepPrices(change, '', await standardOperations(change))
 
 /** A price has to fit the unit in which the routings count the operation, unless they name one of their own. */
 async function checkSteps(change: InCompany, operation: StandardOperation) {
