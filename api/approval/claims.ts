@@ -85,6 +85,7 @@ export function claimFlow<Node extends FlowNode>(vals: Values, drawn: readonly N
   const isPlain = (node: FlowNode) => !node.conds?.length && !node.lanes?.length
   const whoIsAt = (place: RegExp) =>
     nodes.find((node) => stopsAt(node) && place.test(node.name))?.users[0] ?? owner
+  // `from` is a node's place among those drawn, by which branches name their targets.
   const chain = nodes.flatMap((node, from) => {
     if (isPlain(node) && ['车间主任审核', '厂长审核'].includes(node.name))
       return amount > 500 ? { from, node: { ...node, name: '厂长审核' } } : []

@@ -130,7 +130,8 @@ export async function countInDay(
   const named = worker ? entered : await beyondShifts(change, before, { step, unit }, entered)
   const fresh = beyond(known!, worker ? as : 'ofCrew', named)
   const good = exact(fresh.good / each)
-  // Where nobody reported on the last operation, the order ends with its plan.
+  // Of what has left production, so much wasn't known here, and so much was never at the step: where nobody reported on the
+  // last operation, the order ends with its plan.
   const sign = newAtStep < 0 || finished < 0 ? -1 : 1
   const left = sign * (Math.min(sign * good, sign * finished) + Math.max(0, sign * (finished - newAtStep)))
   const products = { qty: round(left * product.qty, 6), unit: product.unit }

@@ -2,8 +2,14 @@ import { toCents } from '../../api/money'
 import type { Acting } from '../base/lists'
 import { bookStock, type Movement, type StockLine } from '../warehouse/stock'
 import { awaitInvoiced } from '../warehouse/invoiced'
-import { owedLess } from '../warehouse/undoing'
+import { moveBack, owedLess, type Papers } from '../warehouse/undoing'
 import type { Handed } from '../warehouse/wanted'
+
+/** After so many orders, nobody sends goods back. */
+export const LATELY = 100
+
+/** Whether the text of a paper by hand says that its goods go back to their supplier. */
+export const isReturn = (text: string) => text.includes('退')
 
 /** Goods of an order go back to their supplier, who is owed their `worth` less. Answers their row after that. */
 export async function returnGoods(
@@ -18,6 +24,21 @@ export async function returnGoods(
   await awaitInvoiced(change, { vid: paper.vid ?? '', sku, cents: toCents(worth) })
   const { lines } = await bookStock(change, [{ sku, wh, unit, qty: -qty, paid: -worth, batch }], movement)
   const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
+  // The stock has booked what they cost there, which needn't be what they were bought for.
   await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
   return after
+}
+
+/** They never went back, so the supplier is owed their `worth` again. Answers how that was booked. */
+export async function undoReturn(
+  change: Acting,
+  papers: Papers,
+  worth: number,
+  purchase: Omit<Movement, 'no' | 'rel' | 'undo'>,
+) {
+  const [{ no, sku, cost }] = papers
+  const movement = { ...purchase, summary: `撤回退货 ${no} ${purchase.vendor}` }
+  await moveBack(change, papers, movement)
+  await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
+  return movement
 }

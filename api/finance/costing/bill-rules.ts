@@ -4,8 +4,8 @@ import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /**
- * A line of fewer than four fields has no `bill`; the back end judges the others. A copied heading is left out. Where a product's
- * cells are merged in the spreadsheet, only its first line names it, so the lines below take it from there.
+ * A line of fewer than four fields has no `bill`; the back end judges the others. A copied heading is left out. Where a
+ * product's cells are merged in the spreadsheet, only its first line names it, so the lines below take it from there.
  */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   let above: string[] = []

@@ -41,7 +41,7 @@ export interface ExpenseItem {
 export interface StoredBudget extends Placed {
   id: number
   budget: number
-  /** What the budget was in years gone by, noted whenever it changed after them. */
+  /** What it was in years gone by: `{ 2026: 500 }` says 500 up to 2026, and `budget` counts from 2027 on. */
   earlier?: Record<number, number>
   used: Record<number, number>
 }

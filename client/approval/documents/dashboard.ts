@@ -55,6 +55,7 @@ export function vApprovalDash() {
   })
 }
 
+/** "2026.12.01 - 2026.12.30" */
 const lastThirtyDays = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {

@@ -32,7 +32,7 @@ const back = () => backTo('返回工资管理', 'vSalary')
 const toSheet = () => show('vSalary')
 const labelOf = (key: FigureKey) =>
   key === 'ins' || key === 'fund' ? `${FIGURES[key]}（个人）` : FIGURES[key]
-const forEachFigure = <Value>(valueOf: (key: FigureKey) => Value) =>
+const ofEachFigure = <Value>(valueOf: (key: FigureKey) => Value) =>
   Object.fromEntries(FIGURE_KEYS.map((key) => [key, valueOf(key)])) as Record<FigureKey, Value>
 
 export async function vPayEdit(no: string) {
@@ -73,10 +73,10 @@ function paidSlip(slip: Payslip) {
 function slipForm(slip: Payslip) {
   const { month, no } = slip
   const edit = form({
-    ...forEachFigure((key) => field.number(labelOf(key), { value: slip[key] })),
+    ...ofEachFigure((key) => field.number(labelOf(key), { value: slip[key] })),
     note: field.text('备注（员工可见）', { value: slip.note, hint: '如：含旺季补贴 500 元', max: 200 }),
   })
-  const figures = (typed: Partial<Figures>) => forEachFigure((key) => typed[key] ?? 0)
+  const figures = (typed: Partial<Figures>) => ofEachFigure((key) => typed[key] ?? 0)
   function save() {
     const { was, now } = edit.edit((typed) => ({ ...figures(typed), note: typed.note }))
     // All figures stand as they are shown here, also those that nobody has touched.
@@ -128,7 +128,7 @@ export async function vPayLog(no: string) {
   )
 }
 
-/** So that nobody takes an advance off twice. */
+/** Names who has such an amount already, so that nobody takes an advance off twice. */
 function typedAlready(slips: PaySheet['slips'], field: 'bonus' | 'deduct' = 'bonus') {
   const own = slips.filter((slip) => slip[field])
   const people = own.slice(0, 8).map((slip) => `${slip.name} ${money(slip[field])}`)
@@ -170,18 +170,16 @@ export async function vPayBatch() {
       batch.view(
         '批量应用',
         async ({ amount = 0, ...values }) => {
+          // Nobody changes their own pay.
           const adjusted = ofDept(slips, values.dept).filter(
             ({ st, own }) => !PAYSLIP_STATES[st].paid && !own,
           )
           const { length } = adjusted
           if (!length) return say('没有可调整的工资条')
-          const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
-          if (
-            !(await ask(
-              `给 ${length} 人${values.field === 'bonus' ? '加' : '扣'} ${amount} 元？\n合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`,
-            ))
-          )
-            return
+          const [verb, sign] = values.field === 'bonus' ? (['加', 1] as const) : (['扣', -1] as const)
+          const all = round(sign * amount * length)
+          const total = `合计 ${all > 0 ? '+' : ''}${fmt(all)} 元`
+          if (!(await ask(`给 ${length} 人${verb} ${amount} 元？\n${total}`))) return
           const seen = { net: payTotals(adjusted).net }
           await savedOrRefreshed(
             apiPost('/hr/pay/batch', { month, amount, ...values, seen }),

@@ -42,7 +42,7 @@ export async function callUser(peer: number, name: string, mode: CallMode) {
   }
   if (call) return say('当前已有通话')
   begin({
-    callId: `c${Date.now()}_${peer}_${peer}`,
+    callId: `c${Date.now()}_${peer}_${peer}`, // both times the callee
     peer,
     peerName: name || '同事',
     mode,

@@ -177,19 +177,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     )
     if (!reply.ok) return reply
     const { msgs, next, more, readers, seen: readBefore } = reply.data
-    const changed: Message[] = []
-    const arrived: Message[] = []
-    for (const given of msgs) {
-      if (chat.deleted?.includes(given.id)) continue
-      const known = await findMessage(chat, given)
-      if (known) {
-        if (given.recalled) void dropContent(chat.id, known)
-        update(known, given)
-      } else if (given.recalled && after) continue
-      const message = known ?? place(list, messageOf(given, chat))
-      if (!known && given.from_uid !== myId()) arrived.push(message)
-      changed.push(message)
-    }
+    const { changed, arrived } = await enter(chat, list, msgs, !after)
     if (msgs.length || String(readers) !== readBy.get(chat))
       changed.push(...markReaders(chat, list, reply.data))
     readBy.set(chat, String(readers))
@@ -200,12 +188,36 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     if (news.length) announce(chat, news)
     if (seen && chat.unread) markRead(chat)
     if (seen) chat.readTo = undefined
-    if (changed.length) chatsChanged()
-    if (changed.length) await saveMessages(chat.id, ...changed)
+    if (changed.length) {
+      chatsChanged()
+      await saveMessages(chat.id, ...changed)
+    }
     // Save the position after the messages: if the page closes in between, it only fetches them again.
     if (moved) void saveChats()
     if (!after || !more) return reply
   }
+}
+
+/** Enters what is new into the chat's list, and brings up to date what stands there. `arrived` is what others wrote. */
+async function enter(chat: Chat, list: Message[], msgs: CorpMessage[], isFirstLoad: boolean) {
+  const changed: Message[] = []
+  const arrived: Message[] = []
+  for (const given of msgs) {
+    if (chat.deleted?.includes(given.id)) continue
+    const known = await findMessage(chat, given)
+    if (known) {
+      if (given.recalled) void dropContent(chat.id, known)
+      update(known, given)
+      changed.push(known)
+      continue
+    }
+    // What was taken back before this device had it is shown only among the messages of the first load.
+    if (given.recalled && !isFirstLoad) continue
+    const message = place(list, messageOf(given, chat))
+    if (given.from_uid !== myId()) arrived.push(message)
+    changed.push(message)
+  }
+  return { changed, arrived }
 }
 
 /** What the device already has of the message; a change to an old one is looked for among the old ones. */

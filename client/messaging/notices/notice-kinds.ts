@@ -1,7 +1,6 @@
 /** What a notice of each kind looks like, and what it opens. */
-import { RUNS_COMPANY } from '../../../api/rights'
+import { type Right, RUNS_COMPANY } from '../../../api/rights'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
-import type { Right } from '../../../api/rights'
 import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
 import { MRP } from '../../../api/purchasing/duties'
 import { kindOf } from '../../../api/sales/customers/party-rules'

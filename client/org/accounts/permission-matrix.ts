@@ -91,8 +91,8 @@ function matrix() {
           html`<tr>
             <td>${group}</td>
             ${ROLES.map((role) => {
-              const may = ROLES.indexOf(role) <= ROLES.indexOf(least)
-              return html`<td class="${shade(role)} ${may ? 'may' : ''}">${may ? '✓' : '—'}</td>`
+              const isAllowed = ROLES.indexOf(role) <= ROLES.indexOf(least)
+              return html`<td class="${shade(role)} ${isAllowed ? 'may' : ''}">${isAllowed ? '✓' : '—'}</td>`
             })}
           </tr>`,
       )}

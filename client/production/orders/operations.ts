@@ -64,30 +64,31 @@ export async function vWoOps(woNo: string) {
     loadWorkers(),
   )
   const names = operationNames(workOrder, library)
-  let named = names[0]?.[0]
+  let chosen = names[0]?.[0]
   const next = form(
     {
       name: firstOf('工序名称', names),
+      // Some operations need no machine. The map keeps one "—" where the choices have it already.
       machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
       owner: firstOf('负责人', workerChoices()),
       qty: quantityField('计划数量', '请输入计划数量', {
-        value: await unassigned(workOrder, named),
+        value: await unassigned(workOrder, chosen),
         note: `单位：${workOrder.unit}`,
       }),
     },
     ({ name }) => {
-      if (name === named) return
-      named = name
+      if (name === chosen) return
+      chosen = name
       void propose()
     },
   )
 
   async function propose() {
-    const [name, qty] = [named, withoutOwner(workOrder, named)]
+    const [name, qty] = [chosen, withoutOwner(workOrder, chosen)]
     next.set({ qty })
     const left = await unassigned(workOrder, name)
     // What the user has typed meanwhile stays.
-    if (name === named && next.draft.qty === qty) next.set({ qty: left })
+    if (name === chosen && next.draft.qty === qty) next.set({ qty: left })
   }
 
   const act: Act = async (request, message) => {
@@ -274,7 +275,7 @@ async function finishOperation(no: string, { id, seq, name, qty, done }: Operati
 /** What comes after an operation that has ended. */
 function ahead({ ops }: WorkOrder, { seq }: Operation) {
   if (!ops.some(({ st }) => OPERATION_STATES[st].open)) return '\n\n🎉 全部工序已完成，工单可成品入库'
-  const next = ops[seq]
+  const next = ops[seq] // `seq` counts from 1
   return next ? `\n\n下一道：${next.name}` : ''
 }
 

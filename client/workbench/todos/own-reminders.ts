@@ -16,35 +16,18 @@ export interface OwnReminder {
   done: boolean
 }
 
-/** An approval, and where it lives. */
-export interface ApprovalReminder extends OwnReminder {
-  no: string
-  type: string
-  by: string
-  src: { k: string; i: number }
-}
-
 /** Newest first. */
 export const MEETING_REMINDERS = keep<OwnReminder>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
-export const APPROVAL_REMINDERS = keep<ApprovalReminder>('ly_apprtodo_v1', {
-  key: 'id',
-  cap: 200,
-  personal: true,
-})
+export const APPROVAL_REMINDERS = keep<OwnReminder>('ly_apprtodo_v1', { key: 'id', cap: 200, personal: true })
 
-export const toggleMeetingReminder = (id: string) => toggle(MEETING_REMINDERS, id)
-export const toggleApprovalReminder = (id: string) => toggle(APPROVAL_REMINDERS, id)
-export const deleteMeetingReminder = (id: string) => remove(MEETING_REMINDERS, id)
-export const deleteApprovalReminder = (id: string) => remove(APPROVAL_REMINDERS, id)
-
-function toggle(list: KeptList<OwnReminder>, id: string) {
+export function toggleReminder(list: KeptList<OwnReminder>, { id }: OwnReminder) {
   const reminder = list.now({ id })
   if (!reminder) return
   reminder.done = !reminder.done
   if (list.save() === 'kept') toast(reminder.done ? '已完成' : '已恢复未完成')
 }
 
-function remove(list: KeptList<OwnReminder>, id: string) {
+export function deleteReminder(list: KeptList<OwnReminder>, { id }: OwnReminder) {
   const reminder = list.now({ id })
   if (!reminder) return
   list.splice(list.indexOf(reminder), 1)

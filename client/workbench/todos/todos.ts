@@ -18,12 +18,10 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { colourOf, itemText, openItem, openKind } from './kinds'
 import {
   APPROVAL_REMINDERS,
-  deleteApprovalReminder,
-  deleteMeetingReminder,
+  deleteReminder,
   MEETING_REMINDERS,
   type OwnReminder,
-  toggleApprovalReminder,
-  toggleMeetingReminder,
+  toggleReminder,
 } from './own-reminders'
 import './todos.css'
 
@@ -145,22 +143,20 @@ function openGroup(group: TodoGroup, view: Chosen, scrolled = 0) {
 function ownReminders(redraw: () => void) {
   followWindows(redraw)
   const all = [
-    ...MEETING_REMINDERS.map((each) => [each, '会议', toggleMeetingReminder, deleteMeetingReminder] as const),
-    ...APPROVAL_REMINDERS.map(
-      (each) => [each, '审批', toggleApprovalReminder, deleteApprovalReminder] as const,
-    ),
+    ...MEETING_REMINDERS.map((each) => [each, '会议', MEETING_REMINDERS] as const),
+    ...APPROVAL_REMINDERS.map((each) => [each, '审批', APPROVAL_REMINDERS] as const),
   ]
   if (!all.length) return nothing
   const open = all.filter(([{ done }]) => !done).length
   return card(
     `我的个人提醒（${open} 项未完成）`,
     html`<div class="rows">
-      ${all.slice(0, 8).map(([reminder, kind, toggle, remove]) =>
+      ${all.slice(0, 8).map(([reminder, kind, list]) =>
         reminderRow(
           reminder,
           kind,
-          () => (toggle(reminder.id), redraw()),
-          () => (remove(reminder.id), redraw()),
+          () => (toggleReminder(list, reminder), redraw()),
+          () => (deleteReminder(list, reminder), redraw()),
         ),
       )}
     </div>`,

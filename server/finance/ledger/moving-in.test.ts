@@ -33,6 +33,8 @@ test('debts, stock and books agree once the old lists are in, and goods from bef
   const locks = await post('/mat/save', material({ name: '门锁', unit: '套', price: 48 }))
   await move(steel.sku, 'WH-01', '入库', 100)
   await move(locks.sku, 'WH-02', '入库', 10)
+  const smith = { no: 'E900', name: '老许', dept: '车间', pos: '锁匠', join: '2020-03-01', salary: 6000 }
+  await post('/hr/emp/save', smith)
   await post('/fin/opening/import', { text: OPENINGS, replace: true })
 
   const [customer] = (await get('/crm/customer/list')).list
@@ -48,7 +50,8 @@ test('debts, stock and books agree once the old lists are in, and goods from bef
   await expect(post('/fin/opening/bill')).rejects.toThrow('期初欠款都已登记应收')
   const { items } = await get('/fin/health')
   const states = Object.fromEntries(items.map(({ name, state }: any) => [name, state]))
-  expect(states).toMatchObject({ 期初余额: 'ok', 应收账款: 'ok', 库存成本: 'ok' })
+  // The wages of the months before are in the opening balances.
+  expect(states).toMatchObject({ 期初余额: 'ok', 应收账款: 'ok', 库存成本: 'ok', 工资: 'na' })
 
   const { parts } = await get(`/fin/ledger?period=${thisMonth()}&code=1122`)
   expect(parts).toMatchObject([

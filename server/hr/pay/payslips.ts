@@ -10,7 +10,7 @@ import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { movedIn } from '../../finance/ledger/balances'
+import { accruesFrom, movedIn } from '../../finance/ledger/balances'
 import { employeesOf, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
@@ -132,10 +132,14 @@ export async function payrollMonths(reading: InCompany) {
   return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 
-/** Payslips book a month's wages when they are paid. Somebody may also write them down by hand. */
+/**
+ * Payslips book a month's wages when they are paid. Somebody may also write them down by hand. What was earned before the books
+ * began stands in their opening balances.
+ */
 export const wagesCheck: Check = async (reading) => {
   let booked = ''
-  for (const month of closableMonths()) {
+  const begin = await accruesFrom(reading)
+  for (const month of closableMonths().filter((month) => month >= begin)) {
     if ((await movedIn(reading, month, WAGES_OWED)).credit > 0) {
       booked = month
       continue

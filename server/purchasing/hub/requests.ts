@@ -147,6 +147,7 @@ async function giveBackOffset(change: InCompany, payment: Payment, amt: number):
   if (amt <= 0) return payment
   const all = await PREPAYMENTS.all(change, { of: payment.supId })
   const isOwn = isFor(payment)
+  // A refund is one below 0, and the prepayment that it pays back counts it among what was used.
   const drawnFrom = ({ no, used, refunds }: Prepayment) =>
     refunds ? 0 : round(used + sum(all, (each) => (each.refunds === no ? each.amt : 0)))
   let left = amt

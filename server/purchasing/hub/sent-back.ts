@@ -2,7 +2,7 @@
  * Accepted goods that go back to their supplier, by a paper of the store that names their order. Nobody pays for them any
  * more, and what was paid already is there for the supplier's next bill.
  */
-import { round, toCents, yuan } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile, OrderLine } from '../../../api/purchasing/hub/records'
@@ -14,19 +14,16 @@ import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
 import type { Movement, StockLine } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
-import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
+import { onUndo } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
-import { returnGoods } from '../goods-back'
+import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
 import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
 import { followReceipts, keepCredit, payee } from './requests'
 import { tellBuyersAndPayers } from './telling'
 
-/** After so many orders, nobody sends goods back. */
-const LATELY = 100
-
 whoWants({
   async wanting(reading, { sku }, numbers, text) {
-    if (!text.includes('退')) return []
+    if (!isReturn(text)) return []
     const rows = await reading.sql<{ data: string }>`select data from hub_orders
       where company = ${reading.session.company} and notes > 0 order by place desc limit ${LATELY}`
     return rows.flatMap(({ data }): WantedGoods[] => {
@@ -76,10 +73,10 @@ export async function sendBack(
 }
 
 onUndo('sentBack', async (change, po, papers) => {
-  const [{ no, sku, qty, unit, cost, at }] = papers
+  const [{ no, sku, qty, unit, at }] = papers
   const file = await fileOf(change, po)
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
-  const { supId, sup } = file.order
+  const { supId } = file.order
   const prepaid = await PREPAYMENTS.all(change, { of: supId })
   const credit = prepaid.find(({ serial }) => serial === no)
   const refund = credit && prepaid.find(({ refunds }) => refunds === credit.no)
@@ -87,12 +84,9 @@ onUndo('sentBack', async (change, po, papers) => {
   if (credit?.used)
     refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
   const date = await dayInBooks(change, at.slice(0, 10))
-  const movement = { ...bookedFor(file.order), summary: `撤回退货 ${no} ${sup}`, date }
-  await moveBack(change, papers, movement)
-  await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
+  const { summary } = await undoReturn(change, papers, worth, { ...bookedFor(file.order), date })
   if (credit) {
     await PREPAYMENTS.remove(change, credit.no)
-    const { summary } = movement
     await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })
   }
   await keepBack(change, file, { item, returned: -returned, worth: -worth, credit: -(credit?.amt ?? 0) })

@@ -1,6 +1,6 @@
 /** Accepted goods of the warehouse's own orders that go back to their supplier, who is owed nothing for them. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { round, sum, toCents } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { refuse } from '../../base/endpoints'
@@ -8,14 +8,11 @@ import { notifyThoseWho } from '../../messaging/notices'
 import type { InCompany } from '../../base/lists'
 import { documentNumber } from '../../warehouse/document-log'
 import { inStockUnit } from '../../warehouse/stock-units'
-import { moveBack, onUndo, owedLess } from '../../warehouse/undoing'
+import { onUndo } from '../../warehouse/undoing'
 import { whoWants } from '../../warehouse/wanted'
-import { returnGoods } from '../goods-back'
+import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
 import { keptGoods, purchaseOf } from './arrivals'
 import { purchased, PURCHASES } from './orders'
-
-/** After so many orders, nobody sends goods back. */
-const LATELY = 100
 
 const lineOf = async (reading: InCompany, po: string, sku: string) =>
   (await PURCHASES.all(reading)).find((line) => line.no === po && line.sku === sku)
@@ -28,7 +25,7 @@ async function partOf(reading: InCompany, line: Purchase, goods: { qty: number; 
 
 whoWants({
   async wanting(reading, { sku }, numbers, text) {
-    if (!text.includes('退')) return []
+    if (!isReturn(text)) return []
     const lines = (await purchased(reading)).filter((line) => line.sku === sku && line.got)
     return lines
       .slice(-LATELY)
@@ -56,11 +53,9 @@ whoWants({
 })
 
 onUndo('returned', async (change, po, papers) => {
-  const [{ no, sku, qty, unit, cost }] = papers
+  const [{ sku, qty, unit }] = papers
   const line = (await lineOf(change, po, sku)) ?? refuse('采购单不存在')
   const { returned, worth } = await partOf(change, line, { qty, unit })
-  const movement = { ...purchaseOf(line), summary: `撤回退货 ${no} ${line.vendor}` }
-  await moveBack(change, papers, movement)
-  await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
+  await undoReturn(change, papers, worth, purchaseOf(line))
   await PURCHASES.put(change, { ...line, back: rest(line.back ?? 0, returned) || undefined })
 })

@@ -64,16 +64,21 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
+/** What the books know of a bill's customer, in cents; of a month alone where one is named. */
+async function customerInBooks(reading: InCompany, { party, customer }: Bill, month?: string) {
+  const debtors = await balancesByParty(reading, RECEIVABLE, month)
+  const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+  return debtors.get(foldedName(name))
+}
+
+async function otherOpenBills(reading: InCompany, { id, party }: Bill) {
+  return party ? (await openReceivables(reading, party)).filter((each) => each.id !== id) : []
+}
+
 /** What a bill's customer owes for it in the books, in cents: there, debts are known by the customer alone. */
-async function owedInBooks(reading: InCompany, { id, party, customer }: Bill) {
-  const open = party ? await openReceivables(reading, party) : []
-  const others = sum(
-    open.filter((each) => each.id !== id),
-    ({ amount, received }) => amount - received,
-  )
-  const debtors = await balancesByParty(reading, RECEIVABLE)
-  const own = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
-  return (debtors.get(foldedName(own))?.end ?? 0) - others
+async function owedInBooks(reading: InCompany, bill: Bill) {
+  const others = sum(await otherOpenBills(reading, bill), ({ amount, received }) => amount - received)
+  return ((await customerInBooks(reading, bill))?.end ?? 0) - others
 }
 
 /** Nobody has paid the bill, and a voucher has taken it out of the books. */
@@ -85,15 +90,13 @@ const isWrittenOff = async (reading: InCompany, bill: Bill) =>
  * month. The newest typed bills may still be missing there.
  */
 async function isInBooks(reading: InCompany, bill: Bill) {
-  const { id, party, customer, amount, received, receipted, bill_date } = bill
+  const { id, amount, received, receipted, bill_date } = bill
   let missing = amount - received - (await owedInBooks(reading, bill))
   if (await voucherOf(reading, saleKey(id))) return !missing
-  const debtors = await balancesByParty(reading, RECEIVABLE, bill_date.slice(0, 7))
-  const own = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
-  if ((debtors.get(foldedName(own))?.debit ?? 0) < amount - received + receipted) return false
-  const open = party ? await openReceivables(reading, party) : []
-  const newest = open
-    .filter((each) => each.typed_by && each.id !== id && each.bill_date >= bill_date)
+  const { debit = 0 } = (await customerInBooks(reading, bill, bill_date.slice(0, 7))) ?? {}
+  if (debit < amount - received + receipted) return false
+  const newest = (await otherOpenBills(reading, bill))
+    .filter((each) => each.typed_by && each.bill_date >= bill_date)
     .toSorted((a, b) => b.bill_date.localeCompare(a.bill_date) || b.id - a.id)
   for (const each of newest) if (missing > 0) missing -= each.amount - each.received
   return !missing
@@ -153,6 +156,43 @@ async function dayOfDifference(reading: InCompany, bill: Bill, amount: number, i
   const less = bill.amount - amount
   const returned = less > 0 && (await dayBack(reading, { ...bill, amount: less }))
   return returned ? dayInBooks(reading, returned) : undefined
+}
+
+/** Books what has changed in a bill. Answers the voucher of its new amount, and the day on which the changes count. */
+async function bookChanges(change: Acting, before: Bill, after: Bill, isLater: boolean) {
+  const day = await dayOfDifference(change, before, after.amount, isLater)
+  const voucher = await bookNewAmount(change, before, after.amount, day)
+  const moved = await bookNewCustomer(change, before, after)
+  const former = await bookNewMonth(change, before, after)
+  return { voucher, day: former ?? moved ?? (voucher && day) }
+}
+
+/**
+ * Refuses what a bill can't have received. Answers how much of it was paid for goods that came back, which is left for the
+ * customer's next bill.
+ */
+async function paidTooMuch(
+  change: Acting,
+  before: Bill | undefined,
+  { amount, received }: Pick<Bill, 'amount' | 'received'>,
+) {
+  let tooMuch = 0
+  if (before) {
+    if (received < before.receipted) {
+      const last = (await receiptsOf(change, before)).at(-1)
+      const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
+      refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
+    }
+    const sale = await voucherOf(change, saleKey(before.id))
+    const open = before.amount - before.received
+    // Typed here, the money would be missing in the books, which hold the debt.
+    if (received > before.received && (sale || (open && (await owedInBooks(change, before)) >= open)))
+      refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
+    if (sale && received === before.received) tooMuch = Math.max(0, received - amount)
+  }
+  if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
+    refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+  return tooMuch
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -237,25 +277,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const received = toCents(typedFigure(typed.received, '已收'))
       // An unchanged name means the bill's own customer, also beside a namesake.
       const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
-      if (before && received < before.receipted) {
-        const last = (await receiptsOf(change, before)).at(-1)
-        const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
-        refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
-      }
-      const sale = before && (await voucherOf(change, saleKey(before.id)))
-      // Typed here, the money would be missing in the books, which hold the debt.
-      const open = before ? before.amount - before.received : 0
-      if (
-        before &&
-        received > before.received &&
-        (sale || (open && (await owedInBooks(change, before)) >= open))
-      )
-        refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
-      // What was paid for goods that came back is left for the customer's next bill.
-      const isDelivery = sale && received === before.received
-      const tooMuch = isDelivery ? Math.max(0, received - amount) : 0
-      if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
-        refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
+      const tooMuch = await paidTooMuch(change, before, { amount, received })
       const { user, name } = change.session
       const bill = {
         ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
@@ -275,11 +297,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
       if (bill.received + tooMuch !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
-      const day = before && (await dayOfDifference(change, before, amount, typed.difference === 'today'))
-      const voucher = before && (await bookNewAmount(change, before, amount, day))
-      const moved = before && (await bookNewCustomer(change, before, bill))
-      const former = before && (await bookNewMonth(change, before, bill))
-      await changeBill(change, before, bill, former ?? moved ?? (voucher && day))
+      const { voucher, day } = before
+        ? await bookChanges(change, before, bill, typed.difference === 'today')
+        : {}
+      await changeBill(change, before, bill, day)
       // Somebody may have been asked to bill what the customer has got.
       if (!before && bill.party) await settleNoticesOf(change, '应收', bill.party)
       await audit(

@@ -109,8 +109,7 @@ whoHasGoods({
     if (isBilled)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
-    // They cost as much less as they did when they were sold.
-    // What was made for the order has no cost in the store, which the order bears until its bill.
+    // What was made for the order has no cost in the store: the order bears that until its bill.
     const isMade = shipment.served?.unmade === 0
     const goodsBack = { sku, wh, loc, unit, qty, paid: paid || (isMade ? 0 : undefined) }
     const { lines } = await bookStock(change, [goodsBack], {

@@ -173,6 +173,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const { amount = worth } = shipment
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const isShared = parts.length > 1
+  // Each line that gets some has its part of the goods and of their price.
   const goods = isShared
     ? parts.map(({ served, share, worth: part }) => {
         const qtyN = round(qty * share, 6)
@@ -195,6 +196,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
     undo: isShared ? `delivery ${cited}` : `shipment ${no}`,
   })
   await dropShipments(change, replaced)
+  // Whether they correct an earlier day is known only now that the stock has asked.
   for (const each of own) await SHIPMENTS.put(change, { ...each, at: dayOf(change) })
   const left = lines[0]!.row!
   if (beyond) {

@@ -150,7 +150,7 @@ function needsTable(title: string, needs: PartNeed[]) {
 function routingPanels(routing: AssemblyRouting, good: FinishedGood) {
   const { code, steps, speed } = routing
   const { kwh, costH, kw, flow, labor } = hourlyFigures(routing)
-  const perPiece = (hourly: number) => (speed ? money(hourly / speed, 4) : '—')
+  const perPiece = (perHour: number) => (speed ? money(perHour / speed, 4) : '—')
   const chain = steps.map(
     ({ seq, name, labor, energy }) =>
       `${seq}.${name}${labor ? `（${labor.n}人）` : ''}${energy ? ` ⚡${energy.rate}${energy.unit}` : ''}`,

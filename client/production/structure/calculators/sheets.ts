@@ -8,12 +8,11 @@ import { sheet } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import type { View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { leading } from '../../../shell/hints'
 import { mayOpen } from '../../../shell/screen-rights'
 import { note } from '../pieces'
-import { sideBySide } from '../../../kit/page'
+import { sideBySide, type View } from '../../../kit/page'
 import { resultPanel } from './result'
 
 export const vImposition = () => calculatorScreen(calcImposition)

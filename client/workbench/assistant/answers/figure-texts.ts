@@ -66,7 +66,7 @@ function production(figures: DayFigures): Lines {
 function change({ qty: before, unit }: Amount, today: readonly Amount[]) {
   const qty = today.find((each) => each.unit === unit)?.qty ?? 0
   const gap = Math.abs(exact(qty - before))
-  const [word, sign] = qty >= before ? '多+' : '少-'
+  const [word, sign] = qty >= before ? ['多', '+'] : ['少', '-']
   return `${word} ${gap} ${unit}（${sign}${percent(gap, before)}%）`
 }
 
