@@ -64,7 +64,8 @@ async function unasked(reading: InCompany) {
 
 /** The paper follows its approval. */
 onStatus('replenish', async (change, doc) => {
-  await change.sql`update stock_docs set st = ${doc.st} where company = ${change.session.company} and no = ${doc.no}`
+  await change.sql`
+    update stock_docs set st = ${doc.st} where company = ${change.session.company} and sku = '—' and no = ${doc.no}`
   await tellBuyers(change, doc, '补货')
 })
 

@@ -6,7 +6,8 @@ import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { freeAtLine, giveBack, useUp } from './line-store'
 import { MATERIALS } from './materials'
-import { goodsFollow, type Booker, bookStock, type Movement, type StockLine } from './stock'
+import { goodsFollow } from './batches-follow'
+import { type Booker, bookStock, type Movement, type StockLine } from './stock'
 import { stockNamed } from './stock-rows'
 
 const app = await shareTestApp()

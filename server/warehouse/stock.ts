@@ -11,22 +11,14 @@ import { type InCompany, nextVersion } from '../base/lists'
 import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
-import {
-  batchesOf,
-  drawBatches,
-  leftOfBatch,
-  moveBatches,
-  type NewBatch,
-  receiveBatch,
-  takeOffBatch,
-} from './batches'
+import { batchesOf, leftOfBatch, type NewBatch } from './batches'
+import { batchesFollow } from './batches-follow'
 import { askIfCorrected } from './corrected'
 import { addDocument, documentNumber, settleDocument } from './document-log'
 import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
 import { noteBought } from './invoiced'
 import { freeFor, moveShare } from './shares'
-import { shelvesOf, stored } from './shelves'
-import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
+import { stored } from './shelves'
 import { priceOf, takeFirstPrice } from './prices'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
@@ -173,6 +165,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const no = movement.no ?? (log && lines.length ? await documentNumber(change) : '')
   const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
   for (const [at, line] of lines.entries()) {
+    // What has moved for another order already, and is the same, isn't moved again.
     const stands = there.has(line.sku) && { qty: 0, batch: undefined }
     const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
     const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
@@ -240,11 +233,6 @@ async function bookLine(
   line: StockLine & { version: number },
   movement: Movement,
 ): Promise<Booked> {
-  const { as, no, rel: why, order, serves, shipment } = movement
-  const rel = `${no} ${why}`.trim()
-  const record = shipment ?? serves?.no ?? ''
-  // What is bought is for nobody yet.
-  const cause = { rel, record: as === 'purchase' ? '' : record }
   const { sku, wh, short, batch, wo, version } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const rows = await rowsOf(change, sku)
@@ -258,7 +246,7 @@ async function bookLine(
     qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const { stays, uses }: Move = MOVES[as]
+  const { stays, uses }: Move = MOVES[movement.as]
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
   const batches = leaves && before ? await batchesOf(change, sku) : []
@@ -290,64 +278,16 @@ async function bookLine(
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
-  if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
-  const drawn =
-    batches.length && moved
-      ? await drawBatches(change, {
-          sku,
-          qty: -converted,
-          ...cause,
-          wh,
-          batch: typeof batch === 'number' ? batch : undefined,
-          held: batches,
-          usable: round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6),
-        })
-      : []
-  const made =
-    typeof batch === 'object'
-      ? await receiveBatch(change, { ...batch, ...cause, sku, qty: converted, wh }, row)
-      : undefined
-  const goods = { sku, wh, qty: converted, batched: line.batched, record }
-  if (converted && wh !== LINE_STORE && !stays) await noteOrigin(change, goods, { drawn, made }, movement)
-  return { row, moved, converted, batch: made }
-}
-
-/** Keeps where goods have come from, and for whom they leave. */
-async function noteOrigin(
-  change: Booker,
-  { batched, record, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'> & { record: string },
-  { drawn, made = '' }: { drawn: { batch_no: string; qty: number }[]; made?: string },
-  { as, no: paper = '', rel, serves, undoes }: Movement,
-): Promise<unknown> {
-  if (batched === 'undone') {
-    const gone = await noteUndone(change, goods, record)
-    // Somebody may have given them a batch since.
-    for (const part of undoes ? gone : []) await takeOffBatch(change, { ...part, sku: goods.sku, rel })
-    return
-  }
-  // What a work order gives back still comes from its purchases.
-  if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
-  if (goods.qty < 0) {
-    const leaving = { ...goods, qty: -goods.qty, batches: drawn }
-    return noteLeaving(change, { ...leaving, usedBy: record, paper })
-  }
-  const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
-  const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
-  const origin = isDemo ? BEFORE : isBrought ? record : ''
-  return noteArrival(change, { ...goods, origin, batch_no: made })
+  if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })
+  const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
+  const goods = { name: row.name, qty: converted, held: batches, usable, stays }
+  return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
 }
 
 /**
- * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
- * transfer that carries them, where it is known.
+ * What the stock gained in value, in cents: nothing by goods that only change their warehouse. Each of the `booked` lines gets
+ * its `cost`.
  */
-export async function goodsFollow(change: InCompany, sku: string, to?: string) {
-  const shelves = await shelvesOf(change, await rowsOf(change, sku))
-  await moveBatches(change, sku, shelves, to)
-  await moveOrigins(change, sku, shelves, to)
-}
-
-/** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */
 async function valueOf(
   change: InCompany,
   lines: readonly StockLine[],

@@ -57,6 +57,8 @@ export const voucherTables = [
   // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
   `create table fin_alike (
     company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
+  // What the company owes nobody knows whom.
+  `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */

@@ -16,20 +16,30 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
-import { type AtStep, onlyOrderAt, stepAt } from '../orders/at-step'
+import { onlyOrderAt } from '../orders/at-step'
 import { PICKS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { findStep } from './steps'
 
 const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, line, members }) =>
-  LINE_DISPATCH_STATES[st].open ? { no, wo, rt, step: steps[0]?.id, line, members } : undefined,
+  LINE_DISPATCH_STATES[st].open
+    ? { no, wo, code: stepCode(rt, { id: steps[0]?.id ?? 0 }), line, members }
+    : undefined,
 )
 
-/** Whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
-async function isFor(reading: InCompany, wo: string | undefined, no: string, at: AtStep | undefined) {
-  if (wo !== undefined || !at) return wo === no
-  return (await onlyOrderAt(reading, at)).wo === no
+/** Finds whether work handed out at a step is for this work order: it names the order, or no other one fits there. */
+function isFor(reading: InCompany, no: string) {
+  // Much may be handed out at one step, so each is looked at once.
+  const onlyOrders = new Map<string, string | undefined>()
+  return async (wo: string | undefined, code: string) => {
+    if (wo !== undefined) return wo === no
+    if (!onlyOrders.has(code)) {
+      const at = await findStep(reading, code)
+      onlyOrders.set(code, at && (await onlyOrderAt(reading, at)).wo)
+    }
+    return onlyOrders.get(code) === no
+  }
 }
 
 const namesOf = (people: Worker[]) => people.map(({ name }) => name).join('、')
@@ -57,9 +67,9 @@ async function endDispatch(change: InCompany, { order }: ReturnType<typeof asHan
 
 async function dispatchesFor(reading: InCompany, no: string, isMeant: (order: StepDispatch) => boolean) {
   const found = []
+  const isForOrder = isFor(reading, no)
   for (const order of (await STEP_DISPATCHES.open(reading)).filter(isMeant))
-    if (await isFor(reading, order.wo, no, await stepAt(reading, order.rt, order.stepId)))
-      found.push(asHanging(order))
+    if (await isForOrder(order.wo, stepCode(order.rt, { id: order.stepId }))) found.push(asHanging(order))
   return found
 }
 
@@ -85,8 +95,9 @@ dependOn('step', {
 dependOn('workOrder', {
   async find(reading, no) {
     const found: (Hanging & { no: string })[] = []
-    for (const { no: dispatch, wo, rt, step, line, members } of await openLineDispatches(reading))
-      if (await isFor(reading, wo, no, await stepAt(reading, rt, step)))
+    const isForOrder = isFor(reading, no)
+    for (const { no: dispatch, wo, code, line, members } of await openLineDispatches(reading))
+      if (await isForOrder(wo, code))
         found.push({ no: dispatch, label: `产线派工 ${dispatch}（${line}）`, people: usersOf(members) })
     return found
   },
@@ -145,8 +156,10 @@ const endRequest = ({ sql, session }: InCompany, { no }: Request) =>
   sql`delete from pick_requests where company = ${session.company} and no = ${no}`
 
 dependOn('workOrder', {
-  find: (reading, no) =>
-    requestsOf(reading, async ({ code, wo }) => isFor(reading, wo, no, await findStep(reading, code))),
+  find(reading, no) {
+    const isForOrder = isFor(reading, no)
+    return requestsOf(reading, ({ code, wo }) => isForOrder(wo, code))
+  },
   end: endRequest,
 })
 

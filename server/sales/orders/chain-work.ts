@@ -113,7 +113,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
       const line = order.items[work.item]!
       const { unit } = line
-      // Pieces that were reported at the product's last step have been counted as made already, also the spoilt ones.
+      // What was reported at the product's last step has been counted as made already, also the spoilt pieces: of 100 that were
+      // reported there, 95 may be good, and then 5 fewer were made.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
       const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
       const made = { qty: Math.max(0, finished), bad: bad_qty, unit }

@@ -28,7 +28,8 @@ export async function shareOfBill(
   const own = (await costShare(change, order, sent)) ?? usual
   const brought = sum(sent, (line) => line.brought?.cents ?? 0)
   const held = brought && (await heldInWork(change, order.order_no))
-  // What was made for other orders and sent on this one leaves whole.
+  // What was made for other orders and sent on this one leaves whole: of ¥100 in production, ¥20 were brought. Where half of
+  // the order's own leaves, that is 20 + 40, or 60 %.
   return held ? Math.min(1, (brought + (held - brought) * own) / held) : own
 }
 
