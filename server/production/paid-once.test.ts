@@ -166,6 +166,18 @@ test.each([
   expect(await standing(no)).toEqual([paid, paid / 2])
 })
 
+test('pieces that were reported without a worker, and then by theirs, stand once in the sums of their step', async () => {
+  const { post, get, rt, orderFor, again } = await newPlant()
+  const no = await orderFor(100)
+  const report = { rt, step: 1, wo: no, by: { id: '', name: '' } }
+  await post('/proc/report', { ...report, qty: 60 }, 'manager')
+  expect(await again('扫码报工', 60, no)).toHaveLength(1)
+  const [step] = (await get('/proc/summary')).steps
+  expect(step).toMatchObject({ done: [{ qty: 60, unit: '件' }], wage: 30 })
+  // The worker reads what they have made.
+  expect((await get('/proc/summary', 'staff')).steps).toEqual([step])
+})
+
 test.each([
   // What a colleague has entered of the same pieces, what was mistyped, and the right quantity.
   ['工序报工', 40, '扫码报工', 400, 40],

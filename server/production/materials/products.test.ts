@@ -238,9 +238,12 @@ test('material that was picked for an order which is then closed is free again, 
 
   // What was made of it before the order was given up is in the stock, and no delivery will bear its cost.
   await post('/prod/wo/report', { no: given.no, qty: 40, seen: { done: 0, bad: 0 } })
+  await post('/prod/wo/receive', { no: given.no, qty: 40, wh: 'WH-02', loc: '', quality: '合格' })
   const { id: order_id } = (await get('/so/list')).list.find((each: any) => each.order_no === given.order_no)
   await post('/so/deliver', { order_id, close: true })
   expect(await cost()).toBe(0)
+  // All of that was received, so nobody is asked for it.
+  expect((await get('/todo/board')).groups.map(({ type }: any) => type)).not.toContain('receive')
 })
 
 test('material that lies at a second works is issued, picked, used and assembled from there', async () => {

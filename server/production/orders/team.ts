@@ -8,6 +8,7 @@ import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { giveBack } from '../../warehouse/line-store'
 import { LINES } from '../structure/records'
+import { keepMoved } from './progress'
 import { WORKORDERS } from './records'
 
 /** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
@@ -38,7 +39,7 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
     })
     await giveBack(change, no)
     const over = ops.map((op) => ({ ...op, st: '已完成' as const }))
-    await WORKORDERS.put(change, { ...workOrder, ops: over, st: '已完工' })
+    await keepMoved(change, { ...workOrder, ops: over, st: '已完工' })
   }
 }
 

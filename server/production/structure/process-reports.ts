@@ -22,7 +22,7 @@ import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
-import { PROCESS_LOGS, seesWagesOf } from './process-logs'
+import { PROCESS_LOGS, seesWagesOf, standTwice } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -102,16 +102,20 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     wage: toYuan(sum(rows, ({ cents }) => cents)),
   })
   // A step that was moved or renamed is told as its newest report has it.
-  const keyOf = ({ rt, step_id }: Total) => `${rt} ${step_id}`
+  const keyOf = ({ rt, step_id }: Pick<Total, 'rt' | 'step_id'>) => `${rt} ${step_id}`
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
+  const twice = groupBy(await standTwice(reading), keyOf)
+  // Whoever sees only their own reports sees them once.
+  const tooMuch = (row: Total) => (row.person === NOBODY && twice.get(keyOf(row))) || []
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
       const { seq, step } = latest(rows[0]!)
-      return { seq, step, done: added(rows), wage: reported(rows).wage }
+      const done = added([...rows, ...rows.flatMap(tooMuch)])
+      return { seq, step, done, wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
     people: [...groupBy(totals, ({ person }) => person).values()]
