@@ -98,7 +98,7 @@ async function unnamedDebt({ sql, session }: InCompany) {
   const [owed] = await sql<{ cents: number | null }>`
     select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = ${PAYABLE} and who = ''`
+    where line.company = ${session.company} and code = '2202' and who = ''`
   return Number(owed?.cents ?? 0)
 }
 
@@ -136,12 +136,19 @@ async function chargedLately({ sql, session }: InCompany) {
   return rows.filter(({ code }) => BEARERS.test(code))
 }
 
+/** The payment order or the reimbursement that a voucher has paid. */
+function payerIn({ names }: Pick<Row, 'names'>) {
+  const { payment, reimbursement = '' } = JSON.parse(names) as Record<string, string | undefined>
+  return payment ?? reimbursement
+}
+
 /** A voucher by hand may hold several payments; one with tax is known by the money that it took. */
 async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => number) {
-  const payers = await invoicePayers(reading)
+  const charged = await chargedLately(reading)
+  const payers = await invoicePayers(reading, new Set(charged.map(payerIn)))
   const paid: Paid[] = []
   const noted: Known['noted'] = []
-  for (const { money, creditor, names, source, ...row } of await chargedLately(reading)) {
+  for (const { money, creditor, names, source, ...row } of charged) {
     const own = { ...row, cents: Number(row.cents), taxed: Boolean(row.taxed) }
     const moved = Number(money)
     if (!moved && creditor && own.code !== PAYABLE && !own.taxed) {
@@ -150,8 +157,7 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
     }
     // A credit note lowers a debt without money. What a prepayment has settled was paid by that.
     if (!moved && (own.code !== PAYABLE || source !== 'manual')) continue
-    const { payment, reimbursement } = JSON.parse(names) as Record<string, string | undefined>
-    const payer = payers.get(payment ?? reimbursement ?? '')
+    const payer = payers.get(payerIn({ names }))
     const atHub = own.code === PREPAID && source === 'payment'
     if (payer?.isRegistered || (atHub && prepaidAtHub(own.party) < own.cents)) continue
     const cents = own.taxed && moved ? moved : own.cents

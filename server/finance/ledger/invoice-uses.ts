@@ -75,15 +75,17 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
 }
 
-/** The payment orders and reimbursements that pay an invoice, and of these, those whose invoice is in the register. */
-export async function invoicePayers(reading: InCompany) {
+/** Which of these payment orders and reimbursements pay an invoice, and whether that is in the register. */
+export async function invoicePayers(reading: InCompany, asked: ReadonlySet<string>) {
   const { sql, session } = reading
   const rows = await sql<{
     number: string
   }>`select number from fin_invoices where company = ${session.company}`
   const registered = new Set(rows.map(({ number }) => number))
   const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: claim }))
-  const purchases = (await usedByPurchases(reading)).map(({ number, by }) => ({ number, by: by.payment! }))
+  const purchases = (await usedByPurchases(reading))
+    .filter(({ by }) => asked.has(by.payment!))
+    .map(({ number, by }) => ({ number, by: by.payment! }))
   return new Map(
     [...claims, ...purchases].map(({ number, by }) => [by, { isRegistered: registered.has(number) }]),
   )

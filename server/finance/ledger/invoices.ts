@@ -343,7 +343,15 @@ async function invoiceOf(reading: InCompany, id: number) {
   return { ...invoice, category: (await categories(reading))(invoice) }
 }
 
+/** The invoices of these ids that are still there, newest first. */
 export async function chosen(reading: InCompany, ids: number[]) {
   const wanted = new Set(ids)
-  return (await invoicesOf(reading)).filter(({ id }) => wanted.has(id))
+  const inTurn = ids.toSorted((one, other) => one - other)
+  const rows = await reading.sql<Stored & { id: number }>`
+    select id, voucher, data from fin_invoices where company = ${reading.session.company}
+      and id between ${inTurn[0] ?? 0} and ${inTurn.at(-1) ?? 0} order by id desc`
+  return withUses(
+    reading,
+    rows.filter(({ id }) => wanted.has(id)),
+  )
 }
