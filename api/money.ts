@@ -32,6 +32,9 @@ export function grouped(value: number) {
   return [whole!.replace(/\B(?=(\d{3})+$)/g, ','), fraction].filter(Boolean).join('.')
 }
 
+/** A difference with its sign: "+2", "-1", "0". */
+export const signed = (difference: number) => `${difference > 0 ? '+' : ''}${difference}`
+
 /** Rounds a price per piece. Cents tell little of a bottle cap, so below one yuan it keeps four decimals. */
 export const roundPrice = (price: number, digits = 2) => round(price, Math.abs(price) < 1 ? 4 : digits)
 

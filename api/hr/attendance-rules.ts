@@ -54,10 +54,10 @@ type ShiftNow = ReturnType<typeof shiftAt>
 
 /** Whether a group's hours are those of the roster's class. */
 export function isOfClass(cls: Shift['cls'], hours: Pick<Hours, 'in' | 'out'>) {
+  if (cls === '休息') return true
   const [start, end] = [toMin(hours.in), toMin(hours.out)]
-  const isNight = end < start || start >= 17 * 60
-  if (cls === '晚班') return isNight
-  return cls === '休息' || (!isNight && start >= 11 * 60 === (cls === '中班'))
+  if (end < start || start >= 17 * 60) return cls === '晚班'
+  return cls === (start >= 11 * 60 ? '中班' : '早班')
 }
 
 export function judgeIn(hours: Hours, { sinceStart }: ShiftNow) {

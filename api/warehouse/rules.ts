@@ -39,9 +39,6 @@ export const mayTravel = (from: Pick<Warehouse, 'type'>, to: Pick<Warehouse, 'ty
 /** A whole percentage; a capacity of 0 counts as 1. */
 export const occupancy = (used: number, cap: number) => round((used / Math.max(cap, 1)) * 100, 0)
 
-/** A difference with its sign: "+2", "-1", "0". */
-export const signed = (difference: number) => `${difference > 0 ? '+' : ''}${difference}`
-
 export interface StackPosition {
   code: string
   occ: boolean

@@ -49,11 +49,6 @@ export function employeeField(text: (employee: Employee) => string, first?: stri
 }
 
 export const distinct = <T>(values: readonly T[]) => [...new Set(values)]
-export const signed = (value: number) => (value > 0 ? `+${value}` : String(value))
-
-/** A text with a smaller one beneath it, for a table's cell. */
-export const over = (text: View, small: View) => html`${text}<small class="under">${small}</small>`
-
 export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`
 }

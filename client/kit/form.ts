@@ -53,6 +53,8 @@ export interface Form<F extends Fields> {
   /** What stands there now, complete or not. */
   readonly draft: Draft<F>
   set(values: Partial<Draft<F>>): void
+  /** After something that its fields are drawn from has changed, such as a list of choices. */
+  redraw(): void
   /** Back to how it opened. */
   reset(): void
 }
@@ -159,6 +161,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       for (const [name, value] of Object.entries(values)) held[name] = fields[name]!.hold(value)
       redraw()
     },
+    redraw,
     reset() {
       held = startOf(fields)
       redraw()

@@ -102,6 +102,9 @@ export function spread(...texts: View[]): TemplateResult {
   return html`<span class="spread">${texts.map((text) => html`<span>${text}</span>`)}</span>`
 }
 
+/** A text with a smaller one beneath it, for a table's cell. */
+export const twoLines = (text: View, small: View) => html`${text}<small class="under">${small}</small>`
+
 /** What stands small at the foot of a page, each line after a "·". */
 export function notes(...lines: View[]): TemplateResult {
   return html`<div class="notes">${lines.map((line) => html`<p>· ${line}</p>`)}</div>`

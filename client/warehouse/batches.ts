@@ -1,11 +1,10 @@
 /** Stock by batch: what lies where and until when, a receipt, and an issue from the oldest batches. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
-import { sum, yuan } from '../../api/money'
+import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
 import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { signed } from '../../api/warehouse/rules'
 import { actions, button, link } from '../kit/buttons'
 import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'

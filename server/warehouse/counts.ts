@@ -1,5 +1,5 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
-import { round, sum } from '../../api/money'
+import { round, signed, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { instantOf } from '../../api/times'
 import {
@@ -9,7 +9,7 @@ import {
   Rejection,
   type StockCount,
 } from '../../api/warehouse/counts'
-import { LINE_STORE, RAW_STORE, signed } from '../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import type { StockDocument, Warehouse } from '../../api/warehouse/stock'
 import { mayDecideOn } from '../base/caller'

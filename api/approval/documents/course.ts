@@ -103,22 +103,23 @@ function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
   if (isMet && node.approveType === 'autoReject') return byRule(false, '自动拒绝')
   if (isMet && node.approveType === 'autoPass') return byRule(true, '自动通过')
   if (!node.users.length) return byRule(true, '审批人为空，自动通过')
-
-  // Paying, handling and an added signer's word are asked for even of somebody who has agreed before.
-  if (node.kind === '审批' && !isPayout(node) && !node.added) {
-    const { dedupSelf, dedupPrev } = doc.rules
-    const everyone = doc.nodes.flatMap(({ agreed = [] }) => agreed)
-    const earlier = dedupSelf ? everyone : dedupPrev ? before : []
-    const standIns = (node.standIns ?? []).filter((id) => everyone.includes(id) && knows(doc, id))
-    node.agreed = node.users.map(({ id }) => id).filter((id) => [...earlier, ...standIns].includes(id))
-    const names = namesOf(node.users.filter(({ id }) => standIns.includes(id)))
-    if (isAgreed(node))
-      return byRule(
-        true,
-        names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过',
-      )
-  }
+  const agreedBefore = countEarlierConsent(doc, node, before)
+  if (agreedBefore) return byRule(true, agreedBefore)
   open(doc, node, at)
+}
+
+/** Counts whoever has agreed to the document before. Where that is enough for the node, answers what the log says of it. */
+function countEarlierConsent(doc: Doc, node: DocumentNode, before: number[]) {
+  // Paying, handling and an added signer's word are asked for all the same.
+  if (node.kind !== '审批' || isPayout(node) || node.added) return undefined
+  const { dedupSelf, dedupPrev } = doc.rules
+  const everyone = doc.nodes.flatMap(({ agreed = [] }) => agreed)
+  const earlier = dedupSelf ? everyone : dedupPrev ? before : []
+  const standIns = (node.standIns ?? []).filter((id) => everyone.includes(id) && knows(doc, id))
+  node.agreed = node.users.map(({ id }) => id).filter((id) => [...earlier, ...standIns].includes(id))
+  if (!isAgreed(node)) return undefined
+  const names = namesOf(node.users.filter(({ id }) => standIns.includes(id)))
+  return names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过'
 }
 
 function open(doc: Doc, node: DocumentNode, at: string) {

@@ -1,5 +1,6 @@
 /** Pasted lines of bills of materials, and the order in which their products are shown. */
 import { cellsOf, linesOf } from '../../csv'
+import { groupBy } from '../../groups'
 import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
 
@@ -35,9 +36,6 @@ export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] 
 
 /** Codes that are plain whole numbers come first, rising; the others follow in the order of their first lines. */
 export function byProduct<Line extends Pick<BillLine, 'product_code'>>(lines: readonly Line[]) {
-  const products = new Map<string, Line[]>()
-  for (const line of lines)
-    products.set(line.product_code, [...(products.get(line.product_code) ?? []), line])
   const place = (code: string) => (/^(0|[1-9]\d*)$/.test(code) ? Number(code) : Number.MAX_VALUE)
-  return [...products].toSorted(([a], [b]) => place(a) - place(b))
+  return [...groupBy(lines, ({ product_code }) => product_code)].toSorted(([a], [b]) => place(a) - place(b))
 }

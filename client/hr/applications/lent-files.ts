@@ -4,7 +4,7 @@ import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
+import { card, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { begunBy, may } from '../../shell/may'
@@ -13,7 +13,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { backToHr, employeeField, over, waitingTag } from '../pieces'
+import { backToHr, employeeField, waitingTag } from '../pieces'
 
 const ARCHIVES = mirror('archives')
 
@@ -48,10 +48,10 @@ export async function vArchive() {
       '调出记录',
       table(ARCHIVES.toReversed(), [
         ['单号', ({ no }) => no],
-        ['员工 / 档案', ({ name, file }) => over(name, file), 'name'],
+        ['员工 / 档案', ({ name, file }) => twoLines(name, file), 'name'],
         ['用途', ({ use }) => use],
         ['调出', ({ out }) => out],
-        ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
+        ['归还', ({ back, due, st }) => (st === '调出中' && due ? twoLines(back, `预计 ${due}`) : back)],
         [
           '状态',
           ({ no, st }) =>

@@ -8,7 +8,7 @@ import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
+import { card, empty, note, twoLines } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -18,7 +18,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, figure, outcome, over, stateTag, verdictButtons } from '../pieces'
+import { backToHr, figure, outcome, stateTag, verdictButtons } from '../pieces'
 
 const overtimeReach = reach()
 
@@ -115,7 +115,7 @@ function exchangeOvertime(credit: number) {
       next: redraw,
     })
   return menu(
-    over(
+    twoLines(
       `将 ${hours} 小时加班兑换为 ${days} 天调休？`,
       `兑换后计入调休额度，剩余 ${round(credit - hours)} 小时`,
     ),

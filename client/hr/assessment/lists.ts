@@ -1,12 +1,13 @@
 /** The list of assessments, one of them, and the user's own. */
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
+import { signed } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { actions, adding, button, ways } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, facts, notes } from '../../kit/page'
+import { callout, card, facts, notes, twoLines } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
@@ -18,7 +19,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, over, signed } from '../pieces'
+import { backToHr } from '../pieces'
 import { ASSESSMENTS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 const FILTERS = {
@@ -93,7 +94,7 @@ function voidAssess({ id, name, type, score }: Assessment) {
       next: () => show('vAssess'),
     })
   const lines = html`${name} ｜ ${type} ｜ ${signed(score)} 分<br />作废后不计入排名与档案奖惩，记录保留可查`
-  menu(over(`确定作废考核单 ${id}？`, lines), [['确认作废', doVoidAssess, 'danger']])
+  menu(twoLines(`确定作废考核单 ${id}？`, lines), [['确认作废', doVoidAssess, 'danger']])
 }
 
 export async function vAssessDetail(id: string) {
@@ -110,7 +111,7 @@ export async function vAssessDetail(id: string) {
       row({
         title: name,
         text: `${dept || '—'} · ${pos || '—'} · 单号 ${id}`,
-        end: over(scoreMark(record), st ? `${result} · ${st}` : result),
+        end: twoLines(scoreMark(record), st ? `${result} · ${st}` : result),
         edge: edgeOf(record),
       }),
     ]),
@@ -147,7 +148,7 @@ export async function vAssessDetail(id: string) {
 }
 
 const place = ({ addr, lat, lng, at, mock }: Position) =>
-  over(`📍 ${addr}${mock ? '（模拟位置）' : ''}`, `定位时间 ${shortTime(at) || '—'} ｜ ${lat}, ${lng}`)
+  twoLines(`📍 ${addr}${mock ? '（模拟位置）' : ''}`, `定位时间 ${shortTime(at) || '—'} ｜ ${lat}, ${lng}`)
 
 export async function vMyAssess() {
   await ready([ASSESSMENTS], loadEmployees())

@@ -1,6 +1,7 @@
 /** Assessing one employee, or several alike. */
 import { html, nothing } from 'lit-html'
 import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
+import { signed } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actionBar, actions, button, buttons } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -18,7 +19,7 @@ import { drawPage, here, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
-import { figure, signed } from '../pieces'
+import { figure } from '../pieces'
 import { takePosition } from '../position'
 import {
   ASSESSMENTS,

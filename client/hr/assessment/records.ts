@@ -1,12 +1,11 @@
 /** The assessments that the user may see, and the types from which new ones are filled. */
 import type { Assessment, AssessType } from '../../../api/hr/assessments'
-import { sum } from '../../../api/money'
+import { signed, sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { toned } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import { backTo } from '../../shell/routing'
 import { EMPLOYEES } from '../../org/people/employees'
-import { signed } from '../pieces'
 
 export const ASSESSMENTS = mirror('assess')
 export const TEMPLATES = mirror('assessTypes')

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Assessment } from '../../../api/hr/assessments'
+import { signed } from '../../../api/money'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -10,7 +11,7 @@ import { card, empty, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { drawPage, to } from '../../shell/routing'
-import { figure, saveTable, signed } from '../pieces'
+import { figure, saveTable } from '../pieces'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 function byPerson(records: Assessment[]) {

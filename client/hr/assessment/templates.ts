@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/lists'
+import { signed } from '../../../api/money'
 import { adding, button, buttons, link } from '../../kit/buttons'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, note, notes, stack } from '../../kit/page'
+import { card, note, notes, stack, twoLines } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
@@ -15,7 +16,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { distinct, over, signed } from '../pieces'
+import { distinct } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
 
 type Type = Stored<'assessTypes'>
@@ -60,7 +61,7 @@ function typeCard(type: Type) {
   const edits = may('hr.edit')
   const byScore = [...rules.entries()].sort(([, a], [, b]) => a.score - b.score)
   const askToDeleteRule = (at: number, { name, score }: Rule) =>
-    menu(over(`确定删除规则「${name}（${score}）」？`, '已生成的考核单不受影响'), [
+    menu(twoLines(`确定删除规则「${name}（${score}）」？`, '已生成的考核单不受影响'), [
       ['确认删除', () => deleteRule(type, at), 'danger'],
     ])
   return card(
@@ -96,7 +97,7 @@ function deleteType({ id, name, rules: { length } }: Type) {
   const deleteConfirmed = () =>
     saved(apiPost('/hr/assess/type/del', { id }), reply(`已删除考核类型：${name}（含 ${length} 条规则）`))
   menu(
-    over(
+    twoLines(
       `确定删除考核类型「${name}」？`,
       html`该类型下 ${length} 条规则将一并删除<br />已生成的考核单不受影响`,
     ),

@@ -12,7 +12,7 @@ import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
 import { askText, askWhich, menu, say } from '../../kit/dialogs'
 import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, stack } from '../../kit/page'
+import { card, stack, twoLines } from '../../kit/page'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
@@ -22,7 +22,7 @@ import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, here, show } from '../../shell/routing'
-import { distinct, myScope, over, saveTable, scopeNotice, waitingAmong } from '../pieces'
+import { distinct, myScope, saveTable, scopeNotice, waitingAmong } from '../pieces'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
 const rateOf = ({ came, expected }: { came: number; expected: number }) =>
@@ -93,7 +93,7 @@ function anomalyTable(anomalies: Anomaly[]) {
   return table(
     anomalies,
     [
-      ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+      ['姓名 / 部门', ({ name, dept }) => twoLines(name, dept)],
       ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
       ['详情', ({ detail }) => detail],
       ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],

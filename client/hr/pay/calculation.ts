@@ -20,7 +20,7 @@ import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, notes } from '../../kit/page'
+import { callout, card, notes, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { may } from '../../shell/may'
@@ -29,7 +29,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
-import { distinct, over, myScope } from '../pieces'
+import { distinct, myScope } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
 
@@ -59,7 +59,7 @@ function unsetWarning(shown: readonly Person[]) {
 
 const subtitle = (count: number) => html`发放月份 ${monthText(payrollMonth())} · ${dept} · ${count} 人`
 const WHO = [
-  ['姓名 / 岗位', ({ name, pos }: Person) => over(name, pos || '—')],
+  ['姓名 / 岗位', ({ name, pos }: Person) => twoLines(name, pos || '—')],
   ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur'), 'state'],
 ] as const
 const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] as const
@@ -173,8 +173,11 @@ export async function vAttendBoard() {
   const total = (key: 'days' | 'otH' | 'amount') => sum(shown, ({ auto }) => auto[key])
   const basis = ({ auto: { wt, made, days, otH, leaveH } }: Person) =>
     wt === '计件'
-      ? over(`完成 ${amountsText(together(made))}`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
-      : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
+      ? twoLines(
+          `完成 ${amountsText(together(made))}`,
+          isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资',
+        )
+      : twoLines(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
   drawPage(
     { back: backTo('返回核算', 'vSalaryCalc'), title: '考勤与工单数据', sub: subtitle(shown.length) },
     kpis(

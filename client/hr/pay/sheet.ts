@@ -9,7 +9,7 @@ import { inLargeUnit } from '../../../api/money'
 import { button, buttons, link } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
-import { callout, card, notes } from '../../kit/page'
+import { callout, card, notes, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { ifMay, may } from '../../shell/may'
@@ -18,7 +18,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { saved, savedOrRefreshed } from '../../shell/saving'
-import { myScope, over, scopeNotice } from '../pieces'
+import { myScope, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
@@ -75,7 +75,7 @@ export async function vSalary(wanted = '') {
       table(
         slips,
         [
-          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+          ['姓名 / 部门', ({ name, dept }) => twoLines(name, dept)],
           ['发放月份', ({ month }) => monthText(month)],
           ['应发', (slip) => money(payFigures(slip).gross), 'n'],
           ['扣缴', (slip) => minus(payFigures(slip).cut), 'n'],

@@ -163,7 +163,7 @@ function fullForm(employee: Employee) {
         (draft.salary ?? 0) !== (salary ?? 0)
       if (moved === isMoved) return
       isMoved = moved
-      edit.set({})
+      edit.redraw()
     },
   )
   return edit.view(

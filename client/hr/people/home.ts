@@ -9,7 +9,7 @@ import { placeOf } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, stack } from '../../kit/page'
+import { callout, card, stack, twoLines } from '../../kit/page'
 import { row, rows, tapped, entrances } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
@@ -17,15 +17,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, here, type PlainScreen, show, to } from '../../shell/routing'
 import { onReload } from '../../shell/storage/lists'
-import {
-  backToHr,
-  contractTag,
-  freshEmployees,
-  employeesInSight,
-  myScope,
-  over,
-  scopeNotice,
-} from '../pieces'
+import { backToHr, contractTag, freshEmployees, employeesInSight, myScope, scopeNotice } from '../pieces'
 import { exportEmployees } from './import'
 
 let chosenDept = '全部'
@@ -106,7 +98,7 @@ export async function vHr() {
 
 function entries(list: Entry[]) {
   return html`<div class="hr-entries">
-    ${list.map(([title, line, screen, colour = '']) => html`<button class=${colour} @click=${tapped(() => show(screen))}>${over(title, line)}</button>`)}
+    ${list.map(([title, line, screen, colour = '']) => html`<button class=${colour} @click=${tapped(() => show(screen))}>${twoLines(title, line)}</button>`)}
   </div>`
 }
 
@@ -184,7 +176,7 @@ function employeeTable(people: Employee[]) {
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
-      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept), 'name'],
+      ['姓名 / 部门', (each) => twoLines(dimmed(each, each.name), each.dept), 'name'],
       ['岗位', (each) => dimmed(each, each.pos)],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
       ['合同', contractTag],

@@ -9,7 +9,7 @@ import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, locked, note, stack } from '../../kit/page'
+import { card, locked, note, stack, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
 import { decodeText, dotted, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
@@ -21,7 +21,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { backToHr, freshEmployees, myScope, over, saveTable } from '../pieces'
+import { backToHr, freshEmployees, myScope, saveTable } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () =>
@@ -105,7 +105,10 @@ function preview(parsed: ImportRow[]) {
           [
             '部门/岗位',
             ({ dept, pos, deptWarn, isMerged }) =>
-              over(`${dept} · ${pos}`, dotted(isMerged && '部门同上一行', deptWarn && '部门不存在，将新建')),
+              twoLines(
+                `${dept} · ${pos}`,
+                dotted(isMerged && '部门同上一行', deptWarn && '部门不存在，将新建'),
+              ),
           ],
           ['基本工资', ({ salary }) => (salary ? yuan(salary) : '未填：0 元'), 'n'],
           [

@@ -4,11 +4,12 @@ import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
+import { twoLines } from '../../kit/page'
 import type { View } from '../../kit/page'
 import type { Employee } from '../../org/people/employees'
 import { ifMay } from '../../shell/may'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { myScope, over } from '../pieces'
+import { myScope } from '../pieces'
 import { numberOf } from './demo-dossier'
 
 const FACE_COLOURS = ['#1d4ed8', '#0f766e', '#6d28d9', '#b45309', '#be185d', '#0369a1', '#4d7c0f']
@@ -20,7 +21,7 @@ export function personHead(employee: Employee, mark: View, below?: View) {
       >${face(avatar, name)}</span
     >
     <div>
-      <p>${over(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
+      <p>${twoLines(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
       <p>${tag(dept, 'blue')} ${pos ? tag(pos) : nothing} ${below ? headMark(employee) : nothing}</p>
       ${below}
     </div>

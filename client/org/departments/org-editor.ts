@@ -4,6 +4,7 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
 import { adding, button, link } from '../../kit/buttons'
 import { ask, askText, menu, say } from '../../kit/dialogs'
@@ -43,7 +44,7 @@ function draw(move: MoveForm) {
       kpi('部门数', DEPTS.length, '个', may('hr.edit') ? '可增删改' : ''),
       kpi(
         '岗位数',
-        DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),
+        sum(DEPTS, ({ p }) => p.length),
         '个',
         '含管理岗',
       ),

@@ -126,7 +126,7 @@ export async function vMemberEdit(id: number) {
   const reply = await here(apiGet('/dept/list'))
   if (!reply.ok) return
   depts = reply.data
-  edit.set({})
+  edit.redraw()
 }
 
 async function saveMemberEdit(id: number, change: Edit<MemberFields>) {

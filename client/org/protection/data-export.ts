@@ -1,6 +1,7 @@
 /** The company's lists as files: all of them in one, or one for a spreadsheet program. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
+import { sum } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -110,7 +111,7 @@ function draw() {
 
 /** Of all records, in KB. */
 function size() {
-  return Math.round(MODULES.reduce((sum, each) => sum + JSON.stringify(each.rows()).length, 0) / 1024)
+  return Math.round(sum(MODULES, (each) => JSON.stringify(each.rows()).length) / 1024)
 }
 
 export async function exportAll() {
@@ -151,7 +152,7 @@ function noteExport(kind: string, what: string) {
 
 export async function simulateRestore() {
   const checked = MODULES.filter(({ as }) => ['docs', 'employees', 'stock'].includes(as))
-  const count = checked.reduce((sum, each) => sum + each.rows().length, 0)
+  const count = sum(checked, (each) => each.rows().length)
   logAudit('模拟恢复数据', `校验 ${count} 条记录`)
   await say(`模拟恢复完成\n校验 ${count} 条记录均正常\n\n（演示版真实恢复请使用导出 JSON + 真机版导入）`)
 }

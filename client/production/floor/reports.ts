@@ -132,7 +132,7 @@ export async function vReport(filledIn?: number) {
     const reply = await here(apiGet('/prodreport/orders'))
     if (!reply.ok) return tell(failed('较早的工单没有加载出来', loadOlder))
     jobs = jobsOf(reply.data.orders)
-    other.set({})
+    other.redraw()
     tell(nothing)
   }
 

@@ -15,9 +15,6 @@ export const note = (text: View) => html`<p class="note lines">${text}</p>`
 export const pair = (left: View, right: View) =>
   html`<span class="plant-pair"><span>${left}</span><span>${right}</span></span>`
 
-/** A table's cell of two lines. */
-export const twoLines = (first: View, second: View) => html`${first}<small class="under">${second}</small>`
-
 /** A few small figures in one strip. */
 export function cells(...list: (readonly [label: string, value: View])[]) {
   return html`<span class="plant-cells"

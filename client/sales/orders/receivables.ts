@@ -216,5 +216,5 @@ async function editReceivable(
   )
   names = listed.data?.map(({ name, label = name }) => label) ?? []
   receipts = paid?.data ?? []
-  entry.set({})
+  entry.redraw()
 }

@@ -1,8 +1,7 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { round, signed, sum } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
-import { signed } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import { actionBar, button, decision, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'

@@ -313,7 +313,10 @@ async function book(
   })
 }
 
-/** For whom the goods leave, or who sends them back. Nobody is asked about the line's own store, nor what a supplier brings. */
+/**
+ * The order for which the goods leave, or that sends them back; an empty text for none, and nothing for who goes back to the
+ * form. Nobody is asked about the line's own store, nor what a supplier brings.
+ */
 function orderOf(
   kind: Booking['kind'],
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },

@@ -1,4 +1,5 @@
 /** From what the lines use in an hour: what their jobs still need, what to pick, and what a shift weighs and costs. */
+import { groupBy } from '../../../groups'
 import { round, sum } from '../../../money'
 import { isDivisible, piecesIn } from '../../../warehouse/units'
 import { bottleneckOf } from '../../structure/line-rules'
@@ -36,12 +37,7 @@ export const cover = (stock: number, perH: number) => perH && round(stock / perH
 
 /** The uses of each material and unit, in the order in which they first occur. */
 function byMaterial<Row extends StepUse>(uses: readonly Row[]) {
-  const groups = new Map<string, Row[]>()
-  for (const use of uses) {
-    const key = `${use.mat}\n${use.unit}`
-    if (!groups.get(key)?.push(use)) groups.set(key, [use])
-  }
-  return [...groups.values()].map((all) => ({
+  return [...groupBy(uses, ({ mat, unit }) => `${mat}\n${unit}`).values()].map((all) => ({
     all,
     first: all[0]!,
     lines: [...new Set(all.map(({ line }) => line))],

@@ -1,5 +1,6 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
 import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
 import { button, link } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
@@ -45,7 +46,7 @@ export async function vChatList() {
 
 function draw() {
   const mayRead = may('chat.view')
-  const unread = mayRead ? CHATS.reduce((sum, chat) => sum + chat.unread, 0) : 0
+  const unread = mayRead ? sum(CHATS, (chat) => chat.unread) : 0
   drawPage(
     { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
     fault && mayRead
@@ -99,7 +100,7 @@ function chatList(): View {
   return SECTIONS.map(([key, title, isIn]) => {
     const chats = ordered.filter(isIn)
     if (!chats.length) return nothing
-    const unread = chats.reduce((sum, chat) => sum + chat.unread, 0)
+    const unread = sum(chats, (chat) => chat.unread)
     return html`<section>
       <button class="fold-head" aria-expanded=${!folded[key]} @click=${() => toggleSection(key)}>
         <i>›</i

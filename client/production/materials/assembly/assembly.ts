@@ -61,10 +61,10 @@ function storeField() {
 }
 
 /** A refusal may mean that the stock has changed since the form was opened: the form stays, with fresh figures. */
-async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {}): void }) {
+async function freshOnRefusal(booked: Promise<boolean>, entry: { redraw(): void }) {
   if (await booked) return
   await here(loadLists(WSTOCK))
-  entry.set({})
+  entry.redraw()
 }
 
 export async function vAsmLine() {

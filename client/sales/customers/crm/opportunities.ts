@@ -112,7 +112,7 @@ export async function editOpportunity(
   )
   if (!(await loaded(loadLists(CUSTOMERS)))) return
   customers = [...pickerNames(CUSTOMERS.toReversed())].map(([{ rid }, name]) => [rid, name] as const)
-  opp.set({})
+  opp.redraw()
 }
 
 export function funnelTab({ funnel, conversion, won, lose, weighted_amount, rank }: Funnel) {

@@ -147,23 +147,12 @@ function locationsOf({ goods, whId }: Shipping['chosen']) {
   )
 }
 
-/**
- * Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. The quantity
- * to be shown is the one that leaves the store, and the amount is for that, unless somebody enters them otherwise.
- */
-function followChoices(
-  shipping: Shipping,
-  entry: Form<ShipmentFields>,
-  { party, order, goods, whId, qtyN, qty = '', amount }: Draft<ShipmentFields>,
-) {
+/** Another customer brings its own orders, other goods their warehouse, and another warehouse its locations. */
+function followChoices(shipping: Shipping, entry: Form<ShipmentFields>, draft: Draft<ShipmentFields>) {
+  const { party, order, goods, whId } = draft
   const before = shipping.chosen
-  const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
-  if (quantity !== shipping.shownQuantity && qty === shipping.shownQuantity) entry.set({ qty: quantity })
-  shipping.shownQuantity = quantity
   if (goods !== before.goods) shipping.each = undefined
-  const worth = shipping.each && qtyN ? round(qtyN * shipping.each) : undefined
-  if (worth !== shipping.shownAmount && amount === shipping.shownAmount) entry.set({ amount: worth })
-  shipping.shownAmount = worth
+  followQuantity(shipping, entry, draft)
   const picked = goods === before.goods ? undefined : stockByKey(goods)
   shipping.chosen = { party, goods, whId: picked?.wh ?? whId }
   if (party !== before.party)
@@ -175,6 +164,23 @@ function followChoices(
     const own = has(shipping.orders, order, goods) ? order : awaiting(shipping.orders, goods)[0]
     entry.set({ whId: picked.wh, loc: picked.loc, order: own })
   } else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
+}
+
+/**
+ * The quantity to be shown is the one that leaves the store, and the amount is for that, unless somebody enters them
+ * otherwise.
+ */
+function followQuantity(
+  shipping: Shipping,
+  entry: Form<ShipmentFields>,
+  { goods, qtyN, qty = '', amount }: Draft<ShipmentFields>,
+) {
+  const quantity = qtyN ? `${qtyN} ${stockByKey(goods)?.unit ?? ''}`.trim() : ''
+  if (quantity !== shipping.shownQuantity && qty === shipping.shownQuantity) entry.set({ qty: quantity })
+  shipping.shownQuantity = quantity
+  const worth = shipping.each && qtyN ? round(qtyN * shipping.each) : undefined
+  if (worth !== shipping.shownAmount && amount === shipping.shownAmount) entry.set({ amount: worth })
+  shipping.shownAmount = worth
 }
 
 /** Whether the order has these goods. Others may travel with them, but are billed by themselves. */
