@@ -169,7 +169,8 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
     detail: parts.filter(Boolean).join('，'),
     days,
     otH,
-    leaveH: missed * HOURS_A_DAY,
+    leaveH: (missed - missing) * HOURS_A_DAY,
+    missing,
     made: [],
   }
 }
