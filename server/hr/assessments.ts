@@ -12,7 +12,7 @@ import {
   TypeGone,
   TypeSaving,
 } from '../../api/hr/assessments'
-import { isEdit, isSame } from '../../api/edits'
+import { isEdit, saysSame } from '../../api/edits'
 import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
@@ -169,7 +169,7 @@ onDepartmentsJoined((change, gone, into) =>
 /** Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. */
 async function findRule(change: InCompany, { type: id, rule }: Static<typeof RuleOf>) {
   const type = (await TEMPLATES.get(change, id)) ?? refuse('该考核类型已被删除')
-  const at = type.rules.findIndex((each) => isSame(each, rule))
+  const at = type.rules.findIndex((each) => saysSame(each, rule))
   if (!type.rules[at]) refuse('该规则刚被其他人修改或删除，请重新打开后再操作')
   return { at, without: { ...type, rules: type.rules.toSpliced(at, 1) } }
 }

@@ -199,7 +199,7 @@ export const heldInWork = (reading: InCompany, order: string) => costOf(reading,
 /** What of an order's cost in production its deliveries have taken, in cents. */
 export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, SOLD_COST, order)
 
-async function costOf({ sql, session }: InCompany, code: string, order: string) {
+async function costOf({ sql, session }: InCompany, code: SubjectCode, order: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${session.company} and code = ${code} and memo = ${order}`
   return sum(lines, ({ cents }) => cents)

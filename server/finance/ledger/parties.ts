@@ -93,7 +93,7 @@ export const nameParties: Upgrade = async (change) => {
 }
 
 /** What an account holds of each customer, supplier or person that its lines name, by the name of today. */
-export async function balancesByParty(reading: InCompany, code: string, period = '9999-12') {
+export async function balancesByParty(reading: InCompany, code: SubjectCode, period = '9999-12') {
   const { sql, session } = reading
   type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & { party: string; who: string }
   const rows = await sql<Row>`

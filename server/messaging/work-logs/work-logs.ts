@@ -101,6 +101,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   'POST /worklog/field/save': {
     right: { role: 'manager', module: 'chat', edit: true },
     body: Saving(LogFieldKey.properties, LogFieldFields),
+    again: true,
     async run(change) {
       const { body } = change
       const field = isEdit(body)
