@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editOf, isSame } from './edits'
+import { editOf, saysSame } from './edits'
 
 test.each([
   ['', undefined, true],
@@ -18,7 +18,7 @@ test.each([
   [[{ name: '印刷', wage: 0 }], [{ name: '印刷' }], true],
   [[{ name: '印刷' }], [{ name: '印刷' }, { name: '覆膜' }], false],
 ])('%j and %j say the same: %s', (one, other, same) => {
-  expect([isSame(one, other), isSame(other, one)]).toEqual([same, same])
+  expect([saysSame(one, other), saysSame(other, one)]).toEqual([same, same])
 })
 
 test('an edit holds only what was changed, also a field that was cleared', () => {

@@ -11,7 +11,7 @@ export interface Edit<Fields> {
 /** The fields of `now` that differ from what stood there. */
 export function editOf<Fields extends object>(was: Partial<Fields>, now: Partial<Fields>): Edit<Fields> {
   const isChanged = (name: keyof Fields) =>
-    !isSame(was[name], now[name]) || isUnsaid(was[name], now[name]) || isUnsaid(now[name], was[name])
+    !saysSame(was[name], now[name]) || isUnsaid(was[name], now[name]) || isUnsaid(now[name], was[name])
   const changed = (Object.keys(now) as (keyof Fields)[]).filter(isChanged)
   const those = (from: Partial<Fields>) =>
     Object.fromEntries(changed.map((name) => [name, from[name]])) as Partial<Fields>
@@ -32,7 +32,7 @@ export function isEdit<Body extends object>(
  * Whether two values of a field say the same. An empty text, a 0, a "no", nothing, and a list or a record of these all are
  * an empty field.
  */
-export function isSame(one: unknown, other: unknown): boolean {
+export function saysSame(one: unknown, other: unknown): boolean {
   // A form may send the number 0 as the text "0".
   if (typeof one === 'number' || typeof other === 'number') return Number(one || 0) === Number(other || 0)
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
@@ -40,7 +40,7 @@ export function isSame(one: unknown, other: unknown): boolean {
   if (typeof one !== 'object' || typeof other !== 'object') return Number(one) === Number(other)
   const [fields, others] = [one, other] as Record<string, unknown>[]
   const names = new Set([...Object.keys(fields!), ...Object.keys(others!)])
-  return [...names].every((name) => isSame(fields![name], others![name]))
+  return [...names].every((name) => saysSame(fields![name], others![name]))
 }
 
 function isEmpty(value: unknown): boolean {

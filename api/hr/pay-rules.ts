@@ -164,8 +164,10 @@ export interface AutoPay {
   detail: string
   days: number
   otH: number
-  /** The hours without pay. */
+  /** The hours of leave without pay. */
   leaveH: number
+  /** The days on which somebody neither came nor was on leave. */
+  missing?: number
   /** What a piece worker has made. */
   made: Amount[]
   /** The steps that paid this worker although nobody has set their price. */

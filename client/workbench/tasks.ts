@@ -37,7 +37,7 @@ export function toReport(): View {
           : tasks.length
             ? '派给你的工序在下方「生产任务列表」'
             : '今天没有分配给你的工序',
-        open: () => nav('report'),
+        open: () => report(count ? undefined : tasks?.[0]),
       }),
     ]),
   )
@@ -55,6 +55,9 @@ function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: 
       `${prod} · ${step}`,
       `${worded('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,
     ],
-    buttons: button('去报工', () => (code ? show('vStepScan', code) : nav('report')), 'small'),
+    buttons: button('去报工', () => report({ code }), 'small'),
   })
 }
+
+/** A dispatched step has a page of its own. */
+const report = (task?: Pick<Task, 'code'>) => (task?.code ? show('vStepScan', task.code) : nav('report'))

@@ -29,9 +29,9 @@ const KEYS = ['id', 'no', 'code', 'sku']
 
 /** An answer that names a record of which its request didn't know tells of a new one. */
 export function namesNew(answer: unknown, body: unknown) {
-  const named = KEYS.map((name) => (answer as Record<string, unknown> | null)?.[name]).filter(Boolean)
-  const known = Object.values(body ?? {})
-  return named.length > 0 && !named.some((key) => known.includes(key))
+  const [made, known] = [answer, body].map((each) => (each ?? {}) as Record<string, unknown>)
+  const named = KEYS.filter((name) => made![name])
+  return named.length > 0 && !named.some((name) => made![name] === known![name])
 }
 
 /** Comes after the action's own refusals and questions, and undoes what it has added. */

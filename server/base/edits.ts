@@ -1,7 +1,7 @@
 /** Edits of records by several people at once: each changes only what its user has changed. */
 import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
-import { type Edit, isSame } from '../../api/edits'
+import { type Edit, saysSame } from '../../api/edits'
 import { figureText } from '../../api/numbers'
 import { Refusal, refuse } from './refusal'
 
@@ -25,7 +25,7 @@ export function edited<Row extends object>(
     const [before, after] = [was, now].map((values) => Reflect.get(values, name))
     // A form may show a usual value where nothing has been entered. A 0, a "no" and an emptied list were entered.
     const isUnsaid = !(String(row[name] ?? '').trim() || Array.isArray(row[name]))
-    if (!isUnsaid && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
+    if (!isUnsaid && !saysSame(row[name], before) && !saysSame(row[name], after)) stands[name] = row[name]
   }
   refuseMoved(fields, stands, readings)
 
@@ -54,7 +54,7 @@ export type Stood<Seen> = Seen & { why?: string }
 /** Refuses an action whose figures have moved since its form was opened. Sent once more, it is meant. */
 export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, seen: object) {
   const figures = Object.entries<number>(stood)
-  const moved = figures.filter(([name, now]) => !isSame(now, Reflect.get(seen, name)))
+  const moved = figures.filter(([name, now]) => !saysSame(now, Reflect.get(seen, name)))
   const [first] = moved
   if (!first) return
   const [name, now] = first

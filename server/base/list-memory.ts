@@ -18,7 +18,7 @@ const SHORT = 200_000
 export function listMemory<Row extends object>(name: string, stored: StoredRows, kind: Kind<Row>) {
   const ifOpen = (row: Row) => (kind.isOpen(row) ? row : undefined)
 
-  const from = <Kept>(
+  const hold = <Kept>(
     reading: InCompany,
     part: string,
     origin: Pick<Origin<Kept>, 'kept'> & Partial<Origin<Kept>>,
@@ -37,7 +37,7 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
   const hasReaders = () => derivations.length > 1
   const derived = async (reading: InCompany) =>
     hasReaders()
-      ? from(reading, 'derived', { kept: (row: Row) => derivations.map((derive) => derive(row)) })
+      ? hold(reading, 'derived', { kept: (row: Row) => derivations.map((derive) => derive(row)) })
       : undefined
 
   function derivedBy<Derived>(at: number) {
@@ -67,7 +67,7 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
       const known = await openOnes(reading)
       return (
         known ??
-        from(reading, 'open', {
+        hold(reading, 'open', {
           kept: ifOpen,
           page: (before, most) => stored.open(reading, before, most),
         })
@@ -77,7 +77,7 @@ export function listMemory<Row extends object>(name: string, stored: StoredRows,
     /** All rows, or those that belong to `of`. */
     async rows(reading: InCompany, of?: Key) {
       if (of !== undefined && !kind.held) return undefined
-      return from(reading, `of ${of}`, {
+      return hold(reading, `of ${of}`, {
         kept: (row: Row) => (of === undefined || kind.ownerOf(row) === String(of) ? row : undefined),
         page: (before, most) => stored.page(reading, { of, newest: most }, before),
         most: kind.held ? undefined : SHORT,

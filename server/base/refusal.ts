@@ -7,7 +7,7 @@ export function refuse(msg: string, status = 200): never {
 }
 
 /** Refuses where a rule has found a fault. */
-export function refuseFor(fault: string | undefined) {
+export function refuseFor(fault: string | false | undefined) {
   if (fault) refuse(fault)
 }
 

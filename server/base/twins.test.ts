@@ -28,9 +28,9 @@ async function run(change: Asked) {
 const app = fastify()
 app.setErrorHandler((error, _, reply) => sendOutcome(reply, envelopeOf(error as Refusal)))
 const adding = async ({ sql, body }: Asked) => {
-  const id = `s${Date.now()}${Math.random()}`
-  await sql`insert into sheets (id, taken) values (${id}, ${body.qty})`
-  return { id }
+  await sql`insert into sheets (id, taken) values (${`s${Date.now()}${Math.random()}`}, ${body.qty})`
+  // The number of a new record may also stand in the request for something else.
+  return { id: body.qty }
 }
 serveEndpoints(app, database, {
   'POST /take': { right: 'member', run } satisfies AnyEndpoint,

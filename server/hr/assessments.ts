@@ -12,9 +12,10 @@ import {
   TypeGone,
   TypeSaving,
 } from '../../api/hr/assessments'
-import { isEdit, isSame } from '../../api/edits'
+import { isEdit, saysSame } from '../../api/edits'
 import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
+import type { Employee } from '../../api/org/people'
 import { ByNumber } from '../../api/schemas'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
@@ -25,9 +26,9 @@ import { renewRows } from '../base/upgrades'
 import { notify } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
-import { employeeByNo, employeesOf, ownRecord, scopeOf } from '../org/employees'
+import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../base/files'
-import { EDIT, personOf, READ } from './staff'
+import { EDIT, mayTouch, personOf, READ } from './staff'
 
 export const ASSESSMENTS = list('assess', {
   read: 'member',
@@ -51,10 +52,13 @@ export const assessments: Endpoints<AssessmentsApi> = {
     again: true,
     async run(change) {
       const { body, session } = change
-      const people = []
-      for (const no of new Set(body.emps)) people.push((await employeeByNo(change, no)) ?? [])
-      if (!people.flat().length) refuse('请从通讯录选择被考核员工')
-      if (people.flat().some(await isOwnOf(change))) refuse('不能考核自己，请由企业负责人登记')
+      const people: Employee[] = []
+      for (const no of new Set(body.emps)) {
+        const employee = await employeeByNo(change, no)
+        if (employee) people.push(employee)
+      }
+      if (!people.length) refuse('请从通讯录选择被考核员工')
+      if (!people.every(await mayTouch(change))) refuse('不能考核自己，请由企业负责人登记')
       const { name: type } = (await TEMPLATES.get(change, body.type)) ?? refuse('请选择考核类型')
       const { loc, result } = body
       const shared = {
@@ -70,7 +74,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
         loc: loc && { lat: loc.lat, lng: loc.lng, addr: loc.addr, at: loc.at, mock: loc.mock, acc: loc.acc },
       }
       const records: Assessment[] = []
-      for (const employee of people.flat()) {
+      for (const employee of people) {
         const id = await ASSESSMENTS.newKey(change, monthly('K'))
         records.push({ id, ...personOf(employee), ...shared })
         const title = `【考核】${employee.name} · ${type}：${shared.item}`
@@ -88,7 +92,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: ByNumber,
     async run(change) {
       const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
-      if ((await isOwnOf(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
+      if (!(await mayTouch(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
     },
   },
@@ -154,12 +158,6 @@ export const assessments: Endpoints<AssessmentsApi> = {
   },
 }
 
-/** Nobody but the owner decides about their own score. */
-async function isOwnOf(change: Acting) {
-  const own = change.session.owner ? undefined : await ownRecord(change)
-  return ({ no }: { no: string }) => no === own?.no
-}
-
 const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '月度', base: 100, note: '' }
 
 onDepartmentsJoined((change, gone, into) =>
@@ -171,7 +169,7 @@ onDepartmentsJoined((change, gone, into) =>
 /** Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. */
 async function findRule(change: InCompany, { type: id, rule }: Static<typeof RuleOf>) {
   const type = (await TEMPLATES.get(change, id)) ?? refuse('该考核类型已被删除')
-  const at = type.rules.findIndex((each) => isSame(each, rule))
+  const at = type.rules.findIndex((each) => saysSame(each, rule))
   if (!type.rules[at]) refuse('该规则刚被其他人修改或删除，请重新打开后再操作')
   return { at, without: { ...type, rules: type.rules.toSpliced(at, 1) } }
 }

@@ -86,6 +86,8 @@ export async function daysIn(reading: InCompany, month: string, only?: string) {
   }
   return found
 }
+
+/** A day on which nothing was out of the ordinary. A month's sums ask whether there was a punch, not for its time. */
 const USUAL = {
   emp: '',
   came: '正常',
@@ -104,10 +106,8 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
 
 /** The numbers of those who came on each day since, in one text a day. */
 export async function comersSince({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{
-    day: string
-    emps: string
-  }>`select day, string_agg(emp, ${'\n'}) as emps from attendance
+  const rows = await sql<{ day: string; emps: string }>`
+    select day, string_agg(emp, ${'\n'}) as emps from attendance
     where company = ${session.company} and day >= ${from} and (came <> '' or vouched_in = 1 or vouched_out = 1)
     group by day`
   return new Map(rows.map(({ day, emps }) => [day, emps.split('\n')]))
@@ -146,8 +146,10 @@ export async function punchedDay({ sql, session }: InCompany, user: number) {
   if (!last) return undefined
   const { day, came, went } = last
   const hoursSince = (hm: string) => (Date.now() - instantOf(`${day} ${hm}`)) / HOUR
-  const sinceEnd = went && hoursSince(went) - (went < came ? 24 : 0)
-  return hoursSince(came) < 14 && (!went || Number(sinceEnd) < 2) ? day : undefined
+  if (hoursSince(came) >= 14) return undefined
+  // Whoever went at an earlier hour than they came went on the next day.
+  const isStillHere = !went || hoursSince(went) - (went < came ? 24 : 0) < 2
+  return isStillHere ? day : undefined
 }
 
 /** The days between these on which anybody came. */

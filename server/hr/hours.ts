@@ -35,14 +35,14 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
   ])
   const groupOf = groupsIn(all)
   const groups = new Map(all.map((group) => [group.id, group]))
+  const inUse = all.filter(({ on }) => on)
   const planned = new Map(rosters.flat().map((shift) => [shift.date + shift.emp, shift]))
 
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)
     const own = groupOf(emp)
     const fits = (group: AttGroup) => !shift || isOfClass(shift.cls, group)
-    const group =
-      groups.get(shift?.group ?? 0) ?? [own, ...[...groups.values()].filter(({ on }) => on)].find(fits) ?? own
+    const group = groups.get(shift?.group ?? 0) ?? [own, ...inUse].find(fits) ?? own
     const isJudged = Boolean(shift?.group) || fits(group)
     return {
       group,

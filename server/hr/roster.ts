@@ -9,7 +9,7 @@ import { checkedDay } from '../base/days'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
-import { dutyOf } from '../org/department-ids'
+import { dutyOfDepartment } from '../org/department-ids'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
@@ -32,7 +32,7 @@ export const roster: Endpoints<RosterApi> = {
       if (mayUse(reading.session, READ)) return { crews: crewsOf(all), shifts: all }
       const own = await ownRecord(reading)
       const planned = crewsOf(all.filter(({ emp }) => emp === own?.no))
-      const crews = planned.length ? planned : crewsOfDept(await dutyOf(reading, own?.deptId))
+      const crews = planned.length ? planned : crewsOfDept(await dutyOfDepartment(reading, own?.deptId))
       return { crews, shifts: all.filter(({ bz }) => crews.includes(bz)) }
     },
   },

@@ -41,6 +41,12 @@ export async function workingInScope(reading: Acting) {
   )
 }
 
+/** Answers whose pay and score the caller may decide about. Nobody but the owner does that with their own. */
+export async function mayTouch(reading: Acting) {
+  const own = reading.session.owner ? undefined : await ownRecord(reading)
+  return ({ no }: Pick<Employee, 'no'>) => no !== own?.no
+}
+
 export function checkedMonth(month = thisMonth()) {
   return /^20\d\d-(0[1-9]|1[0-2])$/.test(month) ? month : refuse('月份格式不正确')
 }

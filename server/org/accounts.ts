@@ -19,7 +19,7 @@ import { countAttempt } from '../base/attempts'
 import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { trimmed } from '../base/edits'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../base/endpoints'
 import { markOf, welcomeNewPassword } from '../base/guesses'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
@@ -65,8 +65,7 @@ export const accounts: Endpoints<AccountsApi> = {
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       const password = body.password || process.env.INITIAL_PASSWORD || madeUpPassword()
-      const fault = passwordFault(password)
-      if (fault) refuse(fault)
+      refuseFor(passwordFault(password))
       const hash = await hashPassword(password)
       await change(async ({ sql }) => {
         const { u: account, ph: phone, dept } = trimmed(body)

@@ -78,7 +78,7 @@ export async function departmentOfDuty({ sql, session }: InCompany, duty: Duty) 
 }
 
 /** The name by which the system knows a department, whatever it is called today; '' for most. */
-export async function dutyOf({ sql, session }: InCompany, deptId = 0) {
+export async function dutyOfDepartment({ sql, session }: InCompany, deptId = 0) {
   const [dept] = await sql<{ duty: string }>`
     select duty from departments where company = ${session.company} and id = ${deptId}`
   return dept?.duty ?? ''

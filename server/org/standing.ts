@@ -4,7 +4,7 @@ import type { Employee, ServerDept } from '../../api/org/people'
 import { type Standing, standingFault } from '../../api/org/standing'
 import { isEmployee } from '../../api/org/who'
 import type { ServerRole } from '../../api/shell/session'
-import { refuse } from '../base/refusal'
+import { refuse, refuseFor } from '../base/refusal'
 import type { Acting, InCompany } from '../base/lists'
 import { departmentNamed } from './department-ids'
 import { employeesOf, ownRecord, scopeOf } from './employees'
@@ -42,14 +42,8 @@ export async function guarded<Result>(change: Acting, work: () => Promise<Result
   const asked = await postsAsked(change)
   for (const [key, { standing: now, ...who }] of await everybody(change)) {
     const known = before.get(key)
-    const fault = standingFault(
-      by,
-      known ?? { ...who, role: 'staff' },
-      known?.standing ?? newcomer(by, now),
-      now,
-      asked,
-    )
-    if (fault) refuse(fault)
+    const standing = known?.standing ?? newcomer(by, now)
+    refuseFor(standingFault(by, known ?? { ...who, role: 'staff' }, standing, now, asked))
   }
   return result
 }
@@ -72,10 +66,7 @@ export async function checkInvited(
 
   const who = { id: 0, owner: false, role: 'staff', perms: null } as const
   const asked = await postsAsked(change)
-  for (const now of places) {
-    const fault = standingFault(by, who, newcomer(by, now), now, asked)
-    if (fault) refuse(fault)
-  }
+  for (const now of places) refuseFor(standingFault(by, who, newcomer(by, now), now, asked))
 }
 
 /** Answers whether the caller may let somebody into a department. */

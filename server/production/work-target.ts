@@ -3,9 +3,8 @@ import type { Stored } from '../../api/lists'
 import { isOpenFor, userOf } from '../../api/production/floor/crews'
 import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
-import { lastOf } from '../../api/production/orders/rules'
+import { isOpen, lastOf } from '../../api/production/orders/rules'
 import type { Operation } from '../../api/production/orders/work-orders'
-import { OPERATION_STATES } from '../../api/production/states'
 import {
   inStepUnit,
   isLastStep,
@@ -118,7 +117,7 @@ export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | 
   if (typeof at !== 'object') return undefined
   const here = operationsAt(ops, at.routing, at.step)
   const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))
-  return own ?? here.find(({ st }) => OPERATION_STATES[st].open) ?? here[0]
+  return own ?? here.find(isOpen) ?? here[0]
 }
 
 /** Whether what passes there has left the work order. */

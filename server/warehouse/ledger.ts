@@ -7,7 +7,7 @@ import { limitOf } from '../base/input'
 import type { Acting, InCompany } from '../base/lists'
 import { lowLevels, scarceLevels } from './levels'
 import { materialsByCode } from './materials'
-import { WAREHOUSES } from './warehouses'
+import { warehouseNames } from './warehouses'
 
 export const ledger: Endpoints<LedgerApi> = {
   'GET /stock/summary': {
@@ -43,13 +43,13 @@ export const ledger: Endpoints<LedgerApi> = {
         select * from stock where company = ${session.company}
           and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')
         order by place limit ${most} offset ${from}`
-      const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
+      const nameOf = await warehouseNames(reading)
       const materials = session.seesPrices ? await materialsByCode(reading) : undefined
       const low = new Set((await lowLevels(reading)).map(({ sku }) => sku))
       const list = rows.map(({ name, sku, wh, loc, qty, unit, min }): LedgerLine => ({
         name,
         sku,
-        wh: places.get(wh) ?? wh,
+        wh: nameOf(wh),
         loc,
         qty,
         unit,

@@ -53,6 +53,12 @@ export async function warehouseOf(change: InCompany, id: string) {
   return (await WAREHOUSES.get(change, id)) ?? refuse('仓库不存在')
 }
 
+/** Tells a warehouse's name by its id. */
+export async function warehouseNames(reading: InCompany) {
+  const names = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
+  return (id: string) => names.get(id) ?? id
+}
+
 /**
  * Who hears about a warehouse, by user id: its keeper, or whoever sees to the stores. The owner came with the first
  * warehouses as their keeper, which nobody meant. Where something is to be `done`, the keeper must be allowed to do it.

@@ -84,18 +84,30 @@ export const TAX_PAYABLE = '2221' as const
 /** 应收账款 and 应付账款. */
 export const RECEIVABLE = '1122' as const
 export const PAYABLE = '2202' as const
+/** 应收票据 and 应付票据. */
+export const BILLS_HELD = '1121' as const
+export const BILLS_GIVEN = '2201' as const
 /** Accounts of what somebody owes the company, or the company owes them. Their lines say who that is. */
 export const DEBTS: SubjectCode[] = ['1121', '1122', '1123', '1221', '2201', '2202', '2203', '2241']
 /** 预付账款. */
 export const PREPAID = '1123' as const
+/** 预收账款. */
+export const RECEIVED_AHEAD = '2203' as const
 /** 其他应收款: what employees were given to pay with, and have borrowed. */
 export const LENT = '1221' as const
 /** 固定资产. */
 export const FIXED_ASSET = '1601' as const
 /** 应付职工薪酬. */
 export const WAGES_OWED = '2211' as const
+/** 原材料. */
+export const MATERIAL = '1403' as const
+/** 生产成本: what production holds until its order leaves. */
+export const IN_WORK = '5001' as const
 /** 制造费用. */
 export const OVERHEAD = '5101' as const
+/** 主营业务收入 and 主营业务成本. */
+export const SALES = '6001' as const
+export const SOLD_COST = '6401' as const
 export const PROFIT_OF_YEAR = '4103' as const
 /** The accounts to which the accountant may book what the stock differs from 原材料 by and no movement explains. */
 export const REST_SUBJECTS = ['6401', '6602', '6711', '2202', '4104'] as const

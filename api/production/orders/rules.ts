@@ -48,9 +48,11 @@ export function spoiltOf(order: Spoilt, some = order.ops) {
 export const isNamed = ({ owner, ownerId }: Pick<Operation, 'owner' | 'ownerId'>) =>
   Boolean(ownerId || bareName(owner) !== '—')
 
+/** Whether something is left to do at the operation. */
+export const isOpen = ({ st }: Pick<Operation, 'st'>) => OPERATION_STATES[st].open === true
+
 /** The one operation of a work order that is being worked on. */
-export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
-  Boolean(OPERATION_STATES[st].open && OPERATION_STATES[st].begun)
+export const isRunning = (op: Pick<Operation, 'st'>) => isOpen(op) && OPERATION_STATES[op.st].begun === true
 
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 

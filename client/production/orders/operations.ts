@@ -5,7 +5,13 @@ import type { Stored } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
-import { isNamed, isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
+import {
+  isNamed,
+  isOpen,
+  isRunning,
+  percentDone,
+  USUAL_OPERATIONS,
+} from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
@@ -179,7 +185,7 @@ async function unassigned(order: WorkOrder, name = '') {
 }
 
 function figures(ops: Operation[]) {
-  const done = ops.filter(({ st }) => !OPERATION_STATES[st].open).length
+  const done = ops.filter((op) => !isOpen(op)).length
   return kpis(
     kpi('工序总数', ops.length, '道', '工艺路线'),
     kpi('已完成', done, '道', '完成工序数'),
@@ -190,9 +196,9 @@ function figures(ops: Operation[]) {
 
 function route(workOrder: WorkOrder, act: Act) {
   const { no, ops } = workOrder
-  const next = ops.find(isRunning) ?? ops.find(({ st }) => OPERATION_STATES[st].open)
+  const next = ops.find(isRunning) ?? ops.find(isOpen)
   const actions = (op: Operation) =>
-    !OPERATION_STATES[op.st].open
+    !isOpen(op)
       ? html`<span class="note">完成</span>`
       : !may('mes.edit')
         ? op.st
@@ -255,7 +261,7 @@ async function reportOperation({ no, ops: before, unit }: WorkOrder, op: Operati
   if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
   return act(apiPost('/prod/op/report', { no, id, qty, seen: { done } }), (now) => {
     const op = opOf(now, id)
-    const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
+    const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     // Colleagues who share the operation take what exceeds this worker's part.
     const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
     const counted = countedLabel(qty, passed(now.ops) - passed(before), unit)
@@ -274,7 +280,7 @@ async function finishOperation(no: string, { id, seq, name, qty, done }: Operati
 
 /** What comes after an operation that has ended. */
 function ahead({ ops }: WorkOrder, { seq }: Operation) {
-  if (!ops.some(({ st }) => OPERATION_STATES[st].open)) return '\n\n🎉 全部工序已完成，工单可成品入库'
+  if (!ops.some(isOpen)) return '\n\n🎉 全部工序已完成，工单可成品入库'
   const next = ops[seq] // `seq` counts from 1
   return next ? `\n\n下一道：${next.name}` : ''
 }

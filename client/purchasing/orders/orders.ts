@@ -108,7 +108,7 @@ function orderTable(lines: Purchase[]) {
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],
-    { key: ({ no }) => no, none: '还没有采购单' },
+    { key: ({ no }) => no, none: may('prices') ? '还没有采购单' : '没有待收货的采购单' },
   )
 }
 

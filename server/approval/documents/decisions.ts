@@ -105,6 +105,7 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   'POST /approval/signer': {
     right: 'member',
     body: Handover,
+    again: true,
     run: (change) => handOver(change, change.body, 'addSigner'),
   },
 

@@ -16,7 +16,7 @@ import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
-import { refuse } from '../../base/endpoints'
+import { refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
@@ -83,8 +83,7 @@ export async function fileDocument(
   })
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
   const type = template?.name ?? filing.type
-  const fault = isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals)
-  if (fault) refuse(fault)
+  refuseFor(isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals))
 
   const paper = {
     coords: {},

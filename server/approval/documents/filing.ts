@@ -9,7 +9,7 @@ import { flowOf, namesOf } from '../../../api/approval/flows'
 import type { Field, Template } from '../../../api/approval/model'
 import { EMPTY, isClaim, mayDesign } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
@@ -30,8 +30,7 @@ export const filing: Endpoints<FilingApi> = {
       const { fields } = template
       const files = await filesOf(change, fields, body.files)
       const vals = Object.fromEntries(fields.map((field) => [field.l, valueOf(field, body.vals, files)]))
-      const fault = valuesFault(fields, vals, await conditionsFor(change, template))
-      if (fault) refuse(fault)
+      refuseFor(valuesFault(fields, vals, await conditionsFor(change, template)))
       const coords = Object.entries(body.coords ?? {}).filter(
         ([label, point]) =>
           fields.some(({ l, t }) => l === label && t === '位置') && /^-?[\d.]+,-?[\d.]+$/.test(point),
@@ -198,8 +197,7 @@ async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocu
       const { name, type, size } = file
       files.push({ name, type, size, url: `/api/files/${id}` })
     }
-    const fault = field.t === '附件' && attachmentsFault(field, files)
-    if (fault) refuse(fault)
+    refuseFor(field.t === '附件' && attachmentsFault(field, files))
     if (files.length) byField.push([field.l, files])
   }
   return Object.fromEntries(byField)

@@ -12,7 +12,7 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import type { Stored } from '../../../api/lists'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { Refusal } from '../../base/refusal'
 import { audit } from '../../base/audit'
@@ -21,7 +21,7 @@ import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
-import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate, refuseFault } from './templates'
+import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate } from './templates'
 
 export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/${'publish' | 'import'}`>> = {
   'POST /approval/template/publish': {
@@ -37,7 +37,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
       const own = before ?? newTemplate(all, name)
-      refuseFault(claimFormFault(own, fields))
+      refuseFor(claimFormFault(own, fields))
       refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
 
       if (nodes) {
@@ -102,7 +102,7 @@ async function importOne(change: InCompany, entry: ImportedTemplate) {
   const all = await TEMPLATES.all(change)
   const before = all.find((each) => each.name === name)
   const template = before ?? newTemplate(all, name)
-  refuseFault(claimFormFault(template, fields))
+  refuseFor(claimFormFault(template, fields))
   if (entry.nodes.length) {
     const own = ownFlowOf(await FLOWS.all(change), all, name)
     await putFlow(change, own ?? newFlow(name), byNames(entry), fields)

@@ -12,7 +12,7 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import { BUILT_IN, claimFormFault, firstFields } from '../../../api/approval/templates'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -50,7 +50,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       if (all.some((each) => each.name === name)) refuse('已存在同名模板')
       await moveFlow(change, all, template, name)
       const id = freeId(all, name) ?? template.id
-      refuseFault(claimFormFault({ id, name }, template.fields))
+      refuseFor(claimFormFault({ id, name }, template.fields))
       if (id !== template.id) await TEMPLATES.remove(change, template.id)
       await TEMPLATES.put(change, { ...template, id, name })
       await renameDocuments(change, template.name, name)
@@ -87,14 +87,12 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const template = await editable(change, change.body.id)
       const fields = template.fields.filter(({ l }) => l !== change.body.label)
       if (fields.length === template.fields.length) refuse('字段不存在，可能已被删除')
-      refuseFault(claimFormFault(template, fields))
+      refuseFor(claimFormFault(template, fields))
       await checkFlowKeepsItsFields(change, template, fields)
       await TEMPLATES.put(change, { ...template, fields })
     },
   },
 }
-
-export const refuseFault = (fault: string | undefined) => fault && refuse(fault)
 
 async function editable(change: Acting, id: string) {
   await guardFlow(change)

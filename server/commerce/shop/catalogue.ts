@@ -59,15 +59,17 @@ export const catalogue: Endpoints<CatalogueApi> = {
               select * from shop_products where company = ${session.company} and id = ${body.id}`,
           )
         : undefined
-      const shop = before?.shop ?? (await ownShop(change, isEdit(body) ? 0 : body.site_id)).id
+      const shop = isEdit(body) ? before!.shop : (await ownShop(change, body.site_id)).id
       const categories = await categoriesOf(change, shop)
       const nameOf = (category: number) => categories.find(({ id }) => id === category)?.name
       const product = isEdit(body) ? edited(ProductFields, before!, body, { cat_id: nameOf }) : body
       if (product.cat_id && !nameOf(product.cat_id)) refuse('分类不存在，可能已被删除')
       // What was imported without a price goes on sale once it has one.
       const isPriced = before && !before.status && !before.price && product.price > 0
-      const cat_name = isEdit(body) ? '' : body.cat_name
-      const cat_id = cat_name ? await categoryFinder(change, shop, categories).idOf(cat_name) : product.cat_id
+      const cat_id =
+        isEdit(body) || !body.cat_name
+          ? product.cat_id
+          : await categoryFinder(change, shop, categories).idOf(body.cat_name)
       await putProduct(change, shop, {
         ...product,
         ...(isPriced && { status: 1 }),

@@ -28,6 +28,7 @@ type Registered = Record<'name' | 'contact' | 'phone' | 'province' | 'city' | 'i
  */
 export async function enterCustomer(sql: Sql, customer: number, registered: Registered, referrer?: Referrer) {
   if (!referrer && !(await hasOperator(sql))) return false
+  // A lead that another provider holds stays that provider's, so the referrer gets one of its own.
   const namesakes = (await leadsNamed(sql, registered.name)).filter((lead) => !lead.customer)
   const known = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
   const id =

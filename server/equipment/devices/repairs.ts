@@ -128,6 +128,7 @@ export const repairs: Endpoints<RepairsApi> = {
   'POST /device/repair/assign': {
     right: edit,
     body: Assignment,
+    again: true,
     async run(change) {
       const { id, estH, sku, qty } = change.body
       const { name: assignee, id: assigneeId } = await personNamed(

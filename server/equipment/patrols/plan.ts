@@ -75,6 +75,7 @@ export const plan: Endpoints<PlanApi> = {
   'POST /patrol/form/add': {
     right: CHANGING,
     body: NewForm,
+    again: true,
     async run(change) {
       const name = checkedName(change.body.name, '类型名称')
       await PATROL_FORMS.put(change, {

@@ -15,7 +15,7 @@ import { dayText, thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
@@ -75,9 +75,7 @@ export const inspections: Endpoints<InspectionsApi> = {
     body: Findings,
     async run(change) {
       const { sql, session, body } = change
-      const [waiting] = await sql<InspectionOrder>`
-        select * from inspection_orders where company = ${session.company} and id = ${body.id}`
-      if (!waiting) refuse('检验单不存在')
+      const waiting = await inspectionOf(change, body.id)
       if (!INSPECTION_STATES[waiting.result].waiting)
         refuse(`该检验单已由${waiting.inspector}检验，结果为「${waiting.result}」`)
       const [ok, ng] = [quantity(body.ok_qty, '合格数量'), quantity(body.ng_qty, '不合格数量')]
@@ -102,9 +100,7 @@ export const inspections: Endpoints<InspectionsApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const [judged] = await sql<InspectionOrder>`
-        select * from inspection_orders where company = ${session.company} and id = ${body.id}`
-      if (!judged) refuse('检验单不存在')
+      const judged = await inspectionOf(change, body.id)
       if (INSPECTION_STATES[judged.result].waiting) refuse('该检验单还没有检验结果')
       if (judged.inspector !== session.name) refuse('只能撤回自己提交的检验结果', 403)
       // What was accepted of a delivery is in the stock and in the books.
@@ -118,6 +114,12 @@ export const inspections: Endpoints<InspectionsApi> = {
       await audit(change, '撤回检验结果', `${qc_no} ${result} 合格${ok_qty} 不合格${ng_qty}`)
     },
   },
+}
+
+async function inspectionOf({ sql, session }: InCompany, id: number) {
+  const [order] = await sql<InspectionOrder>`
+    select * from inspection_orders where company = ${session.company} and id = ${id}`
+  return order ?? refuse('检验单不存在')
 }
 
 /** The goods lie in the store already: its keeper and who sells must not send them, and the workshop makes others. */

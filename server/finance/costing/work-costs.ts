@@ -46,12 +46,12 @@ export const workCosts: Endpoints<WorkCostsApi> = {
     async run(change) {
       const before = new Map((await WORK_COSTS.all(change)).map(({ rev: _rev, ...row }) => [row.wo_no, row]))
       const costs = await reckon(change)
-      for (const cost of costs) {
+      const changed = costs.flatMap((cost) => {
         const held = before.get(cost.wo_no)
-        if (held && isHeld(held)) continue
         const row = { ...cost, settled: held?.settled, summed: held?.summed }
-        if (JSON.stringify(row) !== JSON.stringify(held)) await WORK_COSTS.put(change, row)
-      }
+        return (held && isHeld(held)) || JSON.stringify(row) === JSON.stringify(held) ? [] : row
+      })
+      await WORK_COSTS.putAll(change, changed)
       await audit(change, '工单成本核算', `${costs.length} 个工单`)
       return { count: costs.length }
     },
@@ -74,9 +74,10 @@ export const workCosts: Endpoints<WorkCostsApi> = {
         const products = groupBy(costs, ({ product_code }) => product_code)
         await keepSheets(change, period, products)
         created += products.size
-        for (const cost of costs)
-          if (cost.finished && !isHeld(cost) && (cost.settled !== period || cost.summed !== now))
-            await WORK_COSTS.put(change, { ...cost, settled: period, summed: now })
+        const isNew = (cost: Lists['workCosts']) =>
+          cost.finished && !isHeld(cost) && (cost.settled !== period || cost.summed !== now)
+        const settled = costs.filter(isNew).map((cost) => ({ ...cost, settled: period, summed: now }))
+        await WORK_COSTS.putAll(change, settled)
         await audit(change, '汇总成本单', `${period} ${products.size} 条`)
       }
       return { created }
@@ -118,12 +119,11 @@ async function reckon(reading: InCompany) {
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   const borne = new Map<string, number>()
-  const months = all.flatMap(({ month, worked }) => [month, ...worked.map(([own]) => own)])
-  for (const month of new Set(months)) {
-    const made = all.map((job) => ({ ...job.cost, wo_no: job.wo_no, part: partIn(job, month) }))
+  const planned = groupBy(all, ({ month }) => month)
+  const worked = groupBy(all.flatMap(partsOf), ({ month }) => month)
+  for (const month of new Set([...planned.keys(), ...worked.keys()])) {
     // Where nothing was made, those bear it that were to be.
-    const planned = all.flatMap(({ month: own, wo_no, cost }) => (own === month ? [{ ...cost, wo_no }] : []))
-    const jobs = made.some(({ part }) => part) ? made : planned
+    const jobs = worked.get(month) ?? planned.get(month)!.map(({ wo_no, cost }) => ({ ...cost, wo_no }))
     const shares = sharedOverhead(overheadOf(month), jobs, config.alloc_base)
     for (const [at, { wo_no }] of jobs.entries()) borne.set(wo_no, sum([borne.get(wo_no) ?? 0, shares[at]!]))
   }
@@ -145,10 +145,22 @@ async function reckon(reading: InCompany) {
   })
 }
 
-/** What is still to be made of an order bears the overhead of the month in which it is made. */
-function partIn({ worked, done, qty, cost }: NamedJob & { cost: { finished: boolean } }, month: string) {
+/**
+ * How much of a job was made in each month. What is still to be made of an order bears the overhead of the month in which it is
+ * made.
+ */
+function partsOf<Cost extends { finished: boolean }>({
+  wo_no,
+  worked,
+  done,
+  qty,
+  cost,
+}: NamedJob & { cost: Cost }) {
   const made = cost.finished ? 1 : Math.min(1, done / qty)
-  return (made * piecesOf(worked.filter(([own]) => own === month))) / piecesOf(worked)
+  return [...groupBy(worked, ([month]) => month)].flatMap(([month, own]) => {
+    const part = (made * piecesOf(own)) / piecesOf(worked)
+    return part ? { ...cost, wo_no, month, part } : []
+  })
 }
 
 const piecesOf = (worked: NamedJob['worked']) => sum(worked, ([, pieces]) => pieces)

@@ -13,7 +13,7 @@ import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { fileDocument } from '../../approval/documents/door'
 import { claimOf } from '../../approval/documents/filing'
 import { claimDocuments } from '../../approval/documents/store'
-import { type Endpoints, refuse, type Right } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor, type Right } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { departmentId, departmentNames } from '../../org/department-ids'
@@ -30,8 +30,7 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     limit: 16_000_000,
     async run(change) {
       const { dept, item, date, reason, invoice, noInvoice, attach } = change.body
-      const fault = quickClaimFault(change.body)
-      if (fault) refuse(fault)
+      refuseFor(quickClaimFault(change.body))
       if (!invoice && !noInvoice) refuse('请上传发票照片，或选择无票报销')
       if (!(await departmentChoices(change)).includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
       if (item) await itemNamed(change, item)

@@ -44,7 +44,7 @@ export async function notInBooks(reading: InCompany, assets: readonly Asset[]) {
 }
 
 /** Accounts on which a price stands that was booked without knowing of the asset: an expense, material, or an advance. */
-const BEARERS = ['6602', '5101', '6601', '6604', '1403', '1123', '2202']
+const BEARERS: SubjectCode[] = ['6602', '5101', '6601', '6604', '1403', '1123', '2202']
 
 interface Bearer {
   code: SubjectCode

@@ -3,7 +3,22 @@
  * Nothing is booked for an amount of 0, nor for what happened before the opening balances, which hold it.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { PAYABLE, type SubjectCode, TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
+import {
+  BILLS_GIVEN,
+  BILLS_HELD,
+  IN_WORK,
+  LENT,
+  MATERIAL,
+  PAYABLE,
+  PREPAID,
+  RECEIVABLE,
+  RECEIVED_AHEAD,
+  SALES,
+  SOLD_COST,
+  type SubjectCode,
+  TAX_PAYABLE,
+  WAGES_OWED,
+} from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { sum, toCents, toYuan } from '../../../api/money'
@@ -54,17 +69,17 @@ export const postIssue = (change: Posting, { gained, order, ...head }: StockEven
     ...head,
     source: 'issue',
     lines: [
-      { code: '5001', debit: -gained, memo: order },
-      { code: '1403', credit: -gained },
+      { code: IN_WORK, debit: -gained, memo: order },
+      { code: MATERIAL, credit: -gained },
     ],
   })
 
 /** Bought goods were accepted into the store. */
 export const postPurchase = (change: Posting, { gained, ...head }: StockEvent) =>
-  transfer(change, 'purchase', '1403', PAYABLE, { ...head, amount: toYuan(gained) })
+  transfer(change, 'purchase', MATERIAL, PAYABLE, { ...head, amount: toYuan(gained) })
 
 export const postPrepayment = (change: Posting, paid: Paid) =>
-  transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
+  transfer(change, 'payment', PREPAID, moneySubject(paid.way, BILLS_GIVEN), paid)
 
 /**
  * `ahead` is what of it was for goods that came only later: a prepayment until their day. Where a bill of exchange is handed on,
@@ -78,8 +93,8 @@ export async function postPayment(
   const prepaid = toCents(sum(ahead, (part) => part.amount))
   const lines: VoucherLine[] = [
     { code: PAYABLE, debit: toCents(amount) - prepaid },
-    { code: '1123', debit: prepaid },
-    { code: moneySubject(way, '2201'), credit: toCents(amount), ...bill },
+    { code: PREPAID, debit: prepaid },
+    { code: moneySubject(way, BILLS_GIVEN), credit: toCents(amount), ...bill },
   ]
   await postUnlessEmpty(change, { ...head, source: 'payment', lines })
   await useAhead(change, ahead, head)
@@ -88,7 +103,7 @@ export async function postPayment(
 /** Of what a supplier owed as a customer, this has settled a debt that didn't exist yet. */
 export async function postSettledAhead(change: Posting, ahead: Ahead, head: Omit<Event, 'amount'>) {
   const amount = sum(ahead, (part) => part.amount)
-  await transfer(change, 'payment', '1123', PAYABLE, { ...head, amount })
+  await transfer(change, 'payment', PREPAID, PAYABLE, { ...head, amount })
   await useAhead(change, ahead, head)
 }
 
@@ -98,7 +113,7 @@ async function useAhead(change: Posting, ahead: Ahead, { summary, party }: Omit<
 
 /** A part of what is owed to a supplier was settled by a prepayment. */
 export const postOffset = (change: Posting, offset: Event) =>
-  transfer(change, 'payment', '2202', '1123', offset)
+  transfer(change, 'payment', PAYABLE, PREPAID, offset)
 
 /** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
 export async function postSale(
@@ -110,7 +125,8 @@ export async function postSale(
 }
 
 /** A customer owes for what was sold; by a negative amount, less than was booked. */
-export const postTurnover = (change: Posting, sale: Event) => transfer(change, 'sale', '1122', '6001', sale)
+export const postTurnover = (change: Posting, sale: Event) =>
+  transfer(change, 'sale', RECEIVABLE, SALES, sale)
 
 /** Somebody else than `from` owes for what was sold. */
 export function postOtherDebtor(
@@ -118,8 +134,8 @@ export function postOtherDebtor(
   { amount, from, to, ...head }: Event & Record<'from' | 'to', { id: string; name: string }>,
 ) {
   const lines: VoucherLine[] = [
-    { code: '1122', debit: toCents(amount), party: to.id, who: to.name },
-    { code: '1122', debit: -toCents(amount), party: from.id, who: from.name },
+    { code: RECEIVABLE, debit: toCents(amount), party: to.id, who: to.name },
+    { code: RECEIVABLE, debit: -toCents(amount), party: from.id, who: from.name },
   ]
   return postUnlessEmpty(change, { ...head, source: 'sale', lines })
 }
@@ -151,8 +167,8 @@ const postSoldCost = (
     ...head,
     source: 'sale_cost',
     lines: [
-      { code: '6401', debit: cost, memo: order },
-      { code: '5001', credit: cost, memo: order },
+      { code: SOLD_COST, debit: cost, memo: order },
+      { code: IN_WORK, credit: cost, memo: order },
     ],
   })
 
@@ -169,8 +185,8 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
     source: 'sale_cost',
     summary: to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`,
     lines: [
-      { code: to ? '5001' : '6401', debit: cost, memo: to },
-      { code: '5001', credit: cost, memo: order },
+      { code: to ? IN_WORK : SOLD_COST, debit: cost, memo: to },
+      { code: IN_WORK, credit: cost, memo: order },
     ],
   })
   if (to) await postLateCost(change, to)
@@ -178,12 +194,12 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
 }
 
 /** What the books hold in production for an order, in cents. */
-export const heldInWork = (reading: InCompany, order: string) => costOf(reading, '5001', order)
+export const heldInWork = (reading: InCompany, order: string) => costOf(reading, IN_WORK, order)
 
 /** What of an order's cost in production its deliveries have taken, in cents. */
-export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, '6401', order)
+export const soldCostOf = (reading: InCompany, order: string) => costOf(reading, SOLD_COST, order)
 
-async function costOf({ sql, session }: InCompany, code: string, order: string) {
+async function costOf({ sql, session }: InCompany, code: SubjectCode, order: string) {
   const lines = await sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${session.company} and code = ${code} and memo = ${order}`
   return sum(lines, ({ cents }) => cents)
@@ -216,7 +232,7 @@ export function postReimbursement(change: Posting, claim: Reimbursement) {
   const { key, subject, dept, item, amount, way, ...head } = claim
   const lines: VoucherLine[] = [
     { code: subject, debit: toCents(amount), dept, memo: item },
-    { code: moneySubject(way, '2201'), credit: toCents(amount) },
+    { code: moneySubject(way, BILLS_GIVEN), credit: toCents(amount) },
   ]
   return postUnlessEmpty(change, { ...head, key, source: 'expense', joins: true, lines })
 }
@@ -227,7 +243,7 @@ export function postReimbursement(change: Posting, claim: Reimbursement) {
  */
 export function postSalesTax(change: Posting, { amount, summary }: Event) {
   const lines: VoucherLine[] = [
-    { code: '6001', credit: -toCents(amount) },
+    { code: SALES, credit: -toCents(amount) },
     { code: TAX_PAYABLE, credit: toCents(amount), memo: '销项税额' },
   ]
   return postUnlessEmpty(change, { source: 'sale', summary, lines })
@@ -236,16 +252,16 @@ export function postSalesTax(change: Posting, { amount, summary }: Event) {
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
 export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
   const lines: VoucherLine[] = [
-    { code: moneySubject(way, '1121'), debit: toCents(amount) },
-    { code: '1122', credit: toCents(amount) - toCents(advance) },
-    { code: '2203', credit: toCents(advance) },
+    { code: moneySubject(way, BILLS_HELD), debit: toCents(amount) },
+    { code: RECEIVABLE, credit: toCents(amount) - toCents(advance) },
+    { code: RECEIVED_AHEAD, credit: toCents(advance) },
   ]
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
 
 /** What a customer had paid too much went back. */
 export const postRefund = (change: Posting, refund: Paid) =>
-  transfer(change, 'receipt', '2203', moneySubject(refund.way, '1121'), refund)
+  transfer(change, 'receipt', RECEIVED_AHEAD, moneySubject(refund.way, BILLS_HELD), refund)
 
 /** Under this key, a payment is booked. What happens to its advance later goes on with it. */
 export const receiptKey = (no: string) => `receipt ${no}`
@@ -257,10 +273,10 @@ export async function takeBackReceipt(
 ) {
   const receipt = await voucherOf(change, receiptKey(no))
   const lines = await reverseVouchers(change, receiptKey(no), head.summary)
-  const held = sum(lines, ({ code, debit, credit }) => (code === '2203' ? credit - debit : 0))
+  const held = sum(lines, ({ code, debit, credit }) => (code === RECEIVED_AHEAD ? credit - debit : 0))
   // Older versions moved an advance by vouchers that didn't name its payment.
   const moved = { ...head, amount: advance - toYuan(held) }
-  if (receipt) await transfer(change, 'receipt', '2203', '1122', moved)
+  if (receipt) await transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, moved)
 }
 
 type OfPayment = Pick<Event, 'amount' | 'summary' | 'party' | 'date'> & { no?: string }
@@ -271,11 +287,11 @@ const ofAdvance = ({ no, ...event }: OfPayment) => ({
 
 /** What a customer had paid in advance settled a bill. */
 export const postUsedAdvance = (change: Posting, used: OfPayment) =>
-  transfer(change, 'receipt', '2203', '1122', ofAdvance(used))
+  transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, ofAdvance(used))
 
 /** A payment that had settled a customer's bill is free again, and becomes an advance. */
 export const postNewAdvance = (change: Posting, advance: OfPayment) =>
-  transfer(change, 'receipt', '1122', '2203', ofAdvance(advance))
+  transfer(change, 'receipt', RECEIVABLE, RECEIVED_AHEAD, ofAdvance(advance))
 
 /** `subject` is the account of the department's wages. */
 type Slip = Figures & Partial<Pick<Payslip, 'no' | 'name' | 'subject' | 'repaid'>>
@@ -327,7 +343,7 @@ export async function postWages(change: Posting, month: string, paid: Slip[], ta
 /** An advance or a loan that was taken off the pay. */
 const repayments = (slips: Slip[], times: 1 | -1) =>
   slips.map(({ no, name, repaid = 0 }): VoucherLine => {
-    return { code: '1221', credit: times * toCents(repaid), party: no, who: name }
+    return { code: LENT, credit: times * toCents(repaid), party: no, who: name }
   })
 
 const subjectOfWages = ({ subject = '6602' }: Slip) => subject
@@ -335,7 +351,7 @@ const subjectOfWages = ({ subject = '6602' }: Slip) => subject
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
 function moneySubject(way: string, bills: SubjectCode): SubjectCode {
   if (way === '承兑汇票') return bills
-  if (way === '票据背书') return '1121'
+  if (way === '票据背书') return BILLS_HELD
   if (way === AGAINST_DEBT) return PAYABLE
   return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
 }

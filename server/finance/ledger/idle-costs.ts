@@ -3,7 +3,7 @@
  * last day, however late somebody closes it.
  */
 import { type Finding, judged, movedTo } from '../../../api/finance/ledger/health'
-import { OVERHEAD } from '../../../api/finance/ledger/subjects'
+import { IN_WORK, OVERHEAD, SOLD_COST } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
@@ -11,8 +11,6 @@ import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { balancesOf } from './balances'
 
-const IN_WORK = '5001'
-const SOLD_COST = '6401'
 const NAMES = { [OVERHEAD]: '制造费用', [IN_WORK]: '没有对应订单的领料' }
 
 export const idleCostChecks: Check = async (reading) => {

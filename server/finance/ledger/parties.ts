@@ -1,5 +1,16 @@
 /** Whom the company owes, and who owes it: the sums of an account's lines by the party that they name. */
-import { CASH_SUBJECTS, DEBTS, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  BILLS_GIVEN,
+  BILLS_HELD,
+  CASH_SUBJECTS,
+  DEBTS,
+  PAYABLE,
+  PREPAID,
+  RECEIVABLE,
+  RECEIVED_AHEAD,
+  type SubjectCode,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import type { InCompany } from '../../base/lists'
@@ -27,10 +38,13 @@ interface Known {
   name: string
 }
 
+const OF_CUSTOMERS = [RECEIVABLE, BILLS_HELD, RECEIVED_AHEAD] as const
+const OF_SUPPLIERS = [PAYABLE, BILLS_GIVEN, PREPAID] as const
+
 /** Whom an account's lines may name. */
 async function partiesOn(reading: InCompany, code: string): Promise<readonly Known[]> {
-  if (['1121', '1122', '2203'].includes(code)) return CUSTOMERS.all(reading)
-  if (['1123', '2201', '2202'].includes(code))
+  if (OF_CUSTOMERS.some((each) => each === code)) return CUSTOMERS.all(reading)
+  if (OF_SUPPLIERS.some((each) => each === code))
     return [...(await SUPPLIERS.all(reading)), ...(await VENDORS.all(reading))]
   const employees = await employeesOf(reading.sql, reading.session.company)
   return employees.map(({ no: id, name }) => ({ id, name }))
@@ -62,11 +76,8 @@ export async function withParties<Line extends VoucherLine>(
 /** Lines of older versions named nobody, but their summaries did. */
 export const nameParties: Upgrade = async (change) => {
   const { sql, session } = change
-  // Customers, and suppliers. There may be thousands of them, and years of vouchers.
-  for (const [code, second, third] of [
-    ['1122', '1121', '2203'],
-    ['2202', '2201', '1123'],
-  ] as const) {
+  // There may be thousands of them, and years of vouchers.
+  for (const [code, second, third] of [OF_CUSTOMERS, OF_SUPPLIERS]) {
     const known = await partiesOn(change, code)
     const rows = await sql<{ voucher: number; place: number; summary: string }>`
       select voucher, place, summary from fin_lines as line
@@ -82,7 +93,7 @@ export const nameParties: Upgrade = async (change) => {
 }
 
 /** What an account holds of each customer, supplier or person that its lines name, by the name of today. */
-export async function balancesByParty(reading: InCompany, code: string, period = '9999-12') {
+export async function balancesByParty(reading: InCompany, code: SubjectCode, period = '9999-12') {
   const { sql, session } = reading
   type Row = Pick<PartyBalance, 'open' | 'debit' | 'credit'> & { party: string; who: string }
   const rows = await sql<Row>`
@@ -112,7 +123,7 @@ export async function balancesByParty(reading: InCompany, code: string, period =
 
 /** The customer whose bill of exchange over this amount is handed on: one who has given just as much, else the first. */
 export async function drawerOf(reading: InCompany, amount: number) {
-  const given = [...(await balancesByParty(reading, '1121')).values()]
+  const given = [...(await balancesByParty(reading, BILLS_HELD)).values()]
   const held = given.filter(({ end }) => end >= toCents(amount))
   const { ids: [id] = [], name = '' } = held.find(({ end }) => end === toCents(amount)) ?? held[0] ?? {}
   return { id, name }

@@ -1,6 +1,13 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  IN_WORK,
+  MATERIAL,
+  PAYABLE,
+  SOLD_COST,
+  type SubjectCode,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { common, sum, toCents } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
 import { correctCost, correctedBy, type Correction, undoCorrection } from '../../warehouse/invoiced'
@@ -72,7 +79,7 @@ export async function taxOffStock(
   before: readonly VoucherLine[] = [],
 ) {
   const grown = (...codes: SubjectCode[]) => balanceOn(lines, ...codes) - balanceOn(before, ...codes)
-  const within = common(grown(TAX_PAYABLE), -grown('1403', '1405'))
+  const within = common(grown(TAX_PAYABLE), -grown(MATERIAL, '1405'))
   if (!within) return
   const month = date.slice(0, 7)
   // An edit adds to what the voucher had corrected, or takes some of it back.
@@ -88,7 +95,7 @@ export async function taxOffStock(
   await correctedBy(change, id, month, cents - stock - inWork)
   if (!inWork) return
   const head = { source: 'purchase', key: besideKey(id), date } as const
-  const beside: VoucherLine[] = [{ code: '1403', debit: -inWork }, ...working]
+  const beside: VoucherLine[] = [{ code: MATERIAL, debit: -inWork }, ...working]
   await postVoucher(change, { ...head, summary: `${summary} 在产品的进项税额`.trim(), lines: beside })
 }
 
@@ -96,8 +103,8 @@ export async function taxOffStock(
 async function uncorrect(change: Posting, voucher: number, month: string) {
   const { cents, returned } = await undoCorrection(change, voucher, month)
   const lines = returned.flatMap(({ order, cents }): VoucherLine[] => [
-    { code: '1403', debit: cents },
-    { code: order === undefined ? '6401' : '5001', debit: -cents, memo: order },
+    { code: MATERIAL, debit: cents },
+    { code: order === undefined ? SOLD_COST : IN_WORK, debit: -cents, memo: order },
   ])
   const head = { source: 'purchase', date: closingDay(month), summary: '退回的物料转回进项税额' } as const
   if (lines.length) await postVoucher(change, { ...head, lines, undoes: true })
@@ -118,11 +125,11 @@ async function costLines(change: Posting, correction: Correction): Promise<Vouch
   const { stock, working, inWork, sold } = await corrected(change, correction)
   const others = correction.cents - stock - inWork - sum([...sold.values()], (cents) => cents)
   return [
-    stock > 0 ? { code: '1403', debit: stock } : { code: '1403', credit: -stock },
+    stock > 0 ? { code: MATERIAL, debit: stock } : { code: MATERIAL, credit: -stock },
     ...working,
     // Whatever of it comes back has cost as much less.
-    ...[...sold].map(([order, debit]) => ({ code: '6401', debit, memo: order }) as const),
-    { code: '6401', debit: others },
+    ...[...sold].map(([order, debit]) => ({ code: SOLD_COST, debit, memo: order }) as const),
+    { code: SOLD_COST, debit: others },
   ]
 }
 
@@ -133,7 +140,7 @@ async function corrected(change: Posting, correction: Correction) {
   for (const [order, cents] of orders) {
     // An order can't give back more than production still holds for it: somebody may have carried it over by hand.
     const held = Math.max(0, await heldInWork(change, order))
-    working.push({ code: '5001', debit: Math.max(cents, -held), memo: order })
+    working.push({ code: IN_WORK, debit: Math.max(cents, -held), memo: order })
   }
-  return { stock, working, inWork: balanceOn(working, '5001'), sold }
+  return { stock, working, inWork: balanceOn(working, IN_WORK), sold }
 }

@@ -1,6 +1,6 @@
 /** Whether the books hold what customers owe by their bills. Where they don't, a voucher is proposed. */
 import { type Finding, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
-import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { RECEIVABLE, RECEIVED_AHEAD, SALES } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, thisMonth } from '../../../api/times'
@@ -12,9 +12,7 @@ import { balancesOf, dayInBooks } from './balances'
 import { unbilledOpenings } from './opening-bills'
 import { balancesByParty } from './parties'
 
-const PAID_AHEAD = '2203'
 const BANK = '1002'
-const SALES = '6001'
 
 export const receivableCheck: Check = async (reading) => ({ 应收账款: await receivables(reading) })
 
@@ -104,10 +102,10 @@ async function whoDiffersBy(reading: InCompany, missing: number) {
 async function whatLowered(reading: InCompany, { party, name }: Debtor, cents: number) {
   const { sql, session } = reading
   // Opening balances may hold an advance without a name.
-  const advances = [...(await balancesByParty(reading, PAID_AHEAD)).values()]
+  const advances = [...(await balancesByParty(reading, RECEIVED_AHEAD)).values()]
   const ofOthers = advances.filter((each) => foldedName(each.name) !== foldedName(name))
-  const { end } = (await balancesOf(reading, thisMonth())).get(PAID_AHEAD)!
-  if (sum(ofOthers, (each) => each.end) - end >= cents) return PAID_AHEAD
+  const { end } = (await balancesOf(reading, thisMonth())).get(RECEIVED_AHEAD)!
+  if (sum(ofOthers, (each) => each.end) - end >= cents) return RECEIVED_AHEAD
   const [typed] = await sql`select id from receivables
     where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})
       and paid_cents = ${cents} and received - receipted >= ${cents} limit 1`

@@ -12,7 +12,9 @@ import {
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import {
   BOOKED_ELSEWHERE,
+  SALES,
   SHOP_MONEY,
+  SOLD_COST,
   type SubjectCode,
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
@@ -31,7 +33,7 @@ import { EDIT, READ } from './requests'
 import { onVoucherGone, postVoucher, type VoucherLine } from './vouchers'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
-const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? '6401' : '6601')
+const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? SOLD_COST : '6601')
 
 export const shopBooks: Endpoints<ShopBooksApi> = {
   'GET /fin/shops/gap': { right: READ, run: shopGap },
@@ -64,7 +66,7 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
           const [whole, net] = [toCents(takings), toCents(netOf(takings, taxRate!))]
           const id = await post('sale', '门店和网店收入', [
             { code: way!, debit: whole },
-            { code: '6001', credit: net },
+            { code: SALES, credit: net },
             { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
           ])
           await sql`update store_takings set voucher = ${id}
@@ -192,7 +194,7 @@ async function lastAnswers({ sql, session: { company } }: InCompany) {
     )
   return {
     way: moneyOf(sale),
-    taxRate: on('6001') ? Math.round((on(TAX_PAYABLE) / on('6001')) * 100) : undefined,
+    taxRate: on(SALES) ? Math.round((on(TAX_PAYABLE) / on(SALES)) * 100) : undefined,
     paid: last?.cost === ELSEWHERE ? BOOKED_ELSEWHERE : moneyOf(cost),
   }
 }

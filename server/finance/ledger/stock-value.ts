@@ -5,8 +5,11 @@
 import { closableMonths, type Finding, judged } from '../../../api/finance/ledger/health'
 import { Settlement, type StockGap, type StockValueApi } from '../../../api/finance/ledger/stock-value'
 import {
+  MATERIAL,
   OVERHEAD,
   PAYABLE,
+  SALES,
+  SOLD_COST,
   type SubjectCode,
   SUBJECTS,
   TAX_PAYABLE,
@@ -27,18 +30,17 @@ import { balancesOf, movedIn, openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'
 
-const MATERIAL = '1403'
 /** Older books hold goods in this account. What leaves the stock is taken from here first, until 原材料 holds them all. */
 const GOODS = '1405'
 
 /** The account that bears each kind of movement that posted no voucher. A movement by hand may belong to any. */
 const BEARERS = {
-  sale: ['库存直接销售', '6401'],
+  sale: ['库存直接销售', SOLD_COST],
   count: ['盘点盈亏', '6602'],
   scrap: ['报废', '6602'],
   sentBack: ['退回供应商', PAYABLE],
   repair: ['设备维修领用', OVERHEAD],
-  tax: ['已用货物的进项税额', '6401'],
+  tax: ['已用货物的进项税额', SOLD_COST],
 } as const satisfies Record<Exclude<Unbooked, 'hand'>, readonly [string, string]>
 
 const KEY = 'stock value '
@@ -126,13 +128,13 @@ async function soldCost(reading: InCompany, isSettled: boolean, isKept: boolean)
   const period = thisMonth()
   // Where the stock is kept and settled, sales without a cost were no goods but services.
   for (const month of isSettled && isKept ? [] : [...closableMonths(), period]) {
-    const [sales, cost] = [await movedIn(reading, month, '6001'), await movedIn(reading, month, '6401')]
+    const [sales, cost] = [await movedIn(reading, month, SALES), await movedIn(reading, month, SOLD_COST)]
     // Tax that was taken off an invoice by hand may have left the cost below 0.
     if (sales.credit <= 0 || cost.debit > 0 || sales.credit <= (await tollSales(reading, month))) continue
     const cure = isSettled ? { period: month } : ({ action: 'stockGap', actionName: '补凭证' } as const)
     return ['missing', `${month} 有收入而没有结转成本，利润偏高`, cure]
   }
-  const { credit } = await movedIn(reading, period, '6001')
+  const { credit } = await movedIn(reading, period, SALES)
   return credit ? ['ok', `${period} 已结转销售成本`] : ['na', `${period} 还没有销售收入`]
 }
 

@@ -3,10 +3,12 @@ import {
   CASH_SUBJECTS,
   FIXED_ASSET,
   PAYABLE,
+  PREPAID,
   RECEIVABLE,
+  RECEIVED_AHEAD,
+  type SubjectCode,
   TAX_PAYABLE,
   WAGES_OWED,
-  type SubjectCode,
 } from '../../../api/finance/ledger/subjects'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { sum, toYuan, yuan } from '../../../api/money'
@@ -21,8 +23,8 @@ import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
 const ALIKE: SubjectCode[][] = [
   CASH_SUBJECTS,
-  [RECEIVABLE, '2203'],
-  [PAYABLE, '1123'],
+  [RECEIVABLE, RECEIVED_AHEAD],
+  [PAYABLE, PREPAID],
   [WAGES_OWED],
   [TAX_PAYABLE],
   [FIXED_ASSET],

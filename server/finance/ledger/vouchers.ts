@@ -141,7 +141,7 @@ export async function giveWay(
   const { sql, session } = change
   const bears = ({ code, debit }: StoredLine) =>
     debit > 0 && lines.some((line) => line.code === code && line.debit)
-  // Where their price moves to another account, they stay, and are open again with it.
+  // Its invoices go on only with their price. Where that moves to another account, they are open again.
   const paid = (await linesOf(change, twin.id)).some(bears)
     ? await sql<{ id: number }>`update fin_invoices set paid_by = 0
         where company = ${session.company} and paid_by = ${twin.id} and paid_cents = ${twin.paid} returning id`
@@ -301,6 +301,7 @@ function checked({ date = dayText(), lines: given, party: { id = '', name = '' }
   if (date.length !== 10 || !instantOf(date)) refuse('凭证日期不正确')
   const lines = given
     .map(({ code, debit = 0, credit = 0, dept = '', memo = '', invoice = 0, ...own }) => {
+      // Only a debt names somebody: whom its line says, or else whom the voucher concerns.
       const { party = own.who ? '' : id, who = name } = DEBTS.includes(code) ? own : { party: '', who: '' }
       return { code, debit, credit, dept, memo, party, who, invoice }
     })

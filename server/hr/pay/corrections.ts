@@ -31,9 +31,9 @@ import { employeeByNo, employeesOf } from '../../org/employees'
 import { recordOn } from '../../org/former'
 import { hoursToPay, lateHours } from '../overtime'
 import { EXCHANGES } from '../request-records'
-import { checkedMonth, EDIT, READ } from '../staff'
+import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { CALCULATIONS, type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped, keptSlips } from './kept'
-import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
+import { payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
 export const PAY_LOG = list('payLog', {
   read: { role: 'admin', module: 'hr' },

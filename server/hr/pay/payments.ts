@@ -25,14 +25,13 @@ import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { departmentNames, wageSubjects } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
-import { checkedMonth, EDIT, READ } from '../staff'
+import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { type ApprovalApi, approvedIn, hasSalaryFlow } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
 import { CALCULATIONS, isOpen, keepSlip } from './kept'
 import {
   isOnPayroll,
-  mayTouch,
   newestFirst,
   openMonths,
   paidSlipsOf,

@@ -3,7 +3,6 @@ import { closableMonths } from '../../../api/finance/ledger/health'
 import { WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { calcPay } from '../../../api/hr/demo-pay'
 import { isPieceWorker, type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
-import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { isHigher } from '../../../api/rights'
@@ -12,7 +11,7 @@ import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { accruesFrom, movedIn } from '../../finance/ledger/balances'
-import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
+import { employeesOf, scopeOf } from '../../org/employees'
 import { activeMembers, ownerOf } from '../../org/people'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
@@ -40,12 +39,6 @@ async function payrollIn(reading: InCompany, month: string, employees: Employee[
     const { due, late } = piecesOf(employee.no)
     return due > 0 && (isPieceWorker(employee, due) || Object.keys(late).length > 0)
   }
-}
-
-/** Answers whether the caller may change or pay a slip. Nobody but the owner does that with their own. */
-export async function mayTouch(reading: Acting) {
-  const own = reading.session.owner ? undefined : await ownRecord(reading)
-  return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
 /**
@@ -133,9 +126,8 @@ export async function payrollMonths(reading: InCompany) {
   const { sql, session } = reading
   // The wages of the month before may still be paid here.
   const first = monthBefore(await firstMonthHere(reading))
-  const rows = await sql<{
-    month: string
-  }>`select distinct month from payslips where company = ${session.company}`
+  const rows = await sql<{ month: string }>`
+    select distinct month from payslips where company = ${session.company}`
   return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 

@@ -17,7 +17,7 @@ import { ById } from '../../../api/schemas'
 import { dayText, instantOf, shortDay, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
@@ -106,8 +106,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const { session } = change
       const given = declared(NewAnnouncement, change.body)
-      const open = leftOpen(given.title) ?? leftOpen(given.body)
-      if (open) refuse(open)
+      refuseFor(leftOpen(given.title) ?? leftOpen(given.body))
       const announcement: Announcement = {
         ...given,
         id: newId(),

@@ -82,15 +82,14 @@ export async function addressees(within: InCompany, users?: readonly number[]): 
         foundOf(users, (user) => employeeOf(within, user)),
       ])
     : [await activeMembers(within), await employeesOf(sql, session.company)]
-  const [active, recorded] = [
-    new Set(members.map(({ id }) => id)),
-    new Set(records.map(({ userId }) => userId)),
-  ]
+  const active = new Set(members.map(({ id }) => id))
+  const recorded = new Set(records.map(({ userId }) => userId))
   const people = [
-    ...records.map(({ no, name, dept, deptId = 0, pos, userId, st, isHead }) => {
-      const account = userId && active.has(userId) ? userId : undefined
+    ...records.map(({ no, name, dept, deptId = 0, pos, userId = 0, st, isHead }) => {
       const hasLeft = !isWorking({ st })
-      return { no, name, dept, deptId, pos, isHead, userId: hasLeft ? userId : account, hasLeft }
+      // Whoever has left may have written the announcement, and is found by their account.
+      const account = hasLeft || active.has(userId) ? userId : 0
+      return { no, name, dept, deptId, pos, isHead, userId: account || undefined, hasLeft }
     }),
     ...members
       .filter(({ id }) => !recorded.has(id))

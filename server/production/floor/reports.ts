@@ -10,8 +10,9 @@ import {
   type ReportsApi,
 } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/crews'
+import { isOpen } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, REPORT_STATES, type ReportState } from '../../../api/production/states'
+import { REPORT_STATES, type ReportState } from '../../../api/production/states'
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { ById } from '../../../api/schemas'
@@ -117,7 +118,7 @@ export const reports: Endpoints<ReportsApi> = {
           machine: op.machine,
           qty: op.qty,
           isMine: isOpenFor(op, me) || undefined,
-          isDone: !OPERATION_STATES[op.st].open || undefined,
+          isDone: !isOpen(op) || undefined,
         })),
       }))
       if (!seesAll) return { orders: orders.flatMap(withOwnAlone), more: false }

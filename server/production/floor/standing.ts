@@ -1,9 +1,8 @@
 /** How far a work order has come at a step, by all ways in which somebody was given the work or has reported it. */
 import { round, sum } from '../../../api/money'
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
-import { isNamed } from '../../../api/production/orders/rules'
-import type { Operation } from '../../../api/production/orders/work-orders'
-import { LINE_DISPATCH_STATES, OPERATION_STATES } from '../../../api/production/states'
+import { isNamed, isOpen } from '../../../api/production/orders/rules'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { operationsAt, stepUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { InCompany } from '../../base/lists'
 import { type AtStep, isLoggedAt, type Meant, piecesOf } from '../orders/at-step'
@@ -39,7 +38,6 @@ export async function standingAt(
   const toLines = (await openAtLines(reading))
     .filter((each) => each.wo === no && each.rt === routing.code)
     .flatMap(({ steps }) => steps.filter(({ id }) => id === step.id))
-  const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open
   const given = [
     ...here.filter((op) => isNamed(op) && isOpen(op)).map((op) => inOrder(Math.max(0, op.qty - op.done))),
     ...toPeople.map((each) => each.qty - each.reported),

@@ -1,5 +1,5 @@
 /** Goods that a form names by a typed text. */
-import { isSame } from '../../../api/edits'
+import { saysSame } from '../../../api/edits'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { HOUR } from '../../../api/times'
 import type { Job } from '../../base/jobs'
@@ -64,7 +64,7 @@ export const linkTypedGoods: Job = {
       const skuOf = lacking.length ? await codesByName(change) : () => ''
       for (const routing of lacking) {
         const steps = routing.steps.map((step) => withCodes(step, skuOf))
-        if (!isSame(steps, routing.steps)) await ROUTINGS.put(change, { ...routing, steps })
+        if (!saysSame(steps, routing.steps)) await ROUTINGS.put(change, { ...routing, steps })
       }
     }
   },

@@ -1,9 +1,9 @@
 /** On which work order a step's pieces count. */
 import type { Stamps, Stored } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
-import { sharesOf } from '../../../api/production/orders/rules'
+import { isOpen, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   operationsAt,
@@ -187,8 +187,6 @@ function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
   const isNewer = rt === routing.code && ops.every((op) => (op.step?.id ?? 0) < step.id)
   return !ops.length || isNewer
 }
-
-const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open === true
 
 /** Whether more pieces have passed the step than somebody was paid for. */
 const hasUnpaid = async (reading: InCompany, order: Order, at: AtStep) =>

@@ -1,15 +1,14 @@
 /** Tells who goes on with a work order, however the operation before has ended. */
 import { figureText } from '../../../api/numbers'
 import { userOf } from '../../../api/production/floor/crews'
-import { sharesOf } from '../../../api/production/orders/rules'
-import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { isOpen, sharesOf } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { notify, wasTold } from '../../messaging/notices'
 import type { Booker } from '../../warehouse/stock'
 import { STEP_DISPATCHES } from '../floor/records'
 import { workOrderOf } from './records'
 
-const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open
 const TURN = '▶ 轮到你的工序'
 const currentOf = ({ ops }: WorkOrder) => ops.find(isOpen)
 

@@ -5,7 +5,7 @@ import { figureText } from '../../../api/numbers'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
-import { isNamed, isRunning } from '../../../api/production/orders/rules'
+import { isNamed, isOpen, isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -15,7 +15,6 @@ import {
   type OperationsApi,
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES } from '../../../api/production/states'
 import { type Piecework, priceAsked } from '../../../api/production/structure/piece-rates'
 import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
@@ -93,7 +92,7 @@ export const operations: Endpoints<OperationsApi> = {
     body: ByOperation,
     async run(change) {
       const { workOrder, op } = await operationOf(change, change.body)
-      if (!OPERATION_STATES[op.st].open) refuse('该工序已完工，不能删除')
+      if (!isOpen(op)) refuse('该工序已完工，不能删除')
       const ops = workOrder.ops
         .filter((other) => other !== op)
         .map((other, at) => ({ ...other, seq: at + 1 }))
@@ -116,8 +115,8 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await operationOf(change, change.body)
       const before = workOrder.ops[op.seq - 2]
-      if (!OPERATION_STATES[op.st].open) refuse('该工序已完工')
-      if (before && OPERATION_STATES[before.st].open)
+      if (!isOpen(op)) refuse('该工序已完工')
+      if (before && isOpen(before))
         refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
       if (workOrder.ops.some(isRunning)) refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
       op.st = '进行中'
@@ -154,8 +153,7 @@ export const operations: Endpoints<OperationsApi> = {
       await bookWork(change, { wo: no, op: op.id, by, qty, room, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
-      if (now.ops.some(({ id, st }) => id === op.id && !OPERATION_STATES[st].open))
-        await tellEnd(change, now, op)
+      if (now.ops.some((each) => each.id === op.id && !isOpen(each))) await tellEnd(change, now, op)
       return forCaller(change, now)
     },
   },
@@ -236,7 +234,7 @@ async function operationOf(change: Acting, { no, id }: ByOperation) {
 
 async function runningOperationOf(change: Acting, named: ByOperation) {
   const found = await operationOf(change, named)
-  if (!isRunning(found.op)) refuse(OPERATION_STATES[found.op.st].open ? '该工序尚未开工' : '该工序已完工')
+  if (!isRunning(found.op)) refuse(isOpen(found.op) ? '该工序尚未开工' : '该工序已完工')
   return found
 }
 

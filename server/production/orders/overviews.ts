@@ -1,9 +1,10 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
-import { exact, percent, strictPercent } from '../../../api/money'
+import { percent, strictPercent } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { rest } from '../../../api/purchasing/amounts'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
@@ -200,11 +201,10 @@ export const openWorkOrders: Waiting<'wo'> = {
   },
 }
 
-const unstored = WORKORDERS.derived(({ no, prod, done, unit, st, inDone, receipt }) =>
-  WORK_ORDER_STATES[st].open || inDone || !done
-    ? undefined
-    : { no, name: prod, qty: exact(done - (receipt?.qty ?? 0)), unit },
-)
+const unstored = WORKORDERS.derived(({ no, prod, done, unit, st, inDone, receipt }) => {
+  const qty = rest(done, receipt?.qty ?? 0)
+  return WORK_ORDER_STATES[st].open || inDone || !qty ? undefined : { no, name: prod, qty, unit }
+})
 
 export const finishedWorkOrders: Waiting<'receive'> = {
   type: 'receive',

@@ -1,9 +1,9 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import { exact, round, sum } from '../../../api/money'
 import { costOfItem } from '../../../api/production/orders/cost-rules'
-import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
+import { doneAfter, isOpen, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
@@ -212,8 +212,6 @@ export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], le
   if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: '已完工' }
   return { ...before, ops, done, st: done && done + spoilt >= qty ? '已完工' : st }
 }
-
-const isOpen = ({ st }: Operation) => Boolean(OPERATION_STATES[st].open)
 
 export function started<Row extends WorkOrder>(workOrder: Row): Row {
   return WORK_ORDER_STATES[workOrder.st].begun ? workOrder : { ...workOrder, st: '生产中' }

@@ -1,8 +1,9 @@
 /** The work orders and their picks, as every part of production reads them. */
 import { groupBy } from '../../../api/groups'
 import { bareName } from '../../../api/names'
+import { isOpen } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
+import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -45,7 +46,7 @@ export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(aw
 
 /** One for each person with an operation left on the order: their id, or the name of somebody who has none. */
 const inWork = WORKORDERS.derived((order) => {
-  const left = order.ops.filter(({ st }) => OPERATION_STATES[st].open)
+  const left = order.ops.filter(isOpen)
   const isInWork = !order.inDone || WORK_ORDER_STATES[order.st].open
   const crew = new Set(left.map(({ owner, ownerId }) => ownerId || bareName(owner)))
   return left.length && isInWork ? [...crew].map((person) => ({ person, order })) : undefined

@@ -4,7 +4,7 @@
  */
 import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { isRunning, lastOf, sharesOf } from '../../../api/production/orders/rules'
+import { isOpen, isRunning, lastOf, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
@@ -162,5 +162,3 @@ function newAt(order: WorkOrder, op: Operation, good: number, before: readonly C
   const plan = sum(sharesOf(order, op), ({ qty }) => qty)
   return Math.max(0, Math.min(good, exact(plan - known)))
 }
-
-const isOpen = ({ st }: Operation) => Boolean(OPERATION_STATES[st].open)

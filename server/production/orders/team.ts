@@ -1,6 +1,7 @@
 /** Who works on a work order, and the end of one that nobody waits for any more. */
 import { userOf } from '../../../api/production/floor/crews'
-import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { isOpen } from '../../../api/production/orders/rules'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Acting, InCompany } from '../../base/lists'
 import { departmentNamed } from '../../org/department-ids'
 import { ended } from '../../org/endings'
@@ -31,7 +32,7 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
   for (const workOrder of await WORKORDERS.open(change)) {
     if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
     const { no, prod, team, ops } = workOrder
-    const owners = ops.flatMap(({ ownerId, st }) => (ownerId && OPERATION_STATES[st].open ? ownerId : []))
+    const owners = ops.filter(isOpen).flatMap(({ ownerId }) => ownerId || [])
     await ended(change, 'workOrder', no, {
       ...stopped(no, prod, order),
       people: [...owners, ...(await membersOfTeam(change, team))],

@@ -3,8 +3,8 @@
  * count nowhere.
  */
 import { exact, sum } from '../../../api/money'
-import { percentDone } from '../../../api/production/orders/rules'
-import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
+import { isOpen, percentDone } from '../../../api/production/orders/rules'
+import { REPORT_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
@@ -56,7 +56,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       const unconfirmed = new Map(waiting.map((pieces) => [pieces.wo_no, pieces]))
       const open = await unfinishedWorkOrders(reading)
       const orders = open.flatMap(({ no, prod, qty, unit, due, ops }) => {
-        const op = ops.find(({ name, st }) => name === word && OPERATION_STATES[st].open)
+        const op = ops.find((each) => each.name === word && isOpen(each))
         if (!op) return []
         // Whichever screen reported them, the operation knows the others.
         const { good = 0, bad = 0 } = unconfirmed.get(no) ?? {}

@@ -2,7 +2,7 @@
 import type { FlowNode } from '../../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../../api/approval/flows'
 import type { DesignFields } from '../../../../api/approval/forms/flows'
-import { editOf, isSame } from '../../../../api/edits'
+import { editOf, saysSame } from '../../../../api/edits'
 import { logAudit } from '../../../shell/audit'
 import { loaded } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -59,7 +59,7 @@ export function flowBody({ type, opened, ...flow }: FlowDesign) {
 /** Whether the flow has been changed by somebody else since the draft was begun. */
 export function isBehind({ type, opened }: FlowDesign) {
   const flow = FLOWS.by('type').get(type)
-  return flow && opened ? !isSame(designIn(flow), opened) : flow !== opened
+  return flow && opened ? !saysSame(designIn(flow), opened) : flow !== opened
 }
 
 export function keepDraft(design: FlowDesign) {

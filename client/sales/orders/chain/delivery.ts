@@ -47,7 +47,7 @@ export async function deliverOrder({ id: order_id, missing }: ListedOrder, next:
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
       doubts ? callout(doubts, 'red') : nothing,
       moving ? callout(`在途 ${moving}，到货后再发`, 'amber') : nothing,
-      missing ? note(`还差 ${fmt(missing)} 没有做好，做好后再发。`) : nothing,
+      missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
       wanted
         ? ways(
             button(
@@ -79,7 +79,7 @@ export const billSent = (order_id: number, next: Reload) => deliver({ order_id, 
 export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, next: Reload) {
   const text = ready
     ? '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
-    : `还差 ${fmt(missing)} 没有做好。不再生产，就此结单？`
+    : `还差 ${fmt(missing)} 没有完工入库。不再生产，就此结单？`
   if (await ask(text)) await deliver({ order_id, close: true, goods: [] }, next)
 }
 

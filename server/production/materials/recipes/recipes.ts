@@ -19,7 +19,7 @@ import { bookStock, type StockLine } from '../../../warehouse/stock'
 import { stockAt, stockByCode } from '../../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock-units'
 import { takenByDate, usableRowsOf } from '../../../warehouse/taken'
-import { WAREHOUSES } from '../../../warehouse/warehouses'
+import { warehouseNames } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
 import { allRecipes, recipeFor } from './products'
@@ -67,8 +67,8 @@ export const recipes: Endpoints<RecipesApi> = {
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
       const needs = (await needsOf(change, recipe, workOrder, wh)).filter(({ need }) => need)
       if (!needs.length) refuse('该工单所需的物料已领齐')
-      const stores = new Map((await WAREHOUSES.all(change)).map(({ id, name }) => [id, name]))
-      const place = wh ? `「${stores.get(wh) ?? wh}」` : ''
+      const storeName = await warehouseNames(change)
+      const place = wh ? `「${storeName(wh)}」` : ''
       if (shortages(needs)) refuse(`${place}部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
       const items: MaterialPick['items'] = []
       const lines: StockLine[] = []
@@ -78,7 +78,7 @@ export const recipes: Endpoints<RecipesApi> = {
         const { name, cat, unit: own } = rows[0]!
         const needed = await inStockUnit(change, { qty, unit }, rows[0]!)
         const taken = await takenByDate(change, rows, needed, wh || RAW_STORE)
-        const from = taken.map(({ wh }) => stores.get(wh) ?? wh)
+        const from = taken.map((line) => storeName(line.wh))
         for (const store of from) left.add(store)
         const fresh = { name, unit: own, cat: cat || '原料', min: 0 }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
@@ -125,12 +125,12 @@ export async function needsOf(
       stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
-  const stores = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
+  const storeName = await warehouseNames(reading)
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
   return needs.map((each) => {
     const own = rows.get(each.sku) ?? []
     const held = own.some((row) => row.qty) ? own.filter((row) => row.qty) : own.slice(0, 1)
-    const loc = held.map((row) => `${stores.get(row.wh) ?? row.wh} ${row.loc}`.trim()).join('、')
+    const loc = held.map((row) => `${storeName(row.wh)} ${row.loc}`.trim()).join('、')
     return { ...each, loc: loc || undefined }
   })
 }
