@@ -45,9 +45,8 @@ async function beginAllLists({ sql, change }: Database) {
 
 async function ensureAccounts({ sql, change }: Database, password: string, isSet: boolean) {
   const fits = async () => {
-    const [first] = await sql<{
-      password: string
-    }>`select password from users where id = ${DEMO_PEOPLE[0]!.id}`
+    const [first] = await sql<{ password: string }>`
+      select password from users where id = ${DEMO_PEOPLE[0]!.id}`
     return first !== undefined && passwordFits(password, first.password)
   }
   if (await fits()) return true

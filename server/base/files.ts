@@ -32,9 +32,8 @@ export const pieceReader =
     const key = `${file} ${from}`
     const piece =
       pieces.get(key) ??
-      sql<{
-        bytes: Uint8Array
-      }>`select bytes from file_pieces where file = ${file} and place = ${from / PIECE}`.then(
+      sql<{ bytes: Uint8Array }>`
+        select bytes from file_pieces where file = ${file} and place = ${from / PIECE}`.then(
         ([found]) => found?.bytes ?? refuse('文件不存在或已删除', 404),
       )
     pieces.delete(key)

@@ -139,10 +139,8 @@ export const branches: Endpoints<BranchesApi> = {
       })
       const month = taken.filter(({ day }) => day.startsWith(thisMonth()))
       const days = Array.from({ length: 14 }, (_, at) => dayText(at - 13))
-      const statuses = await sql<{
-        status: BranchStatus
-        n: number
-      }>`select status, count(*) as n from branch_orders where company = ${company} group by status`
+      const statuses = await sql<{ status: BranchStatus; n: number }>`
+        select status, count(*) as n from branch_orders where company = ${company} group by status`
       return {
         month: totals(month),
         trend: days.map((each) => ({

@@ -44,9 +44,8 @@ export const decisions: Endpoints<DecisionsApi> = {
         const { license, letter } = await papersOf(reading.sql, id)
         return [license, letter].filter(Boolean)
       }
-      const rows = await reading.sql<{
-        license_img: string
-      }>`select license_img from providers where id = ${id}`
+      const rows = await reading.sql<{ license_img: string }>`
+        select license_img from providers where id = ${id}`
       return rows.map((row) => row.license_img).filter(Boolean)
     },
   },

@@ -145,10 +145,8 @@ async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnTyp
   }
   await enrolMembers(change)
   const records = await employeesOf(sql, company)
-  const links = await sql<{
-    ding_id: string
-    no: string
-  }>`select ding_id, no from ding_people where company = ${company}`
+  const links = await sql<{ ding_id: string; no: string }>`
+    select ding_id, no from ding_people where company = ${company}`
   const numberOf = new Map(links.map(({ ding_id, no }) => [ding_id, no]))
   const byNumber = new Map(records.map((record) => [record.no, record]))
   const linked = new Set(numberOf.values())

@@ -106,10 +106,8 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
 
 /** The numbers of those who came on each day since, in one text a day. */
 export async function comersSince({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{
-    day: string
-    emps: string
-  }>`select day, string_agg(emp, ${'\n'}) as emps from attendance
+  const rows = await sql<{ day: string; emps: string }>`
+    select day, string_agg(emp, ${'\n'}) as emps from attendance
     where company = ${session.company} and day >= ${from} and (came <> '' or vouched_in = 1 or vouched_out = 1)
     group by day`
   return new Map(rows.map(({ day, emps }) => [day, emps.split('\n')]))

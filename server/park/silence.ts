@@ -71,9 +71,8 @@ export async function silenceEnded(
 }
 
 async function tellOfSilence(sql: Sql, now: number) {
-  const untold = await sql<
-    Required<Silent>
-  >`select company, kind, device, name, place, keeper from silent_devices
+  const untold = await sql<Required<Silent>>`
+    select company, kind, device, name, place, keeper from silent_devices
     where notice = 0 and since <= ${now - PATIENCE} order by company, kind, keeper, device`
   const together = groupBy(untold, ({ company, kind, keeper }) => `${company} ${kind} ${keeper}`)
   for (const devices of together.values()) {

@@ -171,13 +171,16 @@ export async function vAttendBoard() {
   const shown = ofDept(people, dept)
   const [pieces, others] = apart(shown.flatMap(({ auto }) => auto.made))
   const total = (key: 'days' | 'otH' | 'amount') => sum(shown, ({ auto }) => auto[key])
-  const basis = ({ auto: { wt, made, days, otH, leaveH } }: Person) =>
+  const basis = ({ auto: { wt, made, days, otH, leaveH, missing } }: Person) =>
     wt === '计件'
       ? twoLines(
           `完成 ${amountsText(together(made))}`,
           isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资',
         )
-      : twoLines(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
+      : twoLines(
+          `出勤 ${days} 天`,
+          [`加班 ${otH}h`, `请假 ${leaveH}h`, ...(missing ? [`旷工 ${missing} 天`] : [])].join(' ｜ '),
+        )
   drawPage(
     { back: backTo('返回核算', 'vSalaryCalc'), title: '考勤与工单数据', sub: subtitle(shown.length) },
     kpis(

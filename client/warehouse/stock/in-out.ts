@@ -236,7 +236,7 @@ function paperFields(paper: Paper) {
     from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
     loc: field.select(
       isMove ? '到库位' : '目标库位',
-      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying()),
+      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying().filter((loc) => isMove || loc !== UNPLACED)),
       { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
     ),
     rel: field.text(isIn ? '入库来源' : '关联订单/领料', {

@@ -39,10 +39,8 @@ type Asked = { Querystring: Form; Body: Form }
 
 export function serveInquiry(pages: FastifyInstance, { sql, change }: Database) {
   async function companyOf({ cid = '' }: Form) {
-    const [company] = await sql<{
-      id: number
-      name: string
-    }>`select id, name from companies where id = ${/^\d{1,15}$/.test(cid) ? Number(cid) : 0}`
+    const [company] = await sql<{ id: number; name: string }>`
+      select id, name from companies where id = ${/^\d{1,15}$/.test(cid) ? Number(cid) : 0}`
     return company ?? refuse('询价链接不正确，请向商家核对', 404)
   }
 

@@ -68,9 +68,8 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
   pages.get<Asked>('/shop/:slug/order/:receipt', async ({ params }, reply) => {
     const order = await orderOf(sql, params.receipt)
     const shop = await ownShop({ sql, session: order }, order.shop)
-    const [review] = await sql<{
-      reply: string
-    }>`select reply from shop_reviews where company = ${order.company} and id = ${order.id}`
+    const [review] = await sql<{ reply: string }>`
+      select reply from shop_reviews where company = ${order.company} and id = ${order.id}`
     return send(reply, orderPage(shop, order, review))
   })
 

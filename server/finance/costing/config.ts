@@ -104,9 +104,8 @@ async function changeConfig(change: InCompany, changes: Partial<CostConfig>) {
 }
 
 async function industryOf({ sql, session }: InCompany): Promise<CostIndustry> {
-  const [company] = await sql<{
-    industry: string
-  }>`select industry from companies where id = ${session.company}`
+  const [company] = await sql<{ industry: string }>`
+    select industry from companies where id = ${session.company}`
   const code = company?.industry ?? ''
   return code === 'metal' ? 'machine' : Object.hasOwn(PRESETS, code) ? (code as CostIndustry) : 'general'
 }

@@ -95,9 +95,8 @@ export async function dayInBooks(reading: InCompany, day: string) {
 /** From this month on, wages are an expense when they are earned. Before it, the company owed them already. */
 export async function accruesFrom(reading: InCompany) {
   const { sql, session } = reading
-  const [company] = await sql<{
-    at: number
-  }>`select created_at as at from companies where id = ${session.company}`
+  const [company] = await sql<{ at: number }>`
+    select created_at as at from companies where id = ${session.company}`
   const registered = dayText(0, company?.at ?? 0).slice(0, 7)
   const first = await firstMonth(reading)
   return (await openedIn(reading)) || (first && first < registered ? first : registered)

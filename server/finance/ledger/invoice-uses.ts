@@ -78,9 +78,8 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
 /** Which of these payment orders and reimbursements pay an invoice, and whether that is in the register. */
 export async function invoicePayers(reading: InCompany, asked: ReadonlySet<string>) {
   const { sql, session } = reading
-  const rows = await sql<{
-    number: string
-  }>`select number from fin_invoices where company = ${session.company}`
+  const rows = await sql<{ number: string }>`
+    select number from fin_invoices where company = ${session.company}`
   const registered = new Set(rows.map(({ number }) => number))
   const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: claim }))
   const purchases = (await usedByPurchases(reading))

@@ -66,24 +66,20 @@ export const calculations: Endpoints<CalculationsApi> = {
       const people = [...employees.values()]
       if (isDemoCompany(change)) {
         const autoOf = await demoPay(change, month, people)
-        for (const slip of open)
-          await keepTyped(
-            change,
-            slip,
-            calculated(slip, employees.get(slip.no)!.salary || slip.base, autoOf(slip)),
-          )
+        for (const slip of open) {
+          const salary = employees.get(slip.no)!.salary || slip.base
+          await keepTyped(change, slip, calculated(slip, salary, autoOf(slip)))
+        }
         return { count: open.length, idle: [], absent: [], waiting: [] }
       }
-      // Without a salary on record, the typed basic pay is the salary.
       const workOf = payroll.workOf ?? (await workIn(change, month, people))
-      const isSalary = ({ no, typed }: FixedSlip) =>
+      // Without a salary on record, the typed basic pay is the salary, and stays.
+      const hasTypedSalary = ({ no, typed }: FixedSlip) =>
         !employees.get(no)!.salary && workOf(employees.get(no)!, typed).wages === undefined
-      for (const slip of open)
-        await takeBack(
-          change,
-          slip,
-          BY_WORK.filter((key) => key !== 'base' || !isSalary(slip)),
-        )
+      for (const slip of open) {
+        const keys = BY_WORK.filter((key) => key !== 'base' || !hasTypedSalary(slip))
+        await takeBack(change, slip, keys)
+      }
       const waiting = await whoseReportsWait(change, month)
       const scope = await payScopeOf(change)
       const named = (holds: (work: Facts) => boolean) =>
@@ -169,7 +165,8 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
     detail: parts.filter(Boolean).join('，'),
     days,
     otH,
-    leaveH: missed * HOURS_A_DAY,
+    leaveH: (missed - missing) * HOURS_A_DAY,
+    missing,
     made: [],
   }
 }

@@ -126,9 +126,8 @@ export async function payrollMonths(reading: InCompany) {
   const { sql, session } = reading
   // The wages of the month before may still be paid here.
   const first = monthBefore(await firstMonthHere(reading))
-  const rows = await sql<{
-    month: string
-  }>`select distinct month from payslips where company = ${session.company}`
+  const rows = await sql<{ month: string }>`
+    select distinct month from payslips where company = ${session.company}`
   return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 

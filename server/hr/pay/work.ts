@@ -72,10 +72,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
 async function knownStays(reading: InCompany) {
   const { sql, session } = reading
   const first = await firstMonthHere(reading)
-  const rows = await sql<{
-    no: string
-    id: number
-  }>`select no, id from employees where company = ${session.company}`
+  const rows = await sql<{ no: string; id: number }>`
+    select no, id from employees where company = ${session.company}`
   const entered = new Map(rows.map(({ no, id }) => [no, dayText(0, timeOfId(id))]))
   return ({ no, st, join, left, away }: Employee) => {
     const isUnknown = join?.startsWith(first) && join === entered.get(no)
@@ -85,9 +83,8 @@ async function knownStays(reading: InCompany) {
 
 /** The month in which the company began to use the system. */
 export async function firstMonthHere({ sql, session }: InCompany) {
-  const [company] = await sql<{
-    at: number
-  }>`select created_at as at from companies where id = ${session.company}`
+  const [company] = await sql<{ at: number }>`
+    select created_at as at from companies where id = ${session.company}`
   return timeText(company!.at).slice(0, 7)
 }
 

@@ -93,9 +93,8 @@ export const rooms: Endpoints<RoomsApi> = {
 }
 
 async function roomsOf({ sql, session }: Acting) {
-  const rows = await sql<{
-    data: string
-  }>`select data from meet_rooms where company = ${session.company} order by id`
+  const rows = await sql<{ data: string }>`
+    select data from meet_rooms where company = ${session.company} order by id`
   return rows.map(({ data }): StoredRoom => JSON.parse(data))
 }
 

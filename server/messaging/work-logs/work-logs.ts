@@ -127,11 +127,8 @@ export async function keepLog({ sql, session }: InCompany, writer: number, deptI
 }
 
 async function seen({ sql, session }: Acting, id: number) {
-  const [row] = await sql<{
-    user_id: number
-    dept_id: number
-    data: string
-  }>`select user_id, dept_id, data from work_logs
+  const [row] = await sql<{ user_id: number; dept_id: number; data: string }>`
+    select user_id, dept_id, data from work_logs
     where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept_id = ${session.deptId})`
   return row
     ? { writer: row.user_id, deptId: row.dept_id, log: JSON.parse(row.data) as WorkLog }

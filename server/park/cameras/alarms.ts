@@ -48,9 +48,8 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
     right: RUNS_PARK,
     body: ByStoredId,
     async run({ sql, session, body }) {
-      const [alarm] = await sql<{
-        status: number
-      }>`select status from camera_alarms where company = ${session.company} and id = ${body.id}`
+      const [alarm] = await sql<{ status: number }>`
+        select status from camera_alarms where company = ${session.company} and id = ${body.id}`
       if (!alarm) refuse('告警不存在')
       // Whoever handled it first stays on record.
       await sql`update camera_alarms set status = 1, handled_by = ${session.user}, handled_at = ${timeText()}
@@ -61,9 +60,8 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
   'GET /park/cam/picture/:key': {
     right: 'everyone',
     async run({ sql, params }) {
-      const [alarm] = await sql<{
-        picture: Uint8Array
-      }>`select picture from camera_alarms where picture_key = ${params.key}`
+      const [alarm] = await sql<{ picture: Uint8Array }>`
+        select picture from camera_alarms where picture_key = ${params.key}`
       return alarm ? new File(typeOf(alarm.picture), alarm.picture) : refuse('图片不存在', 404)
     },
   },

@@ -175,8 +175,7 @@ export async function cameraOf(sql: Sql, company: number, id: number | string | 
 }
 
 async function countUnhandled(sql: Sql, company: number) {
-  const [row] = await sql<{
-    count: number
-  }>`select count(*) as count from camera_alarms where company = ${company} and status = 0`
+  const [row] = await sql<{ count: number }>`
+    select count(*) as count from camera_alarms where company = ${company} and status = 0`
   return row!.count
 }

@@ -42,9 +42,8 @@ const PEERS = [
 
 /** The settings with their secrets still enciphered. */
 export async function storedSettings(sql: Sql, company: number): Promise<Settings> {
-  const [row] = await sql<{
-    settings: string
-  }>`select settings from office_settings where company = ${company}`
+  const [row] = await sql<{ settings: string }>`
+    select settings from office_settings where company = ${company}`
   return { ...EMPTY, ...JSON.parse(row?.settings ?? '{}') }
 }
 

@@ -50,15 +50,16 @@ export async function setTakings(
   sale: string,
   taken?: { day?: string; amount: number },
 ) {
-  // What follows a booked row of the sale bears the same name with a number.
-  const [before] = await sql<{
-    month: string
-  }>`delete from store_takings where company = ${company} and voucher = 0
+  // What follows a booked row of the sale bears the same name with a number: "order 7 1512". No text that begins with
+  // "order 7 " comes after "order 7!".
+  const [before] = await sql<{ month: string }>`
+    delete from store_takings where company = ${company} and voucher = 0
     and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`})) returning ymonth as month`
   const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
     select count(*) as rows, coalesce(sum(amount), 0) as amount from store_takings
     where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
   const rest = round((taken?.amount ?? 0) - amount)
+  // Beside a booked row, only the difference is entered.
   if (rows ? !rest : !taken) return
   const month = before?.month ?? taken?.day?.slice(0, 7) ?? thisMonth()
   await sql`insert into store_takings (company, sale, ymonth, amount)

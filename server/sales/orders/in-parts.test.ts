@@ -33,8 +33,8 @@ async function openJoinery(id: number) {
       detail,
       finish: (good_qty: number) => post('/wo/finish', { wo_id, good_qty, bad_qty: 0 }),
       deliver: (how: object = {}) => post('/so/deliver', { order_id, ...how }),
-      async ship(qtyN: number, amount = qtyN * price) {
-        const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount }
+      async ship(qtyN: number) {
+        const goods = { sku: 'G', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * price }
         return post('/sales/shipment/save', { party, order: order_no, ...goods, carrier: '', st: '已发货' })
       },
       bills: async () =>
@@ -103,21 +103,6 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   // What is sent beyond the order isn't its own, and comes back as it likes.
   const { no: late } = await ship(5)
   await comeBack(late, 5)
-})
-
-test('goods that were shipped without a typed amount are worth their price, also where their return was a mistake', async () => {
-  const { order, comeBack, get, post } = await openJoinery(7309)
-  const { finish, ship, deliver, bills } = await order(20, 113)
-  await finish(20)
-  const { no } = await ship(20, 0)
-  expect((await get('/lists/window?list=shipments')).rows).toMatchObject([{ amount: 2260 }])
-  await deliver({ goods: [] })
-  await comeBack(no, 1)
-  const [{ id }] = (await get('/ar/list')).list
-  await post('/ar/save', { id, was: { amount: 2260 }, now: { amount: 2147 } })
-  const { list } = await get('/wms/docs')
-  await post('/wms/doc/undo', { id: list[0].id })
-  expect(await bills()).toEqual([2260])
 })
 
 test.each([

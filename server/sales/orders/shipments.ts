@@ -84,7 +84,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         qtyN,
         unit,
         sku,
-        amount: amount || undefined,
+        amount,
         whId,
         wh,
         loc,
