@@ -142,6 +142,10 @@ export function totalsOf({ qty, worked, mat_cost, labor_cost, energy_cost }: Cos
   }
 }
 
+/** Whether all are counted, or all are weighed. */
+export const areAlike = (jobs: readonly Pick<Costed, 'unit'>[]) =>
+  new Set(jobs.map(({ unit }) => measureOf(unit))).size < 2
+
 /**
  * Shares the overhead among the work orders to the cent. Where none has anything of the base, output decides; but of what is
  * counted and what is weighed, nobody can say which is more, so there labour does. `part` is how much of its work was done then.
@@ -150,13 +154,13 @@ export function sharedOverhead(
   overhead: number,
   jobs: readonly (Costed & { part?: number })[],
   base: CostConfig['alloc_base'],
+  isAlike = areAlike(jobs),
 ) {
   const weigh = (by: typeof base) =>
     jobs.map(({ detail, machineHours, worked, unit, labor_cost, part = 1 }) => {
       const output = worked * piecesIn(unit)
       return part * { hours: detail.stdHours, machine_hours: machineHours, output, labor: labor_cost }[by]
     })
-  const isAlike = new Set(jobs.map(({ unit }) => measureOf(unit))).size < 2
   const bases = isAlike ? [base] : [base, 'labor' as const].filter((each) => each !== 'output')
   const weights = bases.map(weigh).find((each) => sum(each)) ?? weigh('output')
   const whole = sum(weights)

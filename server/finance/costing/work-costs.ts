@@ -1,5 +1,5 @@
 /** Costs all work orders on demand, keeps the result, and sums it up into the month's cost sheets. */
-import { meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
+import { areAlike, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/lists'
@@ -119,12 +119,15 @@ async function reckon(reading: InCompany) {
   })
   const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
   const borne = new Map<string, number>()
+  // All months share by the same measure, whatever was made in each.
+  const isAlike = areAlike(all.map(({ cost }) => cost))
   const planned = groupBy(all, ({ month }) => month)
   const worked = groupBy(all.flatMap(partsOf), ({ month }) => month)
   for (const month of new Set([...planned.keys(), ...worked.keys()])) {
     // Where nothing was made, those bear it that were to be.
-    const jobs = worked.get(month) ?? planned.get(month)!.map(({ wo_no, cost }) => ({ ...cost, wo_no }))
-    const shares = sharedOverhead(overheadOf(month), jobs, config.alloc_base)
+    const made = worked.get(month)
+    const jobs = made ?? planned.get(month)!.map(({ wo_no, cost }) => ({ ...cost, wo_no }))
+    const shares = sharedOverhead(overheadOf(month), jobs, config.alloc_base, made && isAlike)
     for (const [at, { wo_no }] of jobs.entries()) borne.set(wo_no, sum([borne.get(wo_no) ?? 0, shares[at]!]))
   }
   return [...groupBy(all, endOf)].flatMap(([ended, jobs]) => {
