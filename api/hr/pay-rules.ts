@@ -97,6 +97,7 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
   if (missed >= here) return { base: 0, cut: 0 }
   const day = salary / STANDARD_DAYS
   const base = Math.min(salary, (salary * here) / Math.min(STANDARD_DAYS, all))
+  // Whoever came at all keeps at least a day's pay.
   return { base, cut: Math.min(day * missed, base - day) }
 }
 
@@ -107,6 +108,7 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
 export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
   const slip = untaxed(work, typed)
   const { all } = work.tally
+  // The year's months without a slip here are taken for whole ones without overtime.
   const usual = untaxed({ ...work, late: 0, otH: 0, tally: { all, here: all, missed: 0 } }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
@@ -123,6 +125,7 @@ function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): R
       : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
   const { base = work.base, ot = work.ot, perf = work.perf } = typed
   const unpaid = wages !== undefined ? 0 : Math.min(yuan(due.cut), base)
+  // A reward that was typed below 0 takes no more than the days missed have left.
   const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
   const left = Math.max(0, round(gross - unpaid))

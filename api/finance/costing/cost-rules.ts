@@ -160,6 +160,7 @@ export function sharedOverhead(
   const bases = isAlike ? [base] : [base, 'labor' as const].filter((each) => each !== 'output')
   const weights = bases.map(weigh).find((each) => sum(each)) ?? weigh('output')
   const whole = sum(weights)
+  // The sums so far are rounded, and not each share, so that no cent is lost.
   let [weighed, given] = [0, 0]
   return weights.map((weight) => {
     weighed = sum([weighed, weight])

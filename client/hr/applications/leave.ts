@@ -123,30 +123,24 @@ function leaveRow(leave: Leave) {
   })
 }
 
-/** Somebody came back early, or came to work after all. */
-function endButton({ no, emp, name, dept, st, days }: Leave) {
+function endButton(leave: Leave) {
+  const { emp, dept, st } = leave
   const own = myRecord()
   const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
   const mayEnd = may('hr.edit') && (emp === own.no ? may('owner') : leads)
-  return (
-    stateOf(st).passed &&
-    mayEnd &&
-    button(
-      '更正天数',
-      async () => {
-        const answer = await askText(`${name} 实际休假几天？（原 ${days} 天，未休填 0）`)
-        if (!answer?.trim()) return
-        const taken = typedNumber(answer)
-        if (!Number.isInteger(taken) || taken < 0 || taken >= days)
-          return say(`请填写 0 到 ${days - 1} 的整数`)
-        await saved(apiPost('/hr/leave/end', { no, days: taken }), {
-          done: `已更正为 ${taken} 天，其余天数已退回额度`,
-          next: redraw,
-        })
-      },
-      'small',
-    )
-  )
+  return stateOf(st).passed && mayEnd && button('更正天数', () => correctDays(leave), 'small')
+}
+
+/** Somebody came back early, or came to work after all. */
+async function correctDays({ no, name, days }: Leave) {
+  const answer = await askText(`${name} 实际休假几天？（原 ${days} 天，未休填 0）`)
+  if (!answer?.trim()) return
+  const taken = typedNumber(answer)
+  if (!Number.isInteger(taken) || taken < 0 || taken >= days) return say(`请填写 0 到 ${days - 1} 的整数`)
+  await saved(apiPost('/hr/leave/end', { no, days: taken }), {
+    done: `已更正为 ${taken} 天，其余天数已退回额度`,
+    next: redraw,
+  })
 }
 
 const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Totals>) => ({

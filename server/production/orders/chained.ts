@@ -8,7 +8,7 @@ import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { unfinishedWorkOrders, WORKORDERS } from './records'
+import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 /** A paper may name an order that is finished, but not long after that. */
 const LATELY = 200
@@ -51,6 +51,12 @@ export const openOrders = async (reading: InCompany) => [
 ]
 
 const numbered = WORKORDERS.derived(({ no, prod, order }) => ({ no, prod, order }))
+
+/** Production's own work orders for a sales order, oldest first. */
+export async function dispatchedFor(reading: InCompany, order_no: string) {
+  const own = (await numbered(reading)).filter(({ order }) => order === order_no)
+  return Promise.all(own.map(({ no }) => workOrderOf(reading, no)))
+}
 
 /** The work orders of either kind that bear one of these numbers, or whose sales order does. They may have ended. */
 export async function workOrdersNamed(reading: InCompany, numbers: readonly string[]) {

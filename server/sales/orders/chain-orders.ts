@@ -20,7 +20,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { WORKORDERS } from '../../production/orders/records'
+import { dispatchedFor } from '../../production/orders/chained'
 import { asChained } from '../../production/orders/running'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
@@ -226,4 +226,4 @@ export function orderSummary(order: ChainOrder): OrderSummary {
 
 /** Production's work orders of an order, in the chain's terms. */
 const dispatchedWork = async (reading: InCompany, { order_no }: ChainOrder) =>
-  (await WORKORDERS.all(reading)).filter(({ order }) => order === order_no).map((own) => asChained(own))
+  (await dispatchedFor(reading, order_no)).map((own) => asChained(own))

@@ -7,9 +7,9 @@ import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
-import { asOwn } from '../../production/orders/chained'
+import { asOwn, dispatchedFor } from '../../production/orders/chained'
 import { heldFor } from '../../production/orders/given-back'
-import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { PICKS } from '../../production/orders/records'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { billedOf } from './dispatch'
 import { needsOf } from './product-bills'
@@ -73,9 +73,9 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
   const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
   const needsFor = await needsOf(reading)
   const found = []
-  for (const work of [...chained, ...(await WORKORDERS.all(reading))]) {
+  for (const work of [...chained, ...(await dispatchedFor(reading, order_no))]) {
     const { no, item = 0, st } = work
-    const line = work.order === order_no && items[item]
+    const line = items[item]
     if (!line) continue
     const pieces = pricedPieces(work) * perPiece(line)
     const needs = (WORK_ORDER_STATES[st].open && needsFor(line, pieces)) || []

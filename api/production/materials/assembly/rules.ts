@@ -8,7 +8,7 @@ import { type Weight, weightFor } from '../../../warehouse/weights'
 import type { MaterialKind } from '../../../warehouse/material-kinds'
 import { LINE_STORE } from '../../../warehouse/rules'
 import type { StockRow } from '../../../warehouse/stock'
-import { inUnit } from '../../../warehouse/units'
+import { holds, inUnit } from '../../../warehouse/units'
 import { kindOf, servingRow, storeOf } from '../../floor/needs'
 import { ASSEMBLY_STATES } from '../../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, ReportFields, Part } from './routings'
@@ -89,10 +89,9 @@ export function assemblyNeeds(
     const kind = kindOf(part, stock)
     const wantWh = storeOf({ kind })
     const need = round(part.per * qty, 6)
-    const row = servingRow(stock, part, wantWh, ({ sku, unit, qty }) => {
-      const taken = inUnit(need, part.unit, unit, weightFor(weights, sku).kg)
-      return taken !== undefined && taken <= qty
-    })
+    const row = servingRow(stock, part, wantWh, (each) =>
+      holds(each, { qty: need, unit: part.unit }, weightFor(weights, each.sku).kg),
+    )
     const { unit = part.unit, qty: held = 0 } = row ?? {}
     const { kg } = weightFor(weights, row?.sku ?? '')
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? 0
