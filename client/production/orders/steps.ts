@@ -26,9 +26,9 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { loaded, ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { drawPage, redraw, show, to } from '../../shell/routing'
+import { drawPage, show, to } from '../../shell/routing'
 import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
@@ -242,34 +242,44 @@ function submitReport(output: Output) {
 }
 
 export async function vFinishIn(woNo: string) {
-  const [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
-  const { done, unit, receipt: before, st } = workOrder
-  const { open } = WORK_ORDER_STATES[st]
-  const shown = { received: before?.qty ?? 0 }
-  const rest = round(done - shown.received, 6)
+  let [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
+  const restOf = ({ done, receipt: before }: typeof workOrder) => round(done - (before?.qty ?? 0), 6)
   const receipt = form({
-    qty: quantityField('入库数量', '请输入入库数量', { value: rest }),
+    qty: quantityField('入库数量', '请输入入库数量', { value: restOf(workOrder) }),
     wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),
     loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
   })
-  drawPage(
-    { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
-    card(
-      '',
-      facts(
-        ['完工数量', `${fmt(done)} ${unit}`],
-        ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
+  /** What was typed stays, beside the figures of now. */
+  async function refresh() {
+    workOrder = (await loaded(loadWorkOrder(woNo))) ?? workOrder
+    draw()
+  }
+  function draw() {
+    const { done, unit, receipt: before, st } = workOrder
+    const { open } = WORK_ORDER_STATES[st]
+    const rest = restOf(workOrder)
+    const shown = { received: before?.qty ?? 0 }
+    drawPage(
+      { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
+      card(
+        '',
+        facts(
+          ['完工数量', `${fmt(done)} ${unit}`],
+          ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
+        ),
       ),
-    ),
-    card(
-      '',
-      receipt.view('确认入库', (values) =>
-        submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, { rest, unit, open }),
+      card(
+        '',
+        receipt.view('确认入库', (values) => {
+          const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
+          return submitReceipt(own, { rest, unit, open }, refresh)
+        }),
       ),
-    ),
-    open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
-  )
+      open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
+    )
+  }
+  draw()
 }
 
 async function endReceipts(no: string, rest: string) {
@@ -283,13 +293,14 @@ async function endReceipts(no: string, rest: string) {
 async function submitReceipt(
   receipt: NewReceipt,
   { rest: awaited, unit, open }: { rest: number; unit: string; open?: boolean },
+  refresh: () => unknown,
 ) {
   const rest = round(awaited - receipt.qty, 6)
   const far = `本次入库 ${fmt(receipt.qty)} ${unit}，待入库只有 ${fmt(awaited)} ${unit}\n确认按实际数量入库？`
   if (!(await isMeant(receipt.qty, awaited, far))) return false
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
-    refused: redraw,
+    refused: refresh,
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
       `质检：${receipt.quality}\n\n` +
