@@ -78,6 +78,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await agree(second, '该工单已入库')
   await sees(second, '5,000 套，余 0 套')
   expect(await second.getByLabel('库位 / 堆位').inputValue()).toBe('C-09')
+  expect(await second.getByLabel('入库数量').inputValue()).toBe('0')
   const ways = first.getByRole('row', { name: /WO-2205.*已入库/ }).getByRole('button')
   await ways.first().waitFor()
   expect(await ways.allInnerTexts()).toEqual(['工序'])

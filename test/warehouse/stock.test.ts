@@ -14,6 +14,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await tap(keeper, '＋ 新增原料')
   await keeper.getByLabel('物料名称').fill('牛皮纸 <120g>')
   await keeper.getByLabel('参考单价').fill('200')
+  await keeper.getByLabel('默认库位').fill('')
   await tap(keeper, '保存原料档案')
   await agree(keeper, '原料档案已建立')
   await keeper.getByRole('cell', { name: '🔒' }).waitFor()
@@ -22,6 +23,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await keeper.getByText('⚠ 低库存预警 1 项：牛皮纸 <120g>（剩 0卷）').waitFor()
   await tap(keeper, '📥 入库单')
   await keeper.getByLabel('物料').selectOption({ index: 1 })
+  expect(await keeper.getByLabel('目标库位').locator('option:checked').innerText()).toBe('待分配')
   await keeper.getByLabel('数量').fill('50')
 
   // Without a network nobody knows whether an order awaits the goods, so the form stays as it was typed.

@@ -250,9 +250,11 @@ export async function vFinishIn(woNo: string) {
     loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
   })
-  /** What was typed stays, beside the figures of now. */
+  /** What was typed stays, beside the figures of now. A quantity that was only offered follows them. */
   async function refresh() {
+    const offered = restOf(workOrder)
     workOrder = (await loaded(loadWorkOrder(woNo))) ?? workOrder
+    if (receipt.draft.qty === offered) receipt.set({ qty: restOf(workOrder) })
     draw()
   }
   function draw() {

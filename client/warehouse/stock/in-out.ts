@@ -236,7 +236,7 @@ function paperFields(paper: Paper) {
     from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
     loc: field.select(
       isMove ? '到库位' : '目标库位',
-      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying().filter((loc) => isMove || loc !== UNPLACED)),
+      () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying().filter(isPlaced)),
       { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
     ),
     rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
@@ -257,6 +257,9 @@ const offeredVendors = () =>
     }),
   ] as const
 
+/** Whether somebody has named a location. A form offers "待分配" for none by itself. */
+const isPlaced = (loc?: string) => !!loc && loc !== UNPLACED
+
 /** What the chosen warehouse holds of the chosen material. */
 function chosenRow({ chosen }: Paper) {
   const sku = stockByKey(chosen.stock)?.sku
@@ -272,7 +275,7 @@ function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, 
   if (stock === before.stock && wh === before.wh) return
   // The goods stay where they lie, unless the user says otherwise.
   const loc = chosenRow(paper)?.loc
-  entry.set({ wh: paper.chosen.wh, from: loc, loc: paper.kind === '调拨' ? undefined : loc })
+  entry.set({ wh: paper.chosen.wh, from: loc, loc: paper.kind !== '调拨' && isPlaced(loc) ? loc : undefined })
 }
 
 function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {
