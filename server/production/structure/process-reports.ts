@@ -22,7 +22,7 @@ import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
-import { PROCESS_LOGS, seesWagesOf, standTwice } from './process-logs'
+import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -91,6 +91,28 @@ interface Total {
   unit: string
 }
 
+/** The pieces of a report without a worker, or those that were known when their worker told of them. */
+const unnamedWork = PROCESS_LOGS.derived(({ by, known, order, wo, rt, stepId, step, unit, qty }) => {
+  const [unnamed, named] = by === NOBODY ? [qty, 0] : [0, known?.atStep ?? 0]
+  const place = [order ?? wo, rt, stepId || step, unit].join(' ')
+  return unnamed || named ? { place, rt, step_id: stepId, unit, unnamed, named } : undefined
+})
+
+/**
+ * What the sums of a step hold too much: pieces that stand there without a worker, and as their worker's. Those of 整单报工 have
+ * sums of their own.
+ */
+async function standTwice(reading: Acting) {
+  const places = groupBy(await unnamedWork(reading), ({ place }) => place)
+  return [...places.values()].map((rows) => {
+    const both = Math.min(
+      sum(rows, ({ unnamed }) => unnamed),
+      sum(rows, ({ named }) => named),
+    )
+    return { ...rows[0]!, qty: -both }
+  })
+}
+
 async function summary(reading: Acting): Promise<ProcessSummary> {
   const everybodys = await reading.sql<Total>`
     select rt, step_id, person, seq, step, name, reports, qty, cents, unit from process_totals
@@ -106,15 +128,15 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
-  const twice = groupBy(await standTwice(reading), keyOf)
   // Whoever sees only their own reports sees them once.
-  const tooMuch = (row: Total) => (row.person === NOBODY && twice.get(keyOf(row))) || []
+  const twice = groupBy(seesWagesOf(reading.session) ? await standTwice(reading) : [], keyOf)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
       const { seq, step } = latest(rows[0]!)
-      const done = added([...rows, ...rows.flatMap(tooMuch)])
+      const tooMuch = [...new Set(rows.map(keyOf))].flatMap((key) => twice.get(key) ?? [])
+      const done = added([...rows, ...tooMuch])
       return { seq, step, done, wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
