@@ -177,6 +177,8 @@ test('pieces that were reported without a worker, and then by theirs, stand once
   expect(step).toMatchObject({ done: [{ qty: 60, unit: '件' }], wage: 30 })
   // The worker reads what they have made.
   expect((await get('/proc/summary', 'staff')).steps).toEqual([step])
+  const { today } = await get(`/prod/op/board?op=${encodeURIComponent('裁切')}`)
+  expect(today.good).toEqual(step.done)
 
   // A report on a whole order isn't among those of the step.
   await ways.整单报工(40, other)

@@ -24,6 +24,7 @@ import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
+import { toldTwice, unnamedIn } from './told-twice'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
@@ -91,27 +92,7 @@ interface Total {
   unit: string
 }
 
-/** The pieces of a report without a worker, or those that were known when their worker told of them. */
-const unnamedWork = PROCESS_LOGS.derived(({ by, known, order, wo, rt, stepId, step, unit, qty }) => {
-  const [unnamed, named] = by === NOBODY ? [qty, 0] : [0, known?.atStep ?? 0]
-  const place = [order ?? wo, rt, stepId || step, unit].join(' ')
-  return unnamed || named ? { place, rt, step_id: stepId, unit, unnamed, named } : undefined
-})
-
-/**
- * What the sums of a step hold too much: pieces that stand there without a worker, and as their worker's. Those of 整单报工 have
- * sums of their own.
- */
-async function standTwice(reading: Acting) {
-  const places = groupBy(await unnamedWork(reading), ({ place }) => place)
-  return [...places.values()].map((rows) => {
-    const both = Math.min(
-      sum(rows, ({ unnamed }) => unnamed),
-      sum(rows, ({ named }) => named),
-    )
-    return { ...rows[0]!, qty: -both }
-  })
-}
+const unnamedWork = PROCESS_LOGS.derived(unnamedIn)
 
 async function summary(reading: Acting): Promise<ProcessSummary> {
   const everybodys = await reading.sql<Total>`
@@ -129,7 +110,7 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
   // Whoever sees only their own reports sees them once.
-  const twice = groupBy(seesWagesOf(reading.session) ? await standTwice(reading) : [], keyOf)
+  const twice = groupBy(seesWagesOf(reading.session) ? toldTwice(await unnamedWork(reading)) : [], keyOf)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
