@@ -199,6 +199,17 @@ test('pieces that were reported without a worker, and then by theirs, stand once
   ])
 })
 
+test('an operation beside those of the routing isn’t summed up with 整单报工', async () => {
+  const { post, get, inside, rt, orderFor, ways } = await newPlant()
+  const no = await orderFor(100)
+  await post('/prod/op/add', { no, name: '打磨', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  await inside(async (change) => WORKORDERS.put(change, { ...(await WORKORDERS.get(change, no))!, rt }))
+  await ways.整单报工(40, no)
+  await ways.生产报工(35, no, 2)
+  const done = (await get('/proc/summary')).steps.map((each: any) => [each.step, each.done[0].qty])
+  expect(Object.fromEntries(done)).toEqual({ 整单报工: 40, 打磨: 35 })
+})
+
 test.each([
   // What a colleague has entered of the same pieces, what was mistyped, and the right quantity.
   ['工序报工', 40, '扫码报工', 400, 40],

@@ -8,7 +8,7 @@ import { NOBODY } from '../orders/at-step'
 export function unnamedIn({ by, known, order, wo, rt, stepId, step, unit, qty }: ProcessLog) {
   const [unnamed, named] = by === NOBODY ? [qty, 0] : [0, known?.atStep ?? 0]
   const place = [order ?? wo, rt, stepId || step, unit].join(' ')
-  return unnamed || named ? { place, rt, step_id: stepId, unit, unnamed, named } : undefined
+  return unnamed || named ? { place, rt, step_id: stepId, step, unit, unnamed, named } : undefined
 }
 
 /** What the sum of such reports holds too much, below 0. Those of 整单报工 have a sum of their own. */
