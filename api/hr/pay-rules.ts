@@ -164,7 +164,7 @@ export interface AutoPay {
   detail: string
   days: number
   otH: number
-  /** The hours of leave without pay. */
+  /** The hours of leave, with pay and without. */
   leaveH: number
   /** The days on which somebody neither came nor was on leave. */
   missing?: number

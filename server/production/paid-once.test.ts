@@ -7,6 +7,7 @@ import { openPlant } from '../testing/plant'
 import { stockAt } from '../warehouse/stock-rows'
 import { WORKORDERS } from './orders/records'
 import { monthWages, PROCESS_LOGS } from './structure/process-logs'
+import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -167,15 +168,46 @@ test.each([
 })
 
 test('pieces that were reported without a worker, and then by theirs, stand once in the sums of their step', async () => {
-  const { post, get, rt, orderFor, again } = await newPlant()
-  const no = await orderFor(100)
-  const report = { rt, step: 1, wo: no, by: { id: '', name: '' } }
-  await post('/proc/report', { ...report, qty: 60 }, 'manager')
+  const { post, get, inside, rt, orderFor, again, ways } = await newPlant()
+  const [no, other] = [await orderFor(100), await orderFor(100)]
+  const report = { rt, step: 1, by: { id: '', name: '' } }
+  await post('/proc/report', { ...report, wo: no, qty: 60 }, 'manager')
   expect(await again('扫码报工', 60, no)).toHaveLength(1)
   const [step] = (await get('/proc/summary')).steps
   expect(step).toMatchObject({ done: [{ qty: 60, unit: '件' }], wage: 30 })
   // The worker reads what they have made.
   expect((await get('/proc/summary', 'staff')).steps).toEqual([step])
+  const { today } = await get(`/prod/op/board?op=${encodeURIComponent('裁切')}`)
+  expect(today.good).toEqual(step.done)
+
+  // A report on a whole order isn't among those of the step.
+  await ways.整单报工(40, other)
+  expect(await again('扫码报工', 40, other)).toHaveLength(1)
+  const { steps } = await get('/proc/summary')
+  expect(steps.find((each: any) => each.step === '裁切').done).toEqual([{ qty: 100, unit: '件' }])
+
+  // Another unit has a sum of its own.
+  await inside(async (change) => {
+    const routing = (await ROUTINGS.get(change, rt))!
+    await ROUTINGS.put(change, { ...routing, steps: [{ ...routing.steps[0]!, outUnit: 'kg' }] })
+  })
+  await post('/proc/report', { ...report, wo: '', qty: 7 }, 'manager')
+  const { done } = (await get('/proc/summary')).steps.find((each: any) => each.step === '裁切')
+  expect(done).toEqual([
+    { qty: 100, unit: '件' },
+    { qty: 7, unit: 'kg' },
+  ])
+})
+
+test('an operation beside those of the routing isn’t summed up with 整单报工', async () => {
+  const { post, get, inside, rt, orderFor, ways } = await newPlant()
+  const no = await orderFor(100)
+  await post('/prod/op/add', { no, name: '打磨', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  await inside(async (change) => WORKORDERS.put(change, { ...(await WORKORDERS.get(change, no))!, rt }))
+  await ways.整单报工(40, no)
+  await ways.生产报工(35, no, 2)
+  const done = (await get('/proc/summary')).steps.map((each: any) => [each.step, each.done[0].qty])
+  expect(Object.fromEntries(done)).toEqual({ 整单报工: 40, 打磨: 35 })
 })
 
 test.each([

@@ -124,6 +124,7 @@ export async function noteLeft(change: InCompany, sku: string, cents: number, dr
     return moveUninvoiced(change, drawn, -cents / costOf(drawn), IN_STOCK)
   }
   const inStock = rows.filter(({ place }) => place === STOCK)
+  if (!inStock.length) return
   // Goods whose invoice has come lie among them.
   const left = (await valueOf(change, sku))?.cents ?? 0
   const to = { place: order ?? goneIn(thisMonth()), drawn: `${wo} ${paper}`.trimEnd() }

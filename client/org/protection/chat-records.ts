@@ -1,5 +1,6 @@
 /** What the chats have brought together: their files, and their records to export or clear. */
 import { nothing } from 'lit-html'
+import { sum } from '../../../api/money'
 import { isEmployee } from '../../../api/org/who'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -103,7 +104,7 @@ export function downloadShown(at: number) {
 export async function vChatRecords() {
   await here(loadAllMessages(myChatIds()))
   const chats = myChats()
-  const total = chats.reduce((sum, { id }) => sum + (MESSAGES[id]?.length ?? 0), 0)
+  const total = sum(chats, ({ id }) => MESSAGES[id]?.length ?? 0)
   drawPage(
     { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
     card(

@@ -7,9 +7,8 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, failed, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
+import { loaded } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { dialog } from '../parts'
 
@@ -20,9 +19,8 @@ const TIPS = {
 }
 
 export async function openClouds(reload: () => unknown) {
-  const reply = await here(apiGet('/park/cam/cloud/config'))
-  if (!reply.ok) return toast(reply.msg || '加载失败', false)
-  const config = reply.data
+  const config = await loaded(apiGet('/park/cam/cloud/config'))
+  if (!config) return
   let found: View = nothing
 
   const choices = Object.entries(CLOUDS).map(([key, { choice }]) => [key as Cloud, choice] as const)

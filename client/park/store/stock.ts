@@ -1,6 +1,6 @@
 /** A shop's stock: its items with their warnings, and for each a receipt, an issue, a count and its log. */
 import { html, nothing } from 'lit-html'
-import { round, roundPrice, yuan } from '../../../api/money'
+import { round, roundPrice, signed, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
 import { adding, button } from '../../kit/buttons'
@@ -181,9 +181,7 @@ function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
   return row({
     title: html`${tag(kind, colour)} ${note || (ltype === 'in' ? '采购' : '—')}`,
     text: t,
-    end: html`<span
-      ><strong class="store-amount">${qty > 0 ? '+' : ''}${qty}</strong><br />${after_qty}</span
-    >`,
+    end: html`<span><strong class="store-amount">${signed(qty)}</strong><br />${after_qty}</span>`,
   })
 }
 

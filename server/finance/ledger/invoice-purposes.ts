@@ -180,12 +180,14 @@ function factsOf(invoice: FinanceInvoice, known: Known) {
 
 /** A payment order or a claim books it. */
 function withItsPayment({ number, payment, claim }: FinanceInvoice, known: Known, facts: Facts): Purpose[] {
-  const { tax, little, own, toCome } = facts
+  const { total, tax, little, own, toCome } = facts
   const on = known.claims.get(claim ?? '')
   const text = `随 ${payment ?? claim} 记账`
   const booked = { key: 'booked', text, settles: 0, pays: 0, tax, on, account: own }
+  const unpaid = known.unpaid.get(number) ?? 0
   // A month's invoice may also be for goods that the warehouse has bought, and nobody has paid yet.
-  const left = (known.unpaid.get(number) ?? 0) - Math.max(0, own.owed)
+  const others = Math.min(own.owed, own.arrived - (total - unpaid))
+  const left = unpaid - Math.max(0, others)
   return left > little && !toCome && !own.atHub ? [tooMuchFor(left), booked] : [booked]
 }
 

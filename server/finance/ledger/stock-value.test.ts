@@ -316,6 +316,9 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   await books.invoice('30000003', '远山包装', 1000, 130)
   const proposed = async () => (await get('/fin/invoice/to-book')).list[0].purposes[0].text
   expect(await proposed()).toBe('等供应商换票：¥452 的货不再到')
+  // What the firm is owed for something else is no goods of this invoice.
+  await books.voucher('6602', '2202', 1000, '欠远山包装运费')
+  expect(await proposed()).toBe('等供应商换票：¥452 的货不再到')
   // The warehouse buys them from the same firm, so the invoice is for all that came.
   await books.buy(await books.supplier('远山包装'), box!.sku, 4, 113)
   expect(await proposed()).toMatch(/^随 PAY-.* 记账$/)

@@ -145,7 +145,7 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
     return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, made }
   }
   const { base, cut } = salaryFor(salary, tally)
-  const { days, leave, missing, missed } = tally
+  const { days, leave, missing } = tally
   const parts = [
     isPaidByPiece && '本月没有报工',
     lateText,
@@ -165,7 +165,7 @@ function explained({ salary, tally, otH, made, reported, wages, late = 0, ...fac
     detail: parts.filter(Boolean).join('，'),
     days,
     otH,
-    leaveH: (missed - missing) * HOURS_A_DAY,
+    leaveH: leave * HOURS_A_DAY,
     missing,
     made: [],
   }

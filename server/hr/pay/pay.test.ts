@@ -1,6 +1,6 @@
 /** A month's pay in a real company, against figures that were worked out by hand. */
 import { expect, test } from 'vitest'
-import { payFigures } from '../../../api/hr/pay-rules'
+import { type AutoPay, payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { round, sum } from '../../../api/money'
@@ -115,6 +115,9 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
   await auto()
   // 8,700 are 400 a day and 50 an hour: 6 × 50 × 1.5 for overtime, and one day's pay less.
   expect(await slipOf('E002')).toMatchObject({ base: 8700, perf: 870, ot: 450, deduct: 400 })
+  const basis: AutoPay[] = await boss.must(`GET /hr/pay/basis?month=${month}`)
+  // Both leaves are told, in words and in hours.
+  expect(basis.find(({ detail }) => detail.includes('请假 2 天'))).toMatchObject({ leaveH: 16 })
   await auto()
   expect(await slipOf('E002')).toMatchObject({ ot: 450, deduct: 400 })
 

@@ -14,6 +14,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { listedReport, type ReportColumns, reportedElsewhere } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
+import { toldTwice, unnamedIn } from './told-twice'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 interface Pieces {
@@ -43,6 +44,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       const isHere = ({ step }: ProcessLog) => step === word
       const done = (await PROCESS_LOGS.all(reading, { during: dayText() })).filter(isHere)
       for (const { qty: good, bad, unit } of done) count(1, { good, bad }, unit)
+      const twice = toldTwice(done.flatMap((log) => unnamedIn(log) ?? []))
       const waiting = await sql<Pieces & { wo_no: string }>`
         select wo_no, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
         where company = ${session.company} and op_name = ${word} and status in ${UNCONFIRMED} group by wo_no`
@@ -78,7 +80,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       return {
         today: {
           cnt: sum(today, ({ reports }) => reports),
-          good: together(today.map(({ good: qty, unit }) => ({ qty, unit }))),
+          good: together([...today.map(({ good: qty, unit }) => ({ qty, unit })), ...twice]),
           bad: together(today.map(({ good, all, unit }) => ({ qty: all - good, unit }))),
           rate: today.length ? goodRate(today) : undefined,
         },

@@ -27,11 +27,6 @@ export const unpricedWork = PROCESS_LOGS.derived(({ unset, worker, date, order, 
   unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step } : undefined,
 )
 
-/** What the sums of a step hold too much: pieces of a report without a worker that stand in their worker's as well. */
-export const standTwice = PROCESS_LOGS.derived(({ known, rt, stepId, unit }) =>
-  known?.atStep ? { rt, step_id: stepId, unit, qty: -known.atStep } : undefined,
-)
-
 export const processTables = [
   `create table process_totals (
     company bigint not null, rt text not null, seq bigint not null, step text not null, person text not null,

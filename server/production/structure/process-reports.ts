@@ -22,8 +22,9 @@ import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../same-work'
 import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
-import { PROCESS_LOGS, seesWagesOf, standTwice } from './process-logs'
+import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
+import { toldTwice, unnamedIn } from './told-twice'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
@@ -91,6 +92,8 @@ interface Total {
   unit: string
 }
 
+const unnamedWork = PROCESS_LOGS.derived(unnamedIn)
+
 async function summary(reading: Acting): Promise<ProcessSummary> {
   const everybodys = await reading.sql<Total>`
     select rt, step_id, person, seq, step, name, reports, qty, cents, unit from process_totals
@@ -102,19 +105,19 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     wage: toYuan(sum(rows, ({ cents }) => cents)),
   })
   // A step that was moved or renamed is told as its newest report has it.
-  const keyOf = ({ rt, step_id }: Pick<Total, 'rt' | 'step_id'>) => `${rt} ${step_id}`
+  const keyOf = ({ rt, step_id, step }: Pick<Total, 'rt' | 'step_id' | 'step'>) => `${rt} ${step_id || step}`
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
-  const twice = groupBy(await standTwice(reading), keyOf)
   // Whoever sees only their own reports sees them once.
-  const tooMuch = (row: Total) => (row.person === NOBODY && twice.get(keyOf(row))) || []
+  const twice = groupBy(seesWagesOf(reading.session) ? toldTwice(await unnamedWork(reading)) : [], keyOf)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
     steps: [...named.values()].map((rows) => {
       const { seq, step } = latest(rows[0]!)
-      const done = added([...rows, ...rows.flatMap(tooMuch)])
+      const tooMuch = [...new Set(rows.map(keyOf))].flatMap((key) => twice.get(key) ?? [])
+      const done = added([...rows, ...tooMuch])
       return { seq, step, done, wage: reported(rows).wage }
     }),
     // Whoever reports a whole work order doesn't say who made it.
