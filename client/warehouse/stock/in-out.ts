@@ -352,7 +352,7 @@ async function isArrival(sku: string) {
 
 function heldText(held?: StockRow) {
   if (!held) return '该仓库还没有这种物料'
-  return `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
+  return `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc || UNPLACED}`
 }
 
 function withVendor(rel: string, id: string) {
