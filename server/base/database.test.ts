@@ -67,6 +67,27 @@ describe('a change', () => {
     expect(await Promise.all(['glue', 'paint', 'brush'].map(qtyOf))).toEqual([1, undefined, undefined])
   })
 
+  test('lets others read while it takes long, and stays whole', async () => {
+    const until = Date.now() + 200
+    let hasEnded = false
+    const work = at.change(async ({ sql }) => {
+      while (Date.now() < until) {
+        await sql`insert into stock (sku, qty) values ('long', 0) on conflict (sku) do update set qty = stock.qty + 1`
+        await Promise.all([
+          sql`delete from stock where sku = 'short'`,
+          sql`insert into stock (sku, qty) values ('short', 1)`,
+        ])
+      }
+      await Promise.all([sql`delete from stock where sku = 'short'`, sql`select 1`])
+    })
+    void work.then(() => (hasEnded = true))
+    await new Promise(setImmediate)
+    const read = await qtyOf('long')
+    expect([read, hasEnded]).toEqual([undefined, false])
+    await work
+    expect([await qtyOf('long'), await qtyOf('short')]).toEqual([expect.any(Number), undefined])
+  })
+
   test('stores nothing more once it was refused, though another branch of it goes on', async () => {
     const later = new Promise((go) => setTimeout(go, 20))
     const work = at.change(({ sql }) =>

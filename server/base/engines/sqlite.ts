@@ -40,6 +40,22 @@ export async function openSqlite(folder: string): Promise<Database> {
 
   let isChanging = false
 
+  let begunAt = 0
+  let pause: Promise<void> | undefined
+
+  /** Writes for a change. A long one lets others read in between, and its statements stay in their order. */
+  const writeInSteps: Sql = async (text, ...values) => {
+    if (performance.now() - begunAt > LONG) pause ??= letOthersRead()
+    if (pause) await pause
+    return writeSql(text, ...values)
+  }
+
+  async function letOthersRead() {
+    await new Promise(setImmediate)
+    begunAt = performance.now()
+    pause = undefined
+  }
+
   /** Reads share one transaction, which saves locking for each. It ends at the next change, or after 10 ms. */
   function reading() {
     if (isChanging) return fromMeanwhile
@@ -58,6 +74,7 @@ export async function openSqlite(folder: string): Promise<Database> {
     endReading()
     beginChange.run()
     isChanging = true
+    begunAt = performance.now()
   }
 
   /** What was not committed is undone. */
@@ -105,7 +122,7 @@ export async function openSqlite(folder: string): Promise<Database> {
         const effects: Effect[] = []
         if (!isAlone) savepoint.run()
         try {
-          const result = await carryOut(work, writeSql, effects)
+          const result = await carryOut(work, writeInSteps, effects).finally(() => pause)
           answers.push(() => done(result), ...effects.map((effect) => () => runEffect(effect)))
         } catch (error) {
           if (isAlone || !main.inTransaction) throw error
@@ -179,6 +196,9 @@ export async function openSqlite(folder: string): Promise<Database> {
     close,
   }
 }
+
+/** A change lets others read after so many milliseconds. */
+const LONG = 20
 
 /** Only the owner reads the database. The files that SQLite lays beside it become what the database is. */
 function keepPrivate(folder: string, file: string) {
