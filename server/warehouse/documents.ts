@@ -1,6 +1,6 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
 import { dayText, thisMonth } from '../../api/times'
-import { LINE_STORE } from '../../api/warehouse/rules'
+import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import {
   type Booking,
   type DocumentsApi,
@@ -141,7 +141,8 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   }
   if (kind !== '入库' && qty > (held?.qty ?? 0))
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
-  if (kind === '调拨' && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc}，请核对后再调拨`)
+  if (kind === '调拨' && held!.loc !== from)
+    refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
 
   if (order && kind === '出库') {
     const left = await handOut(change, order, { row: held!, qty, by })
@@ -157,10 +158,10 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid }
   let now
   if (kind === '调拨') {
-    const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
+    const way = `${from || UNPLACED}→${typed}`
     now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
-    await addDocument(change, { ...paper, ...place, kind, mat: name, sku, qty, unit })
-    await audit(change, '仓储调拨', `${name} ${qty}${unit} ${from}→${typed}`)
+    await addDocument(change, { ...paper, kind, wh, loc: way, st: '已调拨', mat: name, sku, qty, unit })
+    await audit(change, '仓储调拨', `${name} ${qty}${unit} ${way}`)
   } else {
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }

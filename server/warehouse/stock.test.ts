@@ -76,6 +76,8 @@ test('goods stay where they lie, unless somebody names another place', async () 
   expect((await book('入库', 'P-002', 'WH-01', 5, { loc: '' })).data).toMatchObject({ loc })
   expect((await book('入库', 'P-002', 'WH-01', 5, { loc: 'B-03' })).data).toMatchObject({ loc: 'B-03' })
   expect((await book('调拨', 'P-002', 'WH-01', 1, { from: loc, loc: 'B-05' })).msg).toMatch(/现在位于 B-03/)
+  const { sku } = (await post('/mat/save', material({ name: '牛皮纸' }))).data
+  expect(await rowOf(sku, 'WH-01')).toMatchObject({ loc: '待分配' })
 
   const send = { sku: 'F-003', fromWh: 'WH-06', toWh: 'WH-02', qty: 1, toLoc: '', note: '' }
   await book('入库', 'F-003', 'WH-02', 1, { loc: 'C-09' })

@@ -270,7 +270,7 @@ async function bookLine(
     qty: round(held + qty, 6),
     upd: timeText(),
   }
-  row.loc = line.loc ?? row.loc
+  row.loc = line.loc || row.loc || UNPLACED
   await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
     values (${change.session.company}, ${sku}, ${wh}, ${row.name}, ${row.cat}, ${row.unit}, ${row.qty}, ${row.min},
       ${row.loc}, ${row.upd}, 0, ${version}, ${version})

@@ -233,7 +233,10 @@ function paperFields(paper: Paper) {
       required: true,
       note: '（入库到 / 出库自 / 调拨所在）',
     }),
-    from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
+    from: field.select('从库位', () => lying().map((loc) => [loc, loc || UNPLACED] as const), {
+      none: '选择物料后显示',
+      when: () => isMove,
+    }),
     loc: field.select(
       isMove ? '到库位' : '目标库位',
       () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying().filter(isPlaced)),
