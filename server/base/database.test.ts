@@ -88,6 +88,22 @@ describe('a change', () => {
     expect([await qtyOf('long'), await qtyOf('short')]).toEqual([expect.any(Number), undefined])
   })
 
+  test('succeeds at last beside others that change the same row', async () => {
+    await add('ink', 0)
+    for (let round = 0; round < 20; round++) {
+      const unknown = Object.assign([`update stock set qty = qty + ${round} where sku = 'none'`], { raw: [] })
+      const changes = Array.from({ length: 12 }, () =>
+        at.change(async ({ sql }) => {
+          await sql`update stock set qty = qty + 1 where sku = 'ink'`
+          await sql(unknown)
+          await sql(unknown)
+        }),
+      )
+      await Promise.all(changes)
+    }
+    expect(await qtyOf('ink')).toBe(240)
+  })
+
   test('stores nothing more once it was refused, though another branch of it goes on', async () => {
     const later = new Promise((go) => setTimeout(go, 20))
     const work = at.change(({ sql }) =>

@@ -162,9 +162,11 @@ export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
         open = false
         const free = turn ? [{ statement: { ...endTurn, values: [turn] } }] : []
         const answers = send([...waiting.splice(0), { statement: { text: how } }, ...free])
+        // The next one to borrow the connection has to find out which statements are prepared on it.
+        await Promise.allSettled(answers)
         // A lost connection gives its turn up by itself.
-        const freed = free.length ? answers.pop()!.catch(() => {}) : undefined
-        await Promise.all([...answers, freed])
+        if (turn) answers.pop()
+        await Promise.all(answers)
       }
 
       try {
