@@ -14,7 +14,8 @@ import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/sta
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { Booker } from '../../warehouse/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { isWanted, keepMoved, reported } from './progress'
+import { afterReport } from './after-report'
+import { isWanted, keepMoved } from './progress'
 import { workOrderOf } from './records'
 
 type Log = Stored<'procLogs'>
@@ -132,7 +133,7 @@ function replay(order: WorkOrder, logs: readonly Log[]): Replay {
     const op = before.ops.find(({ id }) => id === counted.op)
     // The operation has been removed since.
     if (counted.op && !op) continue
-    const after = { ...reported(before, op, good, bad), inDone: false }
+    const after = { ...afterReport(before, op, good, bad), inDone: false }
     const finished = exact(after.done - now.done)
     taken.set(no, { newAtStep: op ? newAt(order, op, good, earlier) : finished, finished })
     earlier.push(counted)
