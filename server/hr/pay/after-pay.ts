@@ -95,5 +95,8 @@ async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   const { reckon } = await reckoningOf(reading, slip.month, people, slip.no)
   const { base, bonus, deduct } = slip.typed
   const typed: Typed = { bonus, deduct, ...(!employee.salary && { base }) }
-  return Math.max(0, round(payFigures(slip).net - payFigures(reckon(employee, typed)).net))
+  const now = reckon(employee, typed)
+  // A day off within the stay that was settled after payday is for who does the pay.
+  if (now.base >= slip.base) return 0
+  return Math.max(0, round(payFigures(slip).net - payFigures(now).net))
 }
