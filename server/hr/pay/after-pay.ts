@@ -75,11 +75,13 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
     typed: {},
   }
   const { typed, ...slip }: KeptSlip = next ?? fresh
+  // Whoever does the pay may have let them keep it.
+  const deduct = Math.max(0, round((typed.deduct ?? 0) + overpaid - before))
   await keepSlip(change, {
     ...slip,
     note: overpaid ? `离职前多发 ${money(overpaid)}，待扣回` : '',
     overpaid: overpaid || undefined,
-    typed: { ...typed, deduct: round((typed.deduct ?? 0) + overpaid - before) || undefined },
+    typed: { ...typed, deduct: deduct || undefined },
   })
   if (!overpaid) return
   const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`

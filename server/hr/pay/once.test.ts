@@ -113,9 +113,11 @@ test('what was paid for days after the last one is proposed on the next slip, un
   expect(next.typed.deduct).toBeGreaterThan(before.base / 2)
   expect(next.typed.deduct).toBeLessThan(before.base)
 
+  const reward = { month: thisMonth(), dept: '全部部门', field: 'bonus', amount: 100, note: '' }
+  await boss.must('POST /hr/pay/batch', reward)
   await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
   const { typed, note } = await slipOf(thisMonth())
-  expect([typed.deduct, note]).toEqual([undefined, ''])
+  expect([typed, note]).toEqual([{ bonus: 100 }, ''])
 })
 
 test('pieces that are taken back after their month was paid lower the next pay', async () => {

@@ -432,7 +432,8 @@ test('beginning late costs pay, except on a day of the company’s first month o
   for (const { no, st } of slips) if (st === '已发放') await boss.must('POST /hr/pay/revoke', { month, no })
   expect(await late()).toBe(month)
 
-  // The money may be with the employee already.
+  // The money may be with the employee already, also when the slip is reckoned anew.
+  await auto()
   const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', no: 'E002', note: '' })
   const { vals } = await boss.must(`GET /approval/doc?no=${again.no}`)
   expect(vals['核算说明']).toMatch(/曾按实发 ¥[\d,.]+ 发放，钱已转账的只补或扣回差额/)
