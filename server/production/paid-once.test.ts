@@ -201,15 +201,21 @@ test('pieces that were reported without a worker, and then by theirs, stand once
   ])
 })
 
-test('an operation beside those of the routing isn’t summed up with 整单报工', async () => {
+test('operations beside those of the routing stand apart in the sums of reported work, also from 整单报工', async () => {
   const { post, get, inside, rt, orderFor, ways } = await newPlant()
   const no = await orderFor(100)
-  await post('/prod/op/add', { no, name: '打磨', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  for (const name of ['打磨', '喷漆'])
+    await post('/prod/op/add', { no, name, machine: '', owner: '李小满', ownerId: 3, qty: 100 })
   await inside(async (change) => WORKORDERS.put(change, { ...(await WORKORDERS.get(change, no))!, rt }))
   await ways.整单报工(40, no)
   await ways.生产报工(35, no, 2)
-  const done = (await get('/proc/summary')).steps.map((each: any) => [each.step, each.done[0].qty])
-  expect(Object.fromEntries(done)).toEqual({ 整单报工: 40, 打磨: 35 })
+  await ways.生产报工(30, no, 3)
+  const made = async () =>
+    Object.fromEntries((await get('/proc/summary')).steps.map((each: any) => [each.step, each.done[0].qty]))
+  expect(await made()).toEqual({ 整单报工: 40, 打磨: 35, 喷漆: 30 })
+  const logs = await inside((change) => PROCESS_LOGS.all(change, { of: no }))
+  await post('/proc/undo', { no: logs.find(({ step }) => step === '打磨')!.no, qty: 0 })
+  expect(await made()).toEqual({ 整单报工: 40, 喷漆: 30 })
 })
 
 test.each([
