@@ -257,5 +257,7 @@ export function linesServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku
   const places = [...order.items.keys()]
   const coded = places.filter((item) => goodsOf(order, item).sku === sku)
   const called = calledAlike(name.trim())
-  return coded.length ? coded : places.filter((item) => calledAlike(productOf(order.items[item]!).trim()) === called)
+  return coded.length
+    ? coded
+    : places.filter((item) => calledAlike(productOf(order.items[item]!).trim()) === called)
 }

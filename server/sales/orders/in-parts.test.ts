@@ -87,7 +87,9 @@ test('a cabinet that production has made, and one customer has sent back, serves
   await post('/prod/wo/pick', { ...some, no })
   await post('/prod/wo/report', { no, qty: 2 })
   await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
-  const [{ sku }] = (await get('/stock/list')).list.filter(({ name }: { name: string }) => name === '成品·衣柜')
+  const [{ sku }] = (await get('/stock/list')).list.filter(
+    ({ name }: { name: string }) => name === '成品·衣柜',
+  )
   await first.deliver()
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: first.order_no }))
   await comeBack(shipment!.no, 1, sku)
