@@ -37,7 +37,6 @@ export async function takeUp(form: HalfWritten) {
   const field = fieldOf(form)
   if (!field) return
   const key = keyOf(form, field, store)
-  keys.set(form, key)
   const held = store.find(key)
   if (!held || changed.has(form)) return
   form.fill(held)
@@ -66,17 +65,22 @@ async function keepAll() {
   for (const form of changed) {
     const field = fieldOf(form)
     if (!field) continue
-    const key = keys.get(form) ?? keyOf(form, field, store)
-    keys.set(form, key)
-    store.keep(key, form.typed())
+    store.keep(keyOf(form, field, store), form.typed())
   }
   changed.clear()
 }
 setInterval(keepAll, 1000)
 addEventListener('pagehide', () => void keepAll())
 
-const keyOf = ({ start }: HalfWritten, field: Element, store: Store) =>
-  `${store.place()} ${textAround(field)} ${withoutTimes(start)}`
+/** Where a page has several forms that begin alike, such as the steps of a routing, their order tells them apart. */
+function keyOf(form: HalfWritten, field: Element, store: Store) {
+  let key = keys.get(form)
+  if (key !== undefined) return key
+  key = `${store.place()} ${textAround(field)} ${withoutTimes(form.start)}`
+  while ([...keys.values()].includes(key)) key += '+'
+  keys.set(form, key)
+  return key
+}
 
 const fieldOf = ({ id }: HalfWritten) => document.querySelector(`[id^="${id}-"]`)
 

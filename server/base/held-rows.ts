@@ -231,9 +231,11 @@ async function forChange(sql: Sql & Remembering, name: string, origin: Origin<un
   const { memory, held, versions, writing, begun } = sql.change!
   if (memory.isTooLong(name)) return undefined
   const before = held.get(name)?.held ?? memory.get(name)
-  const { company, list } = origin
-  const version = versions.get(`${company} ${list}`) ?? (await versionFor(sql, company, list))
-  versions.set(`${company} ${list}`, version)
+  const key = `${origin.company} ${origin.list}`
+  const stored = versions.get(key) ?? (await versionFor(sql, origin))
+  // A write beside this read may have told a newer one meanwhile.
+  const version = versions.get(key) ?? stored
+  versions.set(key, version)
   // A job may have changed the list since this change began. Then only the database knows how it was.
   if (before && before.version > version) return undefined
   if (before?.version === version) return before
@@ -244,7 +246,7 @@ async function forChange(sql: Sql & Remembering, name: string, origin: Origin<un
   return reached
 }
 
-async function versionFor(sql: Sql, company: number, list: string) {
+async function versionFor(sql: Sql, { company, list }: Origin<unknown>) {
   const [now] = await sql<{ version: number }>`
     select version from list_versions where company = ${company} and list = ${list}`
   return now?.version ?? 0

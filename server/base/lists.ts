@@ -187,7 +187,7 @@ export function list<Name extends ListName, Sight = undefined>(
   const memory = listMemory<Row>(name, stored, { held: options.held, ownerOf, isOpen })
   /** The database answers the newest first. */
   const parsed = async (texts: { data: string }[]) =>
-    (await inSteps(texts, ({ data }): Row => JSON.parse(data))).reverse()
+    (await inSteps(texts, ({ data }): Row => JSON.parse(data))).toReversed()
 
   /** All rows, or those of one owner. A change reads them in pages, as nothing else changes meanwhile. */
   async function whole(reading: InCompany, of?: Key) {

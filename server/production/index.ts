@@ -8,7 +8,7 @@ import { countsOfReports, tellersOfReports } from './old-counts'
 import { hoursOfEquipment, unitsOfShifts } from './old-shifts'
 import { workOrders } from './orders'
 import { structure } from './structure'
-import { sumMonths } from './structure/process-logs'
+import { sumMonths, sumOperations } from './structure/process-logs'
 
 export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
   endpoints: {},
@@ -24,5 +24,6 @@ export const production: Subsystem<ProductionApi> = joinedTopics(structure, floo
     countsOfReports,
     pricesOfMonths: sumMonths,
     tellersOfReports,
+    sumOperations,
   },
 })

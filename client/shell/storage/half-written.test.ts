@@ -105,3 +105,17 @@ test('of two sheets with the same fields, each gets its own text back', async ()
   report('WO-1')
   await expect.poll(() => typed('数量')).toBe('40')
 })
+
+test('of two forms on one page that begin alike, the second is none that was left half-written', async () => {
+  const step = () => form({ name: field.text('工序名') })
+  const steps = [step()]
+  const draw = () => c(page({ title: '工艺路线' }, ...steps.map((each) => each.fields())))
+  await open('vOrders')
+  draw()
+  await browser.getByLabelText('工序名').fill('开料')
+  await expect.poll(stored, { timeout: 3000 }).not.toEqual([])
+  steps.push(step())
+  draw()
+  await new Promise((go) => setTimeout(go, 50))
+  expect(steps.map(({ draft }) => draft.name)).toEqual(['开料', ''])
+})

@@ -71,6 +71,7 @@ export const processTables = [
 export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, instead?: string) {
   const no = instead ?? (await PROCESS_LOGS.newKey(change, monthly('PR')))
   const log = await PROCESS_LOGS.put(change, { no, ...entry })
+  await addToMonth(change, log)
   await addToTotals(change, log)
   return log
 }
@@ -78,7 +79,8 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, 
 /** Takes a report that was a mistake out of the log and its sums. An empty one keeps its place for the right quantity. */
 export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace = false } = {}) {
   const { sql, session } = change
-  const { no, rt, stepId, by, worker, qty, wage, unit } = log
+  const { no, stepId, by, worker, qty, wage, unit } = log
+  const rt = summedUpIn(log)
   const { used: _used, counted: _counted, known: _known, told: _told, within: _within, ...place } = log
   if (keepsPlace) await PROCESS_LOGS.put(change, { ...place, qty: 0, bad: 0, wage: 0, good: 0, finished: 0 })
   else await PROCESS_LOGS.remove(change, no)
@@ -89,13 +91,14 @@ export async function dropLog(change: InCompany, log: ProcessLog, { keepsPlace =
   await sql`delete from process_totals where company = ${session.company} and rt = ${rt} and reports = 0`
 }
 
-async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
-  const { sql, session } = change
-  await addToMonth(change, log)
-  const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev } = log
+/** Operations that no routing knows have no step's id, so each has sums under its name. */
+const summedUpIn = ({ rt, stepId, step }: ProcessLog) => (stepId ? rt : step)
+
+async function addToTotals({ sql, session }: InCompany, log: ProcessLog & Stamps) {
+  const { stepId, seq, step, by, worker, qty, wage, unit, rev } = log
   await sql`insert into process_totals
       (company, rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit, newest)
-    values (${session.company}, ${rt}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, 0, 1, ${qty},
+    values (${session.company}, ${summedUpIn(log)}, ${stepId}, ${worker ?? by}, ${seq}, ${step}, ${by}, 0, 1, ${qty},
       ${toCents(wage)}, ${unit}, ${rev})
     on conflict (company, rt, step_id, person, unit) do update set
       seq = excluded.seq, step = excluded.step, name = excluded.name, demo = excluded.demo,
@@ -141,4 +144,10 @@ export async function isPieceWorkPaid({ sql, session }: InCompany, from: string,
 export const sumMonths: Upgrade = async (change) => {
   await change.sql`delete from month_wages where company = ${change.session.company}`
   for (const log of await PROCESS_LOGS.all(change)) await addToMonth(change, log)
+}
+
+/** Sums up the operations that no routing knows: those of one work order had shared a row. */
+export const sumOperations: Upgrade = async (change) => {
+  await change.sql`delete from process_totals where company = ${change.session.company} and step_id = 0`
+  for (const log of await PROCESS_LOGS.all(change)) if (!log.stepId) await addToTotals(change, log)
 }

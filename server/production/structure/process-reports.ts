@@ -19,7 +19,7 @@ import { audit } from '../../base/audit'
 import { workerMeant } from '../floor/steps'
 import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
-import { reportedSince } from '../same-work'
+import { reportedSince } from '../reported-since'
 import { takeBackWork } from '../taking-back'
 import { bookWork } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
@@ -105,7 +105,8 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
     wage: toYuan(sum(rows, ({ cents }) => cents)),
   })
   // A step that was moved or renamed is told as its newest report has it.
-  const keyOf = ({ rt, step_id, step }: Pick<Total, 'rt' | 'step_id' | 'step'>) => `${rt} ${step_id || step}`
+  const keyOf = ({ rt, step_id, step }: Pick<Total, 'rt' | 'step_id' | 'step'>) =>
+    step_id ? `${rt} ${step_id}` : step
   const newest = new Map(totals.toReversed().map((row) => [keyOf(row), row]))
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
