@@ -147,6 +147,7 @@ test.each(ORDERS)('a machine that was registered with its tax is brought to its 
   const [{ id }] = (await first.must('GET /fin/asset/list')).list
   const edit = { id, was: { origin_value: 101_700 }, now: { origin_value: COST } }
   await first.must('POST /fin/asset/save', edit)
+  await follow(first)
   expect((await check()).state).toBe('ok')
   expect(await ends(first)).toEqual({ 1601: COST, 1002: -101_700, 2221: -11_700 })
 })
