@@ -47,7 +47,7 @@ const LEAST_SIZE = 500
 /** After more changes than these, the rows are read afresh. */
 const MOST_CHANGES = 1000
 /** So many rows are read at once. The texts of a whole list would keep the garbage collector busy. */
-const PAGE = 2000
+export const PAGE = 2000
 
 class Memory {
   private size = 0
