@@ -65,6 +65,25 @@ test('rows from memory are what the database holds, after every kind of change',
   await expect(first().then(({ items }) => items.pop())).rejects.toThrow(TypeError)
 })
 
+test('a change that reads and writes side by side has what it wrote', async () => {
+  const { database } = await openTestApp()
+  const session = { company: 9 }
+  const pick = (no: string, wo: string) => ({ ...demoPicks()[0]!, no, wo })
+  await database.change(({ sql }) => PICKS.put({ sql, session }, pick('PL-1', 'WO-1')))
+  await PICKS.all({ sql: withMemory(database), session })
+
+  const found = await database.change(async (change) => {
+    const own = { sql: withMemoryOfChange(database, change), session }
+    await Promise.all([PICKS.all(own), PICKS.put(own, pick('PL-2', 'WO-2'))])
+    const { length } = await PICKS.all(own)
+    // This one is read while the new text is on its way.
+    const read = own.sql`select 1 as one`.then(() => PICKS.get(own, 'PL-1'))
+    await Promise.all([read, PICKS.put(own, pick('PL-1', 'WO-2'))])
+    return [length, (await PICKS.get(own, 'PL-1'))?.wo]
+  })
+  expect(found).toEqual([2, 'WO-2'])
+})
+
 test('after a start, the first reader of a long list finds it in memory', async () => {
   const { database } = await openTestApp()
   const session = { company: DEMO_COMPANY }

@@ -4,6 +4,7 @@
  */
 import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
+import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
 
 interface Entry<Row> {
@@ -47,7 +48,7 @@ const LEAST_SIZE = 500
 /** After more changes than these, the rows are read afresh. */
 const MOST_CHANGES = 1000
 /** So many rows are read at once. The texts of a whole list would keep the garbage collector busy. */
-const PAGE = 2000
+export const PAGE = 2000
 
 class Memory {
   private size = 0
@@ -231,9 +232,11 @@ async function forChange(sql: Sql & Remembering, name: string, origin: Origin<un
   const { memory, held, versions, writing, begun } = sql.change!
   if (memory.isTooLong(name)) return undefined
   const before = held.get(name)?.held ?? memory.get(name)
-  const { company, list } = origin
-  const version = versions.get(`${company} ${list}`) ?? (await versionFor(sql, company, list))
-  versions.set(`${company} ${list}`, version)
+  const key = `${origin.company} ${origin.list}`
+  const stored = versions.get(key) ?? (await versionFor(sql, origin))
+  // A write beside this read may have told a newer one meanwhile.
+  const version = versions.get(key) ?? stored
+  versions.set(key, version)
   // A job may have changed the list since this change began. Then only the database knows how it was.
   if (before && before.version > version) return undefined
   if (before?.version === version) return before
@@ -244,7 +247,7 @@ async function forChange(sql: Sql & Remembering, name: string, origin: Origin<un
   return reached
 }
 
-async function versionFor(sql: Sql, company: number, list: string) {
+async function versionFor(sql: Sql, { company, list }: Origin<unknown>) {
   const [now] = await sql<{ version: number }>`
     select version from list_versions where company = ${company} and list = ${list}`
   return now?.version ?? 0
@@ -259,7 +262,7 @@ async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
   let page: Stored[] = []
   do {
     page = await origin.page(page.at(-1)?.place ?? Number.MAX_SAFE_INTEGER, PAGE)
-    for (const stored of page) entries.push(...entryOf(stored, origin))
+    entries.push(...(await inSteps(page, (stored) => entryOf(stored, origin))).flat())
   } while (page.length === PAGE)
   return heldOf(version, entries.toReversed())
 }

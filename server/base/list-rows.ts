@@ -57,7 +57,8 @@ export function storedRows(name: string) {
         select data from list_rows
         where company = ${reading.session.company} and list = ${name} and key = ${String(key)}`
       const text = row?.data ?? undefined
-      known?.set(id, text)
+      // What the change has written meanwhile is newer.
+      if (!known?.has(id)) known?.set(id, text)
       return text
     },
 
@@ -146,7 +147,7 @@ export function storedRows(name: string) {
     async remove(change: InCompany, key: Key) {
       await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
-      knownToChange(change.sql)?.rows.delete(idOf(change, key))
+      knownToChange(change.sql)?.rows.set(idOf(change, key), undefined)
     },
 
     /** Marks a row of an older version as open, with the date that it belongs to. */

@@ -4,7 +4,7 @@ import { payFigures } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { dayText, monthBefore, thisMonth } from '../../../api/times'
+import { daysOfMonth, dayText, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
@@ -97,6 +97,18 @@ test('wages that were transferred in one sum are paid once, though each slip is 
   expect(again.msg).toContain(`（发放 ${older} 工资，3 张凭证）。是同一笔吗？`)
 })
 
+test('who leaves at a paid month’s end owes nothing for a day off that was settled after payday', async () => {
+  const staff = await person(app, 'staff', OTHER_COMPANY)
+  const day = daysOfMonth(month).find((each) => isWorkDay(each))!
+  const { no } = await staff.must('POST /hr/leave/submit', { type: '事假', from: day, to: day, reason: '' })
+  await boss.must('POST /hr/leave/decide', { no, ok: true })
+  const state = { no: 'E003', account: false }
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: lastDayOf(month) })
+  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${thisMonth()}`)
+  expect(slips.map((slip: Payslip) => slip.no)).not.toContain('E003')
+  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${thisMonth()}-01` })
+})
+
 test('what was paid for days after the last one is proposed on the next slip, until they turn out to have worked', async () => {
   const heard = async () =>
     (await accountant.must('GET /notice/list')).list.filter(({ title }: { title: string }) =>
@@ -113,9 +125,11 @@ test('what was paid for days after the last one is proposed on the next slip, un
   expect(next.typed.deduct).toBeGreaterThan(before.base / 2)
   expect(next.typed.deduct).toBeLessThan(before.base)
 
+  const reward = { month: thisMonth(), dept: '全部部门', field: 'bonus', amount: 100, note: '' }
+  await boss.must('POST /hr/pay/batch', reward)
   await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
   const { typed, note } = await slipOf(thisMonth())
-  expect([typed.deduct, note]).toEqual([undefined, ''])
+  expect([typed, note]).toEqual([{ bonus: 100 }, ''])
 })
 
 test('pieces that are taken back after their month was paid lower the next pay', async () => {

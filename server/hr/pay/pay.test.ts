@@ -341,6 +341,15 @@ test('who settles attendance of a paid month reads that its pay stays', async ()
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
   expect((await boss.must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
   expect(await slipOf('E002')).toEqual(before)
+  const raise = { no: 'E002', from: month, was: { salary: 8700 }, now: { salary: 8800 } }
+  for (const edit of [raise, { ...raise, was: raise.now, now: raise.was }]) {
+    await boss.must('POST /hr/emp/save', edit)
+    const [{ title, content }] = (await boss.must('GET /notice/list')).list
+    expect([title, content]).toEqual([
+      expect.stringContaining(`${month} 的工资已发放`),
+      expect.stringContaining('月薪'),
+    ])
+  }
 
   // Whoever decides may not be the one who pays.
   const worker = await person(app, 'staff', OTHER_COMPANY)
@@ -432,7 +441,8 @@ test('beginning late costs pay, except on a day of the company’s first month o
   for (const { no, st } of slips) if (st === '已发放') await boss.must('POST /hr/pay/revoke', { month, no })
   expect(await late()).toBe(month)
 
-  // The money may be with the employee already.
+  // The money may be with the employee already, also when the slip is reckoned anew.
+  await auto()
   const again = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', no: 'E002', note: '' })
   const { vals } = await boss.must(`GET /approval/doc?no=${again.no}`)
   expect(vals['核算说明']).toMatch(/曾按实发 ¥[\d,.]+ 发放，钱已转账的只补或扣回差额/)

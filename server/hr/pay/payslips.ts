@@ -78,9 +78,9 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
     const slip = keptOf.get(no)
     // Until it is paid, a slip goes with its employee into another or a renamed department.
     if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
-    const { note = '', typed = {} }: Partial<KeptSlip> = slip ?? {}
-    const head = { no, name, dept, pos, month, st: '待发放' as const, paidAt: '', confirmAt: '', note, typed }
-    return Object.assign(head, reckon!(employee, typed))
+    const { note = '', typed = {}, recalled, overpaid }: Partial<KeptSlip> = slip ?? {}
+    const open = { st: '待发放' as const, paidAt: '', confirmAt: '', note, typed, recalled, overpaid }
+    return Object.assign({ no, name, dept, pos, month, ...open }, reckon!(employee, typed))
   })
   return { slips, employees: new Map(employees.map((each) => [each.no, each])), workOf }
 }
