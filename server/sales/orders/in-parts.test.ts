@@ -95,6 +95,10 @@ test('a cabinet that production has made, and one customer has sent back, serves
   await comeBack(shipment!.no, 1, sku)
 
   const next = await order(1)
+  expect((await get(`/sales/customer-orders?id=${party}`))[0]).toMatchObject({
+    id: next.order_no,
+    goods: expect.arrayContaining(['成品·衣柜']),
+  })
   const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 件', amount: 3400, carrier: '', st: '已发货' }
   expect(await post('/sales/shipment/save', { party, order: next.order_no, ...goods })).toMatchObject({
     order_id: next.order_id,
