@@ -27,9 +27,15 @@ export const employeesTables = [
 ]
 
 type Following = (change: Acting, person: Employee, day: string) => Promise<unknown>
-const following: Following[] = []
+const [ofStay, ofSalary]: [Following[], Following[]] = [[], []]
 /** A subsystem names what follows from somebody's last day, or from that of their return. */
-export const whenStayChanges = (follow: Following) => void following.push(follow)
+export const whenStayChanges = (follow: Following) => void ofStay.push(follow)
+/** The same for another salary, from the first day on which it holds. */
+export const whenSalaryChanges = (follow: Following) => void ofSalary.push(follow)
+
+export async function salaryChanged(change: Acting, person: Employee, day: string) {
+  for (const follow of ofSalary) await follow(change, person, day)
+}
 
 /** Whoever leaves keeps their record, and is asked nothing any more. `day` is their last one, or that of their return. */
 export async function changeState(change: Acting, record: Employee, st: EmployeeState, day = dayText()) {
@@ -37,7 +43,7 @@ export async function changeState(change: Acting, record: Employee, st: Employee
   if (st === '离职') await refuseOwner(change, record)
   if (isWorking({ st }) !== isWorking(record)) checkMoved(record, day)
   await keepEmployee(sql, session.company, { ...record, st }, day)
-  for (const follow of following) await follow(change, record, day)
+  for (const follow of ofStay) await follow(change, record, day)
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
 }
 

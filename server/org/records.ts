@@ -29,6 +29,7 @@ import {
   refuseOwner,
   refuseReturner,
   renameMember,
+  salaryChanged,
   scopeOf,
 } from './employees'
 import { firstDayOf } from './former'
@@ -138,6 +139,7 @@ async function changeRecord(
     await followName(change, after.no, after.name)
   }
   await keepEmployee(sql, session.company, after, from === thisMonth() ? undefined : firstDayOf(from))
+  if (after.salary !== before.salary) await salaryChanged(change, after, firstDayOf(from))
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {

@@ -1,13 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../api/contract'
 import { sum } from '../../api/money'
-import { DAY, thisMonth } from '../../api/times'
+import { DAY, dayText, thisMonth } from '../../api/times'
+import { entryOf } from '../base/twins'
 import { shareTestApp, type TestApp } from '../testing/app'
 import { openPlant } from '../testing/plant'
 import { stockAt } from '../warehouse/stock-rows'
 import { WORKORDERS } from './orders/records'
 import { monthWages, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
+import { bookWork } from './work'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -444,4 +446,20 @@ test('pay goes to somebody: an unknown name is asked for, and an empty one is no
   expect((await line()).members).toEqual([{ id: 'u3', name: '李小满' }])
   await post('/line/dispatch/report', { no, seq: 1, qty: 40, by: { id: '', name: '李小满' } })
   expect(await wages()).toBe(40)
+})
+
+test('a manager who confirms the reports of two workers is asked for each whether 整单报工 had counted them', async () => {
+  const { inside, orderFor, ways } = await newPlant()
+  const wo = await orderFor(300)
+  await ways.整单报工(40, wo)
+  const confirm = (worker: number, twins: object) =>
+    inside((change) => {
+      const by = { id: `u${worker}`, name: `工人${worker}` }
+      const entry = entryOf('/prodreport/confirm', { twins })
+      return bookWork({ ...change, entry }, { at: '裁切', wo, by, qty: 40, filedBy: worker, day: dayText() })
+    })
+  for (const worker of [8, 9]) {
+    const { twin } = await confirm(worker, {}).catch((refusal) => refusal)
+    await confirm(worker, { [twin.id]: 'other' })
+  }
 })

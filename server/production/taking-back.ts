@@ -32,7 +32,7 @@ import { payOnOrder } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
-import { sharedAnew, wholeOf } from './told'
+import { enteredQty, sharedAnew } from './told'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES } from './structure/records'
 import { moveInDay, moveOthers } from './recounted-days'
@@ -59,7 +59,7 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
   const { log, qty } = await sharedAnew(own, found, moves, { right, user: session.user })
-  const [was, now] = [wholeOf(found), wholeOf({ ...log, qty })]
+  const [was, now] = [enteredQty(found), enteredQty({ ...log, qty })]
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   await replace(own, log, moves, qty)

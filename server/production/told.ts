@@ -1,6 +1,12 @@
 /**
- * A worker and a leader may both report everything, each in portions of their own. So each report notes who else has told of
- * how many of its pieces, and within which others more of its own stand: they count once.
+ * A worker and a leader may both report everything, each in portions of their own, and each piece counts once. So reports note
+ * who else has told of their pieces. The worker reports 30; the leader 50, with these 30 among them; the worker 70 more:
+ *
+ *     PR-1  by the worker   qty 30                       told: [the leader, 30]
+ *     PR-2  by the leader   qty 20   within: {PR-1: 30}  told: [the worker, 20]
+ *     PR-3  by the worker   qty 50   within: {PR-2: 20}
+ *
+ * That makes 100, and the leader hasn't told of the last 50 yet.
  */
 import type { Stored } from '../../api/lists'
 import { round, sum, takenInTurn } from '../../api/money'
@@ -35,23 +41,30 @@ export function untold(log: ProcessLog, teller: Teller) {
 }
 
 /** The report, once somebody has told of so many more of its pieces, or fewer. */
-export function toldOf<Log extends ProcessLog>(log: Log, { qty, ...teller }: Told): Log {
-  const all = log.told ?? []
-  const before = all.find(isBy(teller))?.qty ?? 0
-  const now = { ...teller, qty: Math.max(0, round(before + qty, 6)) }
-  const told = [...all.filter((each) => !isBy(teller)(each)), now].filter((each) => each.qty)
+export function withTold<Log extends ProcessLog>(
+  log: Log,
+  { filedBy, road }: Teller,
+  more: number,
+  isUnpaid?: true,
+): Log {
+  const isTheirs = isBy({ filedBy, road })
+  const qty = Math.max(0, round(more + (log.told?.find(isTheirs)?.qty ?? 0), 6))
+  const others = log.told?.filter((each) => !isTheirs(each)) ?? []
+  const told = qty ? [...others, { filedBy, road, qty, isUnpaid }] : others
   return { ...log, told: told.length ? told : undefined }
 }
 
-/** How many of its pieces somebody has told of, or a report that would have paid nobody. */
-export const toldMost = ({ told = [] }: ProcessLog, by: 'anybody' | 'unpaid' = 'anybody') =>
-  Math.max(0, ...told.map(({ qty, isUnpaid }) => (by === 'anybody' || isUnpaid ? qty : 0)))
+/** How many of a report's pieces others have told of. They all speak of the same ones. */
+export const mostTold = (told: readonly Told[] = []) => Math.max(0, ...told.map(({ qty }) => qty))
 
-/** All that was reported with it, also what stands in others. */
-export const wholeOf = ({ qty, within = {} }: Pick<ProcessLog, 'qty' | 'within'>) =>
+/** The number that was entered: what the report holds itself, and what stands in others. */
+export const enteredQty = ({ qty, within = {} }: Pick<ProcessLog, 'qty' | 'within'>) =>
   sum([qty, ...Object.values(within)])
 
-/** A report with the `right` number of pieces: how many of them stand in others, and how many it has to hold itself. */
+/**
+ * Corrects the number that was entered to the `right` one. Answers the report with what stands in others now, and how many
+ * pieces it has to hold itself.
+ */
 export async function sharedAnew(
   change: InCompany,
   log: Log,
@@ -60,9 +73,9 @@ export async function sharedAnew(
 ): Promise<{ log: Log; qty: number }> {
   const tellers = (log.told ?? []).filter(({ isUnpaid }) => !isUnpaid)
   const lately = (await reportedLately(change, at)).filter(({ no }) => no !== log.no)
-  // Whoever tells of its pieces as well has told of those that it lacked.
-  const more = lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))
-  const within = await withinOthers(change, log, more, right)
+  // Where too few were entered, the others stand in what the same colleagues have reported beyond them.
+  const theirs = lately.filter((each) => tellers.some((teller) => isBy(teller)(each)))
+  const within = await withinOthers(change, log, theirs, right)
   const qty = round(right - sum(Object.values(within)), 6)
   // What a report without a worker had counted before, a later one can't have told of.
   const fresh = Math.max(0, qty - (log.known?.onOrder ?? 0))
@@ -77,9 +90,9 @@ export async function sharedAnew(
 }
 
 /**
- * Somebody else has told of more pieces than the corrected report has. They may have meant those of `others` by the same user. What
- * is left was made, and stays as theirs: where a worker had typed 50 for 20, and the leader has told of 30, the report is now the
- * leader's, with 30 pieces, and the worker has told of 20 of them.
+ * A colleague has told of more pieces than the corrected report has. They may have meant those of `others`, by its own user.
+ * What is left was made, and stays as theirs: where a worker had typed 50 for 20, and the leader has told of 30, the report is
+ * now the leader's, with 30 pieces, and the worker has told of 20 of them.
  */
 async function keptAsTheirs(
   change: InCompany,
@@ -91,29 +104,30 @@ async function keptAsTheirs(
     others.map((each) => untold(each, most)),
   )
   for (const [at, each] of others.entries())
-    if (meant[at]) await PROCESS_LOGS.put(change, toldOf(each, { ...most, qty: meant[at] }))
+    if (meant[at]) await PROCESS_LOGS.put(change, withTold(each, most, meant[at]))
   const left = round(most.qty - sum(meant), 6)
-  if (left <= qty) return { log: toldOf(log, { ...most, qty: left - most.qty }), qty }
-  const theirs = toldOf({ ...log, ...tellerOf(most) }, { ...most, qty: -most.qty })
-  return { log: toldOf(theirs, { ...tellerOf(log), qty }), qty: left }
+  if (left <= qty) return { log: withTold(log, most, left - most.qty), qty }
+  const { filedBy, road } = most
+  const theirs = { ...withTold(log, most, -most.qty), filedBy, road }
+  return { log: withTold(theirs, log, qty), qty: left }
 }
 
-/** How many of the right pieces stand in which others: as far as there are so many, and of `more` what it lacked. */
+/** How many of the `right` pieces stand in which others: no more than did, and what was lacking in `more`. */
 async function withinOthers(change: InCompany, log: Log, more: readonly Log[], right: number) {
   const within = { ...log.within }
   const kept = takenInTurn(right, Object.values(within))
-  const lacked = more.map((each) => untold(each, log))
-  const found = takenInTurn(right - wholeOf(log), lacked)
+  const lacking = takenInTurn(
+    right - enteredQty(log),
+    more.map((each) => untold(each, log)),
+  )
   const changes = [
     ...Object.entries(within).map(([no, qty], at) => ({ no, qty: kept[at]! - qty })),
-    ...more.map(({ no }, at) => ({ no, qty: found[at]! })),
+    ...more.map(({ no }, at) => ({ no, qty: lacking[at]! })),
   ]
   for (const { no, qty } of changes) {
     const other = qty && (await PROCESS_LOGS.get(change, no))
-    if (other) await PROCESS_LOGS.put(change, toldOf(other, { ...tellerOf(log), qty }))
+    if (other) await PROCESS_LOGS.put(change, withTold(other, log, qty))
     within[no] = round((within[no] ?? 0) + qty, 6)
   }
   return Object.fromEntries(Object.entries(within).filter(([, qty]) => qty))
 }
-
-const tellerOf = ({ filedBy, road }: Teller): Teller => ({ filedBy, road })

@@ -5,6 +5,7 @@ import { stepCode } from '../../api/production/floor/step-codes'
 import type { Worker } from '../../api/production/floor/steps'
 import { isOpen, lastOf } from '../../api/production/orders/rules'
 import type { Operation } from '../../api/production/orders/work-orders'
+import type { Teller } from '../../api/production/structure/process-logs'
 import {
   inStepUnit,
   isLastStep,
@@ -69,8 +70,8 @@ export interface Work extends Named {
   corrects?: Stored<'procLogs'>
 }
 
-/** Work whose pieces, and the room for them, are told in the unit of its step. */
-export type Entered = Work & Required<Pick<Work, 'bad' | 'unit' | 'filedBy'>>
+/** Work as it is entered: by whom, and with its pieces, and the room for them, in the unit of its step. */
+export type Entered = Work & Required<Pick<Work, 'bad' | 'unit'>> & Teller
 
 export interface Target extends Meant {
   /** Its operation, where it is one of production's own. */

@@ -12,18 +12,18 @@ import { timeText } from '../../api/times'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
-import type { Entry } from '../base/twins'
 import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
 import { countOnDispatches } from './floor/progress'
 import { chargeOrder } from './floor/report-picks'
+import { countedElsewhere, countedUnpaid } from './counted-unpaid'
 import { countOn } from './on-order'
 import { type AtStep, NOBODY } from './orders/at-step'
 import { tellNext } from './orders/next-operation'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
-import { countedElsewhere, countedUnpaid, reportedBefore } from './same-work'
+import { reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -48,10 +48,14 @@ export interface BookedWork {
   isSame?: true
 }
 
-export async function bookWork(change: Booker & { entry?: Entry }, given: Work): Promise<BookedWork> {
+export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
   const { order, op, at, name, key, wo = '' } = target
-  const entered = { ...inStepOf(target, given), filedBy: given.filedBy ?? change.session.user }
+  const entered = {
+    ...inStepOf(target, given),
+    filedBy: given.filedBy ?? change.session.user,
+    road: change.entry?.road,
+  }
   const { by, dispatch, record, corrects, unit, bad } = entered
   const isForAny = by && !dispatch && !given.op && !corrects
   const other = isForAny && (await countedElsewhere(change, target, entered))
@@ -119,7 +123,7 @@ export async function bookWork(change: Booker & { entry?: Entry }, given: Work):
       used: Object.keys(used).length ? used : undefined,
       dispatch: dispatch?.no ?? Object.keys(dispatches)[0],
       at: corrects?.at ?? timeText(),
-      road: change.entry?.road ?? corrects?.road,
+      road: work.road ?? corrects?.road,
       told: corrects?.told,
       within: earlier?.within ?? corrects?.within,
     },

@@ -35,11 +35,11 @@ export interface ProcessLog {
   finished: number
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
-  /** How many of its pieces reports without a worker had counted before: this one only pays for them. */
+  /** So many of its pieces a report without a worker, such as 整单报工, had counted before: this one only pays for them. */
   known?: Known
-  /** Who else has told of its pieces, and of how many. They count once. */
+  /** Who else has reported its pieces as well, and how many of them. They count here alone. */
   told?: Told[]
-  /** More pieces were reported with these, and stand in other reports: how many in which. */
+  /** Pieces that were entered with these, but stand in earlier reports: how many in which, by its number. */
   within?: Record<string, number>
   /** The day on which the worker's shift began. */
   date: string
@@ -72,7 +72,10 @@ export interface Told extends Teller {
   isUnpaid?: true
 }
 
-/** In the report's unit. A report on the whole order doesn't count in the day's sums of the steps before the last. */
+/**
+ * How many pieces its work order had counted, and how many of them the day's sums of its step, in the report's unit: 整单报工 counts
+ * in those of the last step alone.
+ */
 export interface Known {
   onOrder: number
   atStep: number

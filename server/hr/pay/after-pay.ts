@@ -1,10 +1,10 @@
 /** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { lastDayOf, monthBefore } from '../../../api/times'
+import { daysBetween, daysFrom, dayText, lastDayOf, monthBefore } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { notify } from '../../messaging/notices'
-import { employeesOf, whenStayChanges } from '../../org/employees'
+import { employeesOf, whenSalaryChanges, whenStayChanges } from '../../org/employees'
 import { whoSeesTo } from '../../org/people'
 import { type FixedSlip, fixedSlips, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
 import { reckoningOf } from './payslips'
@@ -28,6 +28,16 @@ export async function tellIfPaid(
     await notify(change, [...people], `💰 ${name} ${month} 的工资${state}`, text, '工资表', `${month} ${emp}`)
   }
 }
+
+whenSalaryChanges(async (change, { no: emp, name }, from) => {
+  const days = daysFrom(from, daysBetween(from, dayText()) + 1)
+  await tellIfPaid(
+    change,
+    { emp, name },
+    days,
+    '月薪已更正，这个月的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+  )
+})
 
 /**
  * Somebody's last day lies in a month that is paid already. The next slip proposes to take back what was too much, and
@@ -95,5 +105,8 @@ async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   const { reckon } = await reckoningOf(reading, slip.month, people, slip.no)
   const { base, bonus, deduct } = slip.typed
   const typed: Typed = { bonus, deduct, ...(!employee.salary && { base }) }
-  return Math.max(0, round(payFigures(slip).net - payFigures(reckon(employee, typed)).net))
+  const now = reckon(employee, typed)
+  // A day off within the stay that was settled after payday is for who does the pay.
+  if (now.base >= slip.base) return 0
+  return Math.max(0, round(payFigures(slip).net - payFigures(now).net))
 }

@@ -4,7 +4,7 @@ import { payFigures } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
-import { dayText, monthBefore, thisMonth } from '../../../api/times'
+import { daysOfMonth, dayText, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
@@ -95,6 +95,18 @@ test('wages that were transferred in one sum are paid once, though each slip is 
   }
   const again = await accountant.call('POST /fin/voucher', { ...voucher, twins: {} })
   expect(again.msg).toContain(`（发放 ${older} 工资，3 张凭证）。是同一笔吗？`)
+})
+
+test('who leaves at a paid month’s end owes nothing for a day off that was settled after payday', async () => {
+  const staff = await person(app, 'staff', OTHER_COMPANY)
+  const day = daysOfMonth(month).find((each) => isWorkDay(each))!
+  const { no } = await staff.must('POST /hr/leave/submit', { type: '事假', from: day, to: day, reason: '' })
+  await boss.must('POST /hr/leave/decide', { no, ok: true })
+  const state = { no: 'E003', account: false }
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: lastDayOf(month) })
+  const { slips } = await boss.must(`GET /hr/pay/sheet?month=${thisMonth()}`)
+  expect(slips.map((slip: Payslip) => slip.no)).not.toContain('E003')
+  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${thisMonth()}-01` })
 })
 
 test('what was paid for days after the last one is proposed on the next slip, until they turn out to have worked', async () => {

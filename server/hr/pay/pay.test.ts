@@ -341,6 +341,15 @@ test('who settles attendance of a paid month reads that its pay stays', async ()
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
   expect((await boss.must('GET /notice/list')).list[0]!.title).toContain(`${month} 的工资已发放`)
   expect(await slipOf('E002')).toEqual(before)
+  const raise = { no: 'E002', from: month, was: { salary: 8700 }, now: { salary: 8800 } }
+  for (const edit of [raise, { ...raise, was: raise.now, now: raise.was }]) {
+    await boss.must('POST /hr/emp/save', edit)
+    const [{ title, content }] = (await boss.must('GET /notice/list')).list
+    expect([title, content]).toEqual([
+      expect.stringContaining(`${month} 的工资已发放`),
+      expect.stringContaining('月薪'),
+    ])
+  }
 
   // Whoever decides may not be the one who pays.
   const worker = await person(app, 'staff', OTHER_COMPANY)
