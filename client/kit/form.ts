@@ -100,6 +100,9 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     fill(typed) {
       Object.assign(held, typed)
       touch()
+      // Fields that follow others have now been proposed anew, also where something else was typed.
+      Object.assign(held, typed)
+      redraw()
     },
   }
   let isDrawn = false

@@ -4,6 +4,7 @@
  */
 import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
+import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
 
 interface Entry<Row> {
@@ -47,7 +48,7 @@ const LEAST_SIZE = 500
 /** After more changes than these, the rows are read afresh. */
 const MOST_CHANGES = 1000
 /** So many rows are read at once. The texts of a whole list would keep the garbage collector busy. */
-const PAGE = 2000
+export const PAGE = 2000
 
 class Memory {
   private size = 0
@@ -261,7 +262,7 @@ async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
   let page: Stored[] = []
   do {
     page = await origin.page(page.at(-1)?.place ?? Number.MAX_SAFE_INTEGER, PAGE)
-    for (const stored of page) entries.push(...entryOf(stored, origin))
+    entries.push(...(await inSteps(page, (stored) => entryOf(stored, origin))).flat())
   } while (page.length === PAGE)
   return heldOf(version, entries.toReversed())
 }

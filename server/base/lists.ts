@@ -11,7 +11,8 @@ import type { Caller } from './caller'
 import type { Database } from './database'
 import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
-import { whileWriting, withMemory } from './held-rows'
+import { knownToChange, PAGE, whileWriting, withMemory } from './held-rows'
+import { inSteps } from './in-steps'
 import { listMemory } from './list-memory'
 import { type Changed, EVERYTHING, type InCompany, type Key, nextVersion, storedRows } from './list-rows'
 import { nextCount } from './numbers'
@@ -185,7 +186,20 @@ export function list<Name extends ListName, Sight = undefined>(
   const stored = storedRows(name)
   const memory = listMemory<Row>(name, stored, { held: options.held, ownerOf, isOpen })
   /** The database answers the newest first. */
-  const parsed = (texts: { data: string }[]) => texts.map(({ data }): Row => JSON.parse(data)).toReversed()
+  const parsed = async (texts: { data: string }[]) =>
+    (await inSteps(texts, ({ data }): Row => JSON.parse(data))).toReversed()
+
+  /** All rows, or those of one owner. A change reads them in pages, as nothing else changes meanwhile. */
+  async function whole(reading: InCompany, of?: Key) {
+    const most = knownToChange(reading.sql) ? PAGE : EVERYTHING
+    const pages: Row[][] = []
+    let page: { place: number; data: string }[] = []
+    do {
+      page = await stored.page(reading, { of, newest: most }, page.at(-1)?.place ?? EVERYTHING)
+      pages.unshift(await parsed(page))
+    } while (page.length === most)
+    return pages.flat()
+  }
 
   const self: List<Lists[Name]> = {
     key: (options.key ?? 'id') as keyof Lists[Name],
@@ -209,8 +223,10 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async all(reading, { during, newest, of } = {}) {
-      const held = !during && newest === undefined ? await memory.rows(reading, of) : undefined
-      return held ? [...held] : parsed(await stored.page(reading, { during, newest, of }, EVERYTHING))
+      if (during || newest !== undefined)
+        return parsed(await stored.page(reading, { during, newest, of }, EVERYTHING))
+      const held = await memory.rows(reading, of)
+      return held ? [...held] : whole(reading, of)
     },
 
     derived<Derived>(derive: (row: Row) => Derived | undefined) {

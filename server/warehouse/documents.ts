@@ -115,7 +115,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
         select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
         from stock_docs where company = ${company} and at >= ${today} and qty > 0`
       const newest = await sql<Columns>`
-        select * from stock_docs where company = ${company} and at >= ${today} and kind in ('入库', '出库', '调拨')
+        select * from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ('入库', '出库', '调拨')
         order by at desc, id desc limit 10`
       return { ...all!, ...counts!, newest: newest.map(documentOf) }
     },

@@ -67,7 +67,7 @@ async function openFactory(company: number, errs: boolean) {
       }
       const today = await get('/wms/docs/today')
       const found = {
-        today: [today.in, today.out],
+        today: [today.in, today.out, today.newest.length],
         gap: (await get('/fin/stock/gap')).gap,
         stock:
           await sql`select sku, wh, qty from stock where company = ${company} and qty <> 0 order by sku, wh`,

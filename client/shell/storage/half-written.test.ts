@@ -119,3 +119,26 @@ test('of two forms on one page that begin alike, the second is none that was lef
   await new Promise((go) => setTimeout(go, 50))
   expect(steps.map(({ draft }) => draft.name)).toEqual(['开料', ''])
 })
+
+test('what was typed over a proposal comes back, too', async () => {
+  const order = () => {
+    let before = ''
+    const out = form({ goods: field.text('物料'), price: field.number('单价') }, ({ goods = '' }) => {
+      if (goods === before) return
+      before = goods
+      out.set({ price: 180 })
+    })
+    return sheet('采购', () => out.view('提交', Boolean))
+  }
+  await open('vOrders')
+  const box = order()
+  await browser.getByLabelText('物料').fill('板')
+  await browser.getByLabelText('单价').fill('175')
+  await expect.poll(() => JSON.stringify(stored()), { timeout: 3000 }).toContain('175')
+  const left = stored()
+  box.close()
+  await expect.poll(stored, { timeout: 3000 }).toEqual([])
+  for (const [key, text] of left) localStorage.setItem(key, text as string)
+  order()
+  await expect.poll(() => [typed('物料'), typed('单价')]).toEqual(['板', '175'])
+})

@@ -6,6 +6,7 @@ import { chmodSync, closeSync, mkdirSync, openSync, readdirSync, statSync } from
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { HOUR } from '../../../api/times'
+import { LONG } from '../in-steps'
 import { CannotStart } from '../settings'
 import { applySteps, carryOut, codeOf, runEffect, written } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
@@ -196,9 +197,6 @@ export async function openSqlite(folder: string): Promise<Database> {
     close,
   }
 }
-
-/** A change lets others read after so many milliseconds. */
-const LONG = 20
 
 /** Only the owner reads the database. The files that SQLite lays beside it become what the database is. */
 function keepPrivate(folder: string, file: string) {

@@ -12,6 +12,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { lastDayOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
+import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
 import { asOwn } from '../../production/orders/chained'
 import { materialPrices } from '../../production/orders/costs'
@@ -44,7 +45,7 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   const works = await worksOf(reading)
   const stepsFor = await lineStepsFor(reading)
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
-  return works.map((work) => withRun(work, stepsFor, runs.get(work.wo_no)))
+  return inSteps(works, (work) => withRun(work, stepsFor, runs.get(work.wo_no)))
 }
 
 function withRun(
@@ -91,7 +92,7 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await materialPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
-  return works.map(({ order, worked, paid }) => {
+  return inSteps(works, ({ order, worked, paid }) => {
     const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]

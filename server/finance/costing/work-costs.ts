@@ -6,6 +6,7 @@ import type { Lists } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
@@ -46,12 +47,12 @@ export const workCosts: Endpoints<WorkCostsApi> = {
     async run(change) {
       const before = new Map((await WORK_COSTS.all(change)).map(({ rev: _rev, ...row }) => [row.wo_no, row]))
       const costs = await reckon(change)
-      const changed = costs.flatMap((cost) => {
+      const changed = await inSteps(costs, (cost) => {
         const held = before.get(cost.wo_no)
         const row = { ...cost, settled: held?.settled, summed: held?.summed }
-        return (held && isHeld(held)) || JSON.stringify(row) === JSON.stringify(held) ? [] : row
+        return (held && isHeld(held)) || JSON.stringify(row) === JSON.stringify(held) ? [] : [row]
       })
-      await WORK_COSTS.putAll(change, changed)
+      await WORK_COSTS.putAll(change, changed.flat())
       await audit(change, '工单成本核算', `${costs.length} 个工单`)
       return { count: costs.length }
     },
@@ -110,7 +111,7 @@ async function reckon(reading: InCompany) {
   const config = await configOf(reading)
   const inStock = await productsIn(reading)
   const costOf = await costing(reading)
-  const all = (await allJobs(reading)).map((job) => {
+  const all = await inSteps(await allJobs(reading), (job) => {
     const cost = costOf(job)
     // One order counts in 万本 and the next in 本, and a product has one cost.
     const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)
@@ -122,7 +123,7 @@ async function reckon(reading: InCompany) {
   // All months share by the same measure, whatever was made in each.
   const isAlike = areAlike(all.map(({ cost }) => cost))
   const planned = groupBy(all, ({ month }) => month)
-  const worked = groupBy(all.flatMap(partsOf), ({ month }) => month)
+  const worked = groupBy((await inSteps(all, partsOf)).flat(), ({ month }) => month)
   for (const month of new Set([...planned.keys(), ...worked.keys()])) {
     // Where nothing was made, those bear it that were to be.
     const made = worked.get(month)

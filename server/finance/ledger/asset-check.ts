@@ -2,7 +2,7 @@
 import type { Asset } from '../../../api/finance/ledger/assets'
 import { type Finding, judged, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
 import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
-import { round, sum, toCents, toYuan } from '../../../api/money'
+import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
@@ -31,8 +31,9 @@ export const assetChecks: Check = async (reading) => {
   const booked = toYuan(balances.get(FIXED_ASSET)!.end)
   const written = -toYuan(balances.get(ACCUMULATED_DEPRECIATION)!.end)
   const missing = round(registered - booked)
-  const voucher = missing ? await unbookedAsset(reading, all, missing) : undefined
-  const advice = missing > 0 && !voucher ? '；账上已清理的资产，请在台账中删除' : ''
+  const taxed = missing > 0 && (await taxInCost(reading, assets, missing))
+  const voucher = missing && !taxed ? await unbookedAsset(reading, all, missing) : undefined
+  const advice = taxed || (missing > 0 && !voucher ? '；账上已清理的资产，请在台账中删除' : '')
   const lacking = (count: number, month: string): Finding => [
     'missing',
     `${count} 项资产还没有计提 ${month} 的折旧`,
@@ -65,6 +66,21 @@ export const assetChecks: Check = async (reading) => {
       due.length && lacking(due.length, period),
     ),
   }
+}
+
+/** What to do about an asset that was registered with the tax of its invoice, which was deducted and isn't in the books' cost. */
+async function taxInCost({ sql, session }: InCompany, assets: readonly Asset[], missing: number) {
+  const invoices = await sql<{ total: number; tax: number }>`
+    select total_cents as total, tax_cents as tax from fin_invoices
+    where company = ${session.company} and voucher > 0 and tax_cents > 0 and tax_cents <= ${toCents(missing)}
+      and data like '%special"%'`
+  for (const { name, origin_value } of assets) {
+    const invoice = invoices.find(({ total }) => Number(total) === toCents(origin_value))
+    if (!invoice) continue
+    const cost = yuan(round(origin_value - toYuan(Number(invoice.tax))))
+    return `；${name} 的原值含有已抵扣的税额，请在台账中改为 ${cost}`
+  }
+  return ''
 }
 
 /**

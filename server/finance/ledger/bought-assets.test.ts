@@ -132,6 +132,26 @@ test.each(Object.keys(ROADS).flatMap((road) => ORDERS.map((order) => [road, orde
   },
 )
 
+test.each(ORDERS)('a machine that was registered with its tax is brought to its cost: %s', async (order) => {
+  const [first, second] = await founded()
+  const check = async () => {
+    const { items } = await first.must('GET /fin/health')
+    return items.find(({ name }: { name: string }) => name === '台账与总账一致')
+  }
+  for (const step of order.split(' ')) {
+    if (step === 'road') await bill(second, 'special', COST, 11_700)
+    if (step === 'register') await first.must('POST /fin/asset/save', machine('激光机', 101_700))
+    if (step === 'check') await follow(first)
+  }
+  expect((await check()).hint).toContain('激光机 的原值含有已抵扣的税额，请在台账中改为 ¥90,000')
+  const [{ id }] = (await first.must('GET /fin/asset/list')).list
+  const edit = { id, was: { origin_value: 101_700 }, now: { origin_value: COST } }
+  await first.must('POST /fin/asset/save', edit)
+  await follow(first)
+  expect((await check()).state).toBe('ok')
+  expect(await ends(first)).toEqual({ 1601: COST, 1002: -101_700, 2221: -11_700 })
+})
+
 test('two machines of one price are two, and one that was sold by a voucher is not bought again', async () => {
   const [first, second] = await founded()
   for (const answer of [undefined, 'other'] as const) {

@@ -41,7 +41,9 @@ const ROOM = {
   seat_layout: gridOfSeats([], 1, 2),
   photos: [],
 }
-const newRoom = async (edit = {}) => (await manager('POST /meet/room/save', { ...ROOM, ...edit })).data!.id
+/** Some pages send a new room with the id 0. */
+const newRoom = async (edit = {}) =>
+  (await manager('POST /meet/room/save', { id: 0, ...ROOM, ...edit })).data!.id
 const booking = (room_id: number, edit = {}) => ({
   room_id,
   title: '例会',

@@ -148,7 +148,9 @@ async function editedRoom(change: Acting, edit: Editing<ById, RoomFields>) {
 async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'id' | 'color'>>) {
   const { sql } = change
   const { company } = change.session
-  const { id = newId(), location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
+  const { location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
+  // A page may send 0 for a new room.
+  const id = edit.id || newId()
   const name = checkedName(edit.name.trim() || refuse('请填名称'), '名称')
   if (open_h >= close_h) refuse('开放止必须晚于开放起')
   const devices = await officeDevices(change)

@@ -97,7 +97,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const goods = new Map(
         chained.map((order) => {
           const own = order.items.map((_, item) => goodsOf(order, item))
-          return [order.order_no, own.flatMap(({ sku, name }) => [sku, name])]
+          // What production has made for another order is called so in the store.
+          return [order.order_no, own.flatMap(({ sku, name }) => [sku, name, `成品·${name}`])]
         }),
       )
       return orders.map(({ id, prod, amount = 0, st }) => {

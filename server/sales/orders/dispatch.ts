@@ -20,6 +20,7 @@ import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { calledAlike } from '../../warehouse/moved-lately'
 import { weightOf } from '../../warehouse/weights'
 import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain-store'
 import { ORDERS } from './orders'
@@ -248,9 +249,15 @@ async function inLineUnit(
   )
 }
 
-/** The order's lines that are for these goods, by their code or else their name. None for what only travels with the order. */
+/**
+ * The order's lines that are for these goods, by their code or else their name, to which the store adds 成品 for what production
+ * has made. None for what only travels with the order.
+ */
 export function linesServed(order: ChainOrder, { sku, name }: Pick<Shipped, 'sku' | 'name'>) {
   const places = [...order.items.keys()]
   const coded = places.filter((item) => goodsOf(order, item).sku === sku)
-  return coded.length ? coded : places.filter((item) => productOf(order.items[item]!).trim() === name.trim())
+  const called = calledAlike(name.trim())
+  return coded.length
+    ? coded
+    : places.filter((item) => calledAlike(productOf(order.items[item]!).trim()) === called)
 }

@@ -76,6 +76,37 @@ test('two of four cabinets are fetched and billed, and the others stay until the
   expect([await held(), await bills(), (await detail()).order.status]).toEqual([0, [3400, 3400, 6800], 3])
 })
 
+test('a cabinet that production has made, and one customer has sent back, serves the next order', async () => {
+  const { order, post, get, comeBack, inside, party } = await openJoinery(7350)
+  const first = await order(2)
+  const plan = { order: first.order_no, rt: '', qty: 2, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  const board = await post('/mat/save', material({ name: '板材', unit: '张', price: 100 }))
+  const some = { sku: board.sku, wh: 'WH-01', qty: 1, by: '' }
+  await post('/wms/doc/book', { ...some, kind: '入库', loc: '', rel: '' })
+  await post('/prod/wo/pick', { ...some, no })
+  await post('/prod/wo/report', { no, qty: 2 })
+  await post('/prod/wo/receive', { no, qty: 2, wh: 'WH-02', loc: '', quality: '合格' })
+  const [{ sku }] = (await get('/stock/list')).list.filter(
+    ({ name }: { name: string }) => name === '成品·衣柜',
+  )
+  await first.deliver()
+  const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: first.order_no }))
+  await comeBack(shipment!.no, 1, sku)
+
+  const next = await order(1)
+  expect((await get(`/sales/customer-orders?id=${party}`))[0]).toMatchObject({
+    id: next.order_no,
+    goods: expect.arrayContaining(['成品·衣柜']),
+  })
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 件', amount: 3400, carrier: '', st: '已发货' }
+  expect(await post('/sales/shipment/save', { party, order: next.order_no, ...goods })).toMatchObject({
+    order_id: next.order_id,
+  })
+  expect(await next.deliver({ goods: [] })).toEqual({ amount: 3400 })
+  expect((await next.detail()).order.status).toBe(3)
+})
+
 test('what comes back before its bill is neither billed nor delivered, until it turns out to have stayed', async () => {
   const { order, comeBack, held, get, post, account } = await openJoinery(7302)
   const { finish, ship, deliver, detail, bills } = await order(100, 10)
