@@ -4,6 +4,7 @@
  */
 import { getHeapStatistics } from 'node:v8'
 import type { Change, Database, Sql } from './database'
+import { inSteps } from './in-steps'
 import { checkingNumbers } from './input'
 
 interface Entry<Row> {
@@ -261,7 +262,7 @@ async function afresh(version: number, origin: Origin<unknown>): Promise<Held> {
   let page: Stored[] = []
   do {
     page = await origin.page(page.at(-1)?.place ?? Number.MAX_SAFE_INTEGER, PAGE)
-    for (const stored of page) entries.push(...entryOf(stored, origin))
+    entries.push(...(await inSteps(page, (stored) => entryOf(stored, origin))).flat())
   } while (page.length === PAGE)
   return heldOf(version, entries.toReversed())
 }

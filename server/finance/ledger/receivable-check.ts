@@ -13,6 +13,7 @@ import { unbilledOpenings } from './opening-bills'
 import { balancesByParty } from './parties'
 
 const BANK = '1002'
+const LOSS = '6701'
 
 export const receivableCheck: Check = async (reading) => ({ 应收账款: await receivables(reading) })
 
@@ -26,8 +27,33 @@ async function receivables(reading: InCompany): Promise<Finding> {
     return ['part', `期初欠款 ${debts} 还没有登记应收`, { action: 'openingBills', actionName: '登记应收' }]
   }
   const sums = `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}`
-  const voucher = await unbookedBills(reading, toCents(owed) - toCents(booked))
-  return ['part', `${sums}；手工新增的应收不会自动记账`, { voucher }]
+  const missing = toCents(owed) - toCents(booked)
+  // Nothing is proposed where more than one customer may be meant.
+  const [debtor, another] = await whoDiffersBy(reading, missing)
+  if (!debtor || another) return ['part', `${sums}；${TYPED}`]
+  if (await isWrittenOff(reading, debtor, missing)) {
+    const advice = `${debtor.name} 的坏账已记账，请把应收金额改为已收的部分，或删除这笔应收`
+    return ['part', `${sums}；${advice}`, { action: 'vAR', actionName: '去处理' }]
+  }
+  return ['part', `${sums}；${TYPED}`, { voucher: await unbookedBills(reading, debtor, missing) }]
+}
+
+const TYPED = '手工新增的应收不会自动记账'
+
+/** Since the customer's newest bill, a voucher has taken just so much off what they owe, as a loss. */
+async function isWrittenOff(
+  { sql, session: { company } }: InCompany,
+  { party, name, day }: Debtor,
+  cents: number,
+) {
+  const [loss] = await sql`select debt.voucher from fin_lines as loss
+    join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
+    join fin_vouchers as voucher on voucher.company = loss.company and voucher.id = loss.voucher
+    where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
+      and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
+      and vdate >= ${day} and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
+      and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
+  return loss !== undefined
 }
 
 interface Debtor {
@@ -38,13 +64,8 @@ interface Debtor {
   day: string
 }
 
-/**
- * Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents.
- * Nothing where more than one customer may be meant.
- */
-async function unbookedBills(reading: InCompany, missing: number): Promise<ProposedVoucher | undefined> {
-  const [debtor, another] = await whoDiffersBy(reading, missing)
-  if (!debtor || another) return undefined
+/** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
+async function unbookedBills(reading: InCompany, debtor: Debtor, missing: number): Promise<ProposedVoucher> {
   const { name } = debtor
   if (missing < 0) {
     const vdate = await dayInBooks(reading, debtor.day || dayText())
