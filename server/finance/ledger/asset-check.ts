@@ -1,5 +1,6 @@
 /** Whether the register of fixed assets is whole, and the books hold what it says. What they lack is proposed as a voucher. */
 import type { Asset } from '../../../api/finance/ledger/assets'
+import { deductible } from '../../../api/finance/ledger/invoices'
 import { type Finding, judged, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
 import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
 import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
@@ -70,14 +71,16 @@ export const assetChecks: Check = async (reading) => {
 
 /** What to do about an asset that was registered with the tax of its invoice, which was deducted and isn't in the books' cost. */
 async function taxInCost({ sql, session }: InCompany, assets: readonly Asset[], missing: number) {
-  const invoices = await sql<{ total: number; tax: number }>`
-    select total_cents as total, tax_cents as tax from fin_invoices
-    where company = ${session.company} and voucher > 0 and tax_cents > 0 and tax_cents <= ${toCents(missing)}
-      and data like '%special"%'`
+  const invoices = await sql<{
+    total: number
+    data: string
+  }>`select total_cents as total, data from fin_invoices
+    where company = ${session.company} and voucher > 0 and tax_cents > 0 and tax_cents <= ${toCents(missing)}`
   for (const { name, origin_value } of assets) {
     const invoice = invoices.find(({ total }) => Number(total) === toCents(origin_value))
-    if (!invoice) continue
-    const cost = yuan(round(origin_value - toYuan(Number(invoice.tax))))
+    const tax = invoice && deductible(JSON.parse(invoice.data))
+    if (!tax) continue
+    const cost = yuan(round(origin_value - toYuan(tax)))
     return `；${name} 的原值含有已抵扣的税额，请在台账中改为 ${cost}`
   }
   return ''
