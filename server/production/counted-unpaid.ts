@@ -5,7 +5,7 @@
 import type { Stored } from '../../api/lists'
 import { round } from '../../api/money'
 import { stepCode } from '../../api/production/floor/step-codes'
-import type { Known, ProcessLog } from '../../api/production/structure/process-logs'
+import type { ProcessLog } from '../../api/production/structure/process-logs'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { isOpenHere, NOBODY, ordersAt, paidAt } from './orders/at-step'
@@ -18,11 +18,7 @@ import { type Entered, isAtEnd, type Target } from './work-target'
 type OnOrder = Target & { order: Stored<'workOrders'> }
 
 /** How many of the entered pieces are only paid, as their work order has counted them. */
-export async function countedUnpaid(
-  change: Booker,
-  { order, ...place }: Target,
-  entered: Entered,
-): Promise<Known | undefined> {
+export async function countedUnpaid(change: Booker, { order, ...place }: Target, entered: Entered) {
   const { qty, corrects } = entered
   const found = order && qty && (await unpaidOn(change, { ...place, order }))
   if (!found) return undefined

@@ -79,8 +79,7 @@ export async function countOnOrder(
     await moveOthers(change, others)
     return { ...own, newAtStep: own.newAtStep + onlyOnOrder(known), product, counted, known }
   }
-  const report = { wo_no: order.no, op_id: op, wd: day, good_qty: good, bad_qty: spoilt }
-  const finished = inReport((counted && (await countReport(change, report))) ?? 0)!
+  const finished = inReport(counted ? await countReport(change, order.no, counted, day) : 0)!
   const plan = inReport(sum(sharesAt(order, place), (each) => each.qty) || order.qty)!
   const room = Math.max(0, round(plan - (await heardOfAt(change, order, place, unit)), 6))
   const newAtStep = place.name ? Math.min(qty - (known?.atStep ?? 0), room) : finished

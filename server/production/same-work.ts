@@ -106,11 +106,7 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
 }
 
 /** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
-async function likelyLogs(
-  reading: InCompany,
-  { order, key }: Target,
-  { by }: Entered,
-): Promise<ProcessLog[]> {
+async function likelyLogs(reading: InCompany, { order, key }: Target, { by }: Entered) {
   if (by) return by.id ? reportedLately(reading, { step: key, worker: by.id }) : []
   const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
   // What a report without a worker had counted before stands there.

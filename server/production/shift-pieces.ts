@@ -1,17 +1,14 @@
 /**
- * The same pieces are often entered twice: in reports, and as a sum at the end of a shift. Here they count once, on the
- * day on which the shift began.
+ * The same pieces are often entered twice: in reports, and as a sum at the end of a shift. Here they count once, on the day on
+ * which the shift began: who has reported 30 and 40, and names 80 at the end, has made 80. So has a crew whose leader reports
+ * 80 without a worker, and whose shifts name 50 and 30.
  */
 import { exact, round, sum } from '../../api/money'
-import { userOf } from '../../api/production/floor/crews'
-import type { Shift } from '../../api/production/floor/shifts'
 import { stepUnit } from '../../api/production/structure/routing-rules'
-import { dayText, HOUR, instantOf } from '../../api/times'
 import { type Amount, measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import type { Entry } from '../base/twins'
-import { punchedDay } from '../hr/days'
-import { dayOf, hasWorkedOn, lastShiftsOf } from './floor/shifts'
+import { dayOfShift, hasWorkedOn } from './floor/shifts'
 import { workerId } from './floor/steps'
 import type { AtStep } from './orders/at-step'
 import type { Taken } from './orders/recount'
@@ -47,37 +44,6 @@ export function bookShift(change: InCompany, { at, op, day, worker, qty, bad, re
   const finished = isLast(at) ? qty : 0
   const made = { newAtStep: qty, finished, bad, unit: stepUnit(at.routing, at.step), product: productOf(at) }
   return countInDay(change, day, made, { step: stepKey(at), op, machine: '', worker, reports }, 'atShiftEnd')
-}
-
-/**
- * The day on which the worker's shift began, also when a night's work is reported after it. Whoever has forgotten to check
- * out works on a new day all the same.
- */
-export async function dayOfShift(reading: InCompany, worker: string) {
-  const shifts = await lastShiftsOf(reading, worker)
-  const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 14)
-  const [today, last] = [dayText(), shifts.at(-1)]
-  return firstDay(reading, worker, open.length || !last?.out || last.out < today ? open : [last])
-}
-
-/** Whoever changes to another step, as when a machine breaks at night, or has had a break, goes on with their shift. */
-export async function dayAtCheckIn(reading: InCompany, worker: string) {
-  const shifts = await lastShiftsOf(reading, worker)
-  // One that began long ago was checked out late.
-  return firstDay(
-    reading,
-    worker,
-    shifts.filter(({ in: begun, out }) => hoursSince(begun) < 14 && (!out || hoursSince(out) < 2)),
-  )
-}
-
-const hoursSince = (time: string) => (Date.now() - instantOf(time)) / HOUR
-
-/** Not everybody checks in at a step, and some do only after midnight. The punch in the evening tells, too. */
-async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
-  const user = userOf({ id: worker, name: '' })
-  const punched = user && (await punchedDay(reading, user))
-  return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
 /** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
@@ -127,8 +93,8 @@ export async function countInDay(
   const [known, ...before] = await lastDaysAt(change, { day, step, unit, worker })
   const entered = { good: exact(newAtStep * each), bad: exact(bad * each) }
   // A report that names no worker may contain pieces that were named there at the end of an earlier shift.
-  const named = worker ? entered : await beyondShifts(change, before, { step, unit }, entered)
-  const fresh = beyond(known!, worker ? as : 'ofCrew', named)
+  const named = worker ? entered : await setAgainstShifts(change, before, { step, unit }, entered)
+  const fresh = newlyKnown(known!, worker ? as : 'ofCrew', named)
   const good = exact(fresh.good / each)
   // Of what has left production, so much wasn't known here, and so much was never at the step: where nobody reported on the
   // last operation, the order ends with its plan.
@@ -143,7 +109,7 @@ export async function countInDay(
  * Sets a report against the days before, as far as pieces were named there at the end of a shift and no report has named them
  * yet. Answers what is left of it.
  */
-async function beyondShifts(
+async function setAgainstShifts(
   change: InCompany,
   before: readonly KnownDay[],
   at: Pick<DayEntry, 'step' | 'unit'>,
@@ -164,17 +130,18 @@ async function beyondShifts(
 
 const ownUnreported = ({ reported, atShiftEnd }: KnownPieces) => Math.max(0, exact(atShiftEnd - reported))
 
-/** What shifts have named and no report has. A leader may have reported the pieces of a whole crew. */
+/** What shifts have named and no report has, also none of a leader for the whole crew. */
 const unreportedOf = (known: KnownPieces) =>
   Math.max(0, exact(known.ofOthers + ownUnreported(known) - known.ofCrew))
 
-/**
- * What a report, or a shift, adds to the pieces that are known at a step. A worker's shift names the same pieces as their
- * reports, and a crew's reports the same as its shifts, so only what no report has told of counts beside the reports.
- */
-function beyond(known: KnownDay, as: keyof KnownPieces, named: Pieces): Pieces {
-  const allOf = (each: KnownPieces) => each.reported + each.ofCrew + unreportedOf(each)
-  const more = (of: keyof Pieces) =>
-    exact(allOf({ ...known[of], [as]: known[of][as] + named[of] }) - allOf(known[of]))
+/** How many pieces are known at a step: all that reports have told, and what only shifts have named. */
+const knownInAll = (known: KnownPieces) => known.reported + known.ofCrew + unreportedOf(known)
+
+/** How many more are known there once a report, or a shift, has named so many. */
+function newlyKnown(known: KnownDay, as: keyof KnownPieces, named: Pieces): Pieces {
+  const more = (of: keyof Pieces) => {
+    const now = { ...known[of], [as]: known[of][as] + named[of] }
+    return exact(knownInAll(now) - knownInAll(known[of]))
+  }
   return { good: more('good'), bad: more('bad') }
 }

@@ -78,9 +78,9 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   // What is entered in its place counts on its day.
   const less = round(found.qty - qty, 6)
   if (less > 0) {
-    const gone = { ...log, qty: less, step: moves.step, wo: orderNumberOf(log, moves) }
+    const gone = enteredWork(moves.step, orderNumberOf(log, moves), log.worker, less)
     const told = `报工 ${no}（${log.by} ${what}）${now ? `减去了 ${figureText(less)}${log.unit}` : '已撤回'}`
-    await noteMistake(change, enteredWork(gone), { day: log.date, told, isRest: now > 0 })
+    await noteMistake(change, gone, { day: log.date, told, isRest: now > 0 })
   }
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]

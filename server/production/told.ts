@@ -41,12 +41,7 @@ export function untold(log: ProcessLog, teller: Teller) {
 }
 
 /** The report, once somebody has told of so many more of its pieces, or fewer. */
-export function withTold<Log extends ProcessLog>(
-  log: Log,
-  { filedBy, road }: Teller,
-  more: number,
-  isUnpaid?: true,
-): Log {
+export function withTold(log: Log, { filedBy, road }: Teller, more: number, isUnpaid?: true): Log {
   const isTheirs = isBy({ filedBy, road })
   const qty = Math.max(0, round(more + (log.told?.find(isTheirs)?.qty ?? 0), 6))
   const others = log.told?.filter((each) => !isTheirs(each)) ?? []

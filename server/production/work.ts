@@ -5,7 +5,7 @@
 import { round } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { isRunning } from '../../api/production/orders/rules'
-import type { Consumed, ProcessLog } from '../../api/production/structure/process-logs'
+import type { Consumed, Known, ProcessLog } from '../../api/production/structure/process-logs'
 import { batchAt, goodOutput, inStepUnit, stepUnit } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
@@ -23,7 +23,7 @@ import { type AtStep, NOBODY } from './orders/at-step'
 import { tellNext } from './orders/next-operation'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
-import { reportedBefore } from './same-work'
+import { type Earlier, reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { keepLog } from './structure/process-logs'
 import { type Pay, payFor } from './wages'
@@ -31,9 +31,8 @@ import { keepWorkMoves } from './work-moves'
 import { type Entered, type Target, targetOf, type Work } from './work-target'
 
 /** What tells the correction of a report from other work. */
-export const enteredWork = (work: { step: string; wo: string; worker?: string; qty: number }) => {
-  const { step: goods, wo: record, ...own } = work
-  return { as: 'work', goods, record, ...own }
+export function enteredWork(step: string, wo: string, worker: string | undefined, qty: number) {
+  return { as: 'work', goods: step, record: wo, worker, qty }
 }
 
 export interface BookedWork {
@@ -48,22 +47,26 @@ export interface BookedWork {
   isSame?: true
 }
 
+/** What is left of the entered work once its user has said which pieces were reported before. */
+interface NewWork extends Entered {
+  day: string
+  known?: Known
+  within?: Earlier['within']
+}
+
+/** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
-  const { order, op, at, name, key, wo = '' } = target
-  const entered = {
-    ...inStepOf(target, given),
-    filedBy: given.filedBy ?? change.session.user,
-    road: change.entry?.road,
-  }
-  const { by, dispatch, record, corrects, unit, bad } = entered
+  const { key, wo = '' } = target
+  const teller = { filedBy: given.filedBy ?? change.session.user, road: change.entry?.road }
+  const entered = { ...inStepOf(target, given), ...teller }
+  const { by, dispatch, corrects } = entered
   const isForAny = by && !dispatch && !given.op && !corrects
   const other = isForAny && (await countedElsewhere(change, target, entered))
   if (other) return bookWork(change, { ...given, wo: other })
 
   // Work that names its day stays there.
-  const worker = by?.id
-  if (!given.day) await askIfCorrected(change, [enteredWork({ step: key, wo, worker, qty: entered.qty })])
+  if (!given.day) await askIfCorrected(change, [enteredWork(key, wo, by?.id, entered.qty)])
   const day = await dayOfReport(change, key, entered)
 
   const earlier = await reportedBefore(change, target, entered)
@@ -75,22 +78,28 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   const known = by && (await countedUnpaid(change, target, work))
   const most = round((work.room ?? Infinity) + (known?.onOrder ?? 0), 6)
   if (work.qty && !most) refuse('前道工序做好的都已报过，没有可报的数量')
-  const qty = Math.min(work.qty, most)
+  const { within } = earlier ?? corrects ?? {}
+  return bookNew(change, target, { ...work, qty: Math.min(work.qty, most), day, known, within, named })
+}
 
+/** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
+async function bookNew(change: Booker, target: Target, work: NewWork): Promise<BookedWork> {
+  const { order, op, at, name, key, wo = '' } = target
+  const { by, qty, bad, unit, day, dispatch, record, corrects, named = [] } = work
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const { uses, used, consumed, line } = await useMaterial(change, target, { ...work, qty, day })
+  const { uses, used, consumed, line } = await useMaterial(change, target, work)
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
     : UNPAID
   const hours = hoursOf(pay, work.hours)
   await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
-  const onOrder = await countOn(change, target, { ...work, qty, day, known }, record)
+  const onOrder = await countOn(change, target, work, record)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)
 
   // A step may count in sheets what leaves production as books.
   const { product = { qty: piecesIn(unit), unit: measureOf(unit) }, newAtStep, finished, ...moved } = onOrder
-  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: worker ?? '' }
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const onDay = await countInDay(change, day, { newAtStep, finished, bad, unit, product }, ofDay)
 
@@ -99,7 +108,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
     stepId: at?.step.id ?? 0,
     qty,
     by: by?.name || NOBODY,
-    worker: worker || undefined,
+    worker: by?.id || undefined,
   }
   const counted = { ...entry, wo, until: corrects?.at }
   const dispatches = by ? await countOnDispatches(change, counted, dispatch?.of) : {}
@@ -125,7 +134,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
       at: corrects?.at ?? timeText(),
       road: work.road ?? corrects?.road,
       told: corrects?.told,
-      within: earlier?.within ?? corrects?.within,
+      within: work.within,
     },
     corrects?.no,
   )
@@ -149,7 +158,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
 }
 
 /** Uses what was picked for the work order, and what the worker has named of the line-side store. */
-async function useMaterial(change: Booker, { at, name, wo = '' }: Target, work: Work & { day: string }) {
+async function useMaterial(change: Booker, { at, name, wo = '' }: Target, work: NewWork) {
   const { inputs, day, corrects } = work
   const { uses, used } = await takePicked(change, wo, inputs ?? needsAt(at, work), corrects?.at)
   const atLine = inputs
@@ -178,7 +187,7 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
 export async function eventOf(reading: InCompany, work: Work) {
   const target = await targetOf(reading, work)
   const { key, wo = '' } = target
-  return enteredWork({ step: key, wo, worker: work.by?.id, qty: inStepOf(target, work).qty })
+  return enteredWork(key, wo, work.by?.id, inStepOf(target, work).qty)
 }
 
 /** What this work earns by the prices of its day. */

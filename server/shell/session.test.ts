@@ -76,6 +76,21 @@ describe('signing in', () => {
   })
 })
 
+test('a password that is reset while it is being compared opens no session', async () => {
+  const { change } = app.database
+  const replace = (from: string, to: string) =>
+    change(({ sql }) => sql`update users set password = replace(password, ${from}, ${to}) where id = 1`)
+  const spy = vi.spyOn(app.database, 'change').mockImplementationOnce(async (work, turn) => {
+    const counted = await change(work, turn)
+    await replace('scrypt', 'reset')
+    return counted
+  })
+  expect(await login(PHONES.admin, PASSWORD)).toMatchObject({ ok: false, msg: '账号或密码错误' })
+  spy.mockRestore()
+  await replace('reset', 'scrypt')
+  expect(await login(PHONES.admin, PASSWORD)).toMatchObject({ ok: true })
+})
+
 test('guesses from many networks end in an SMS code, except on devices that the account knows', async () => {
   const account = PHONES.staff
   await app.signIn('staff')

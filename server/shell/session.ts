@@ -79,6 +79,10 @@ export const session: Endpoints<SessionApi> = {
       })
       if (!account) return refuse(NOT_DECIDED)
       return change(async ({ sql }) => {
+        // Comparing takes a while, in which the password may have been reset, or the account ended.
+        const [stands] = await sql`
+          select 1 as one from users where id = ${account.id} and password = ${account.password} and status = 1`
+        if (!stands) return refuse('账号或密码错误')
         // With the password, the holder confirms the number that a colleague has entered.
         const confirms = account.phone !== login && account.account !== login
         if (confirms) await takePhone(sql, account.id, login)

@@ -142,9 +142,20 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   // A debt that is written off by hand has left the books already.
   await voucher('6701', '1122', 339, '坏账 江北泵业')
   keep(month, { 6701: 339, 1122: -339 })
+  const check = async () =>
+    (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '应收账款')
+  expect(await check()).toMatchObject({
+    hint: expect.stringContaining('江北泵业 的坏账已记账'),
+    action: 'vAR',
+  })
   expect(await lower(second, 226)).not.toHaveProperty('vno')
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
+  // What is entered later of the same amount is another debt.
+  const another = { customer: '江北泵业', amount: 339, received: '', order_no: '', invoice_no: '' }
+  const { id } = await post('/ar/save', { ...another, bill_date: `${month}-01`, due_date: '' })
+  expect((await check()).voucher.summary).toBe('补记应收 江北泵业')
+  await post('/ar/del', { id })
 
   // All of a delivery comes back after it was paid. It is no sale any more, and nothing of it can come back again.
   const third = await deliver(2)
@@ -163,9 +174,5 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
 
   // The books alone still hold a debt of who has paid all bills: the check proposes to take it off.
   await voucher('1122', '6001', 50, '应收 江北泵业')
-  const { items } = await get('/fin/health')
-  expect(items.find(({ name }: { name: string }) => name === '应收账款')).toMatchObject({
-    state: 'part',
-    voucher: { summary: '冲减应收 江北泵业' },
-  })
+  expect(await check()).toMatchObject({ state: 'part', voucher: { summary: '冲减应收 江北泵业' } })
 })

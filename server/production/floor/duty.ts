@@ -22,11 +22,11 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { reportedSince } from '../reported-since'
-import { bookShift, dayAtCheckIn } from '../shift-pieces'
+import { bookShift } from '../shift-pieces'
 import { bookWork } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
-import { dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
+import { dayAtCheckIn, dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {

@@ -31,10 +31,10 @@ import { notify } from '../../messaging/notices'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { dayOfShift } from '../shift-pieces'
 import type { Pay } from '../wages'
 import { bookWork, eventOf, payOfDay } from '../work'
 import type { Work } from '../work-target'
+import { dayOfShift } from './shifts'
 import { workerId } from './steps'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')

@@ -1,12 +1,14 @@
 /** The shift records, and what the ledger and the boards add up from them. */
 import { round } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/crews'
 import type { Span } from '../../../api/production/floor/energy'
 import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../api/production/states'
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, HOUR, instantOf, timeText } from '../../../api/times'
 import { type Amount, together } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { punchedDay } from '../../hr/days'
 
 export const shiftTables = [
   `create table shifts (
@@ -101,10 +103,41 @@ export async function shiftById({ sql, session }: InCompany, id: number): Promis
 }
 
 /** The worker's shifts of yesterday and today, oldest first. */
-export async function lastShiftsOf({ sql, session }: InCompany, worker: string) {
+async function lastShiftsOf({ sql, session }: InCompany, worker: string) {
   const rows = await sql<Row>`
     select data, unit from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}`
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
+}
+
+/**
+ * The day on which the worker's shift began, also when a night's work is reported after it. Whoever has forgotten to check
+ * out works on a new day all the same.
+ */
+export async function dayOfShift(reading: InCompany, worker: string) {
+  const shifts = await lastShiftsOf(reading, worker)
+  const open = shifts.filter((shift) => !shift.out && hoursSince(shift.in) < 14)
+  const [today, last] = [dayText(), shifts.at(-1)]
+  return firstDay(reading, worker, open.length || !last?.out || last.out < today ? open : [last])
+}
+
+/** Whoever changes to another step, as when a machine breaks at night, or has had a break, goes on with their shift. */
+export async function dayAtCheckIn(reading: InCompany, worker: string) {
+  const shifts = await lastShiftsOf(reading, worker)
+  // One that began long ago was checked out late.
+  return firstDay(
+    reading,
+    worker,
+    shifts.filter(({ in: begun, out }) => hoursSince(begun) < 14 && (!out || hoursSince(out) < 2)),
+  )
+}
+
+const hoursSince = (time: string) => (Date.now() - instantOf(time)) / HOUR
+
+/** Not everybody checks in at a step, and some do only after midnight. The punch in the evening tells, too. */
+async function firstDay(reading: InCompany, worker: string, shifts: Shift[]) {
+  const user = userOf({ id: worker, name: '' })
+  const punched = user && (await punchedDay(reading, user))
+  return [dayText(), punched || [], ...shifts.map(dayOf)].flat().sort()[0]!
 }
 
 /** Whether the worker has begun a shift on that day. */

@@ -1,6 +1,10 @@
 /**
- * A work order without a report that was a mistake. Colleagues' reports may have found no room beside it, so the order is led
- * through its reports twice, with the mistake and without, and moves by the difference.
+ * Corrects a work order after a mistake in one of its reports.
+ *
+ * It isn't enough to take off the mistake, since later reports may have found no room beside it. Say that 100 pieces are planned.
+ * Somebody reports 90 that were never made, and then a colleague reports 50, of which only 10 count. Without the mistake, all 50
+ * do. So the reports are replayed from the first one on, with the mistake and without, and the order moves by the difference:
+ * here from 100 pieces to 50.
  */
 import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
@@ -8,10 +12,10 @@ import { isOpen, isRunning, lastOf, sharesOf } from '../../../api/production/ord
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
-import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { isWanted, keepMoved, reported } from './progress'
+import { afterReport } from './after-report'
+import { isWanted, keepMoved } from './progress'
 import { workOrderOf } from './records'
 
 type Log = Stored<'procLogs'>
@@ -23,7 +27,7 @@ export interface Taken {
 }
 const NOTHING: Taken = { newAtStep: 0, finished: 0 }
 
-type Counting = Log & { counted: Counted }
+type CountedLog = Log & { counted: Counted }
 
 /** How much a report counts more or less, below 0, in its own unit. */
 export interface Recounted extends Taken {
@@ -39,113 +43,107 @@ interface Change {
 }
 
 /** Takes a mistake off its work order. */
-export async function uncountReport(change: Booker, log: Counting, wasRunning = false): Promise<Change> {
-  const { order, logs } = await courseBefore(change, log)
-  const now = logs.filter(({ no }) => no !== log.no)
-  return recount(change, order, { log, was: logs, now, wasRunning })
-}
+export const uncountReport = (change: Booker, log: CountedLog, wasRunning = false) =>
+  recount(change, log, [], wasRunning)
 
 /** Counts a corrected report where the mistake stood: what was reported since came after it. */
-export async function countInPlace(change: Booker, log: Counting): Promise<Change> {
-  const { order, logs } = await courseBefore(change, log)
-  return recount(change, order, {
-    log,
-    was: logs,
-    now: logs.map((each) => (each.no === log.no ? log : each)),
-  })
-}
+export const countInPlace = (change: Booker, log: CountedLog) => recount(change, log, [log])
 
-async function courseBefore(reading: InCompany, log: Log) {
-  const order = await workOrderOf(reading, log.order ?? log.wo)
-  return { order, logs: await PROCESS_LOGS.all(reading, { of: order.no }) }
-}
-
-interface Courses {
-  log: Counting
-  was: readonly Log[]
-  now: readonly Log[]
-  wasRunning?: boolean
-}
-
-async function recount(change: Booker, order: WorkOrder, { log, wasRunning, ...logs }: Courses) {
-  const { counted, date } = log
-  const [was, now] = [courseOf(order, logs.was), courseOf(order, logs.now)]
-  const moved = (figure = 0, before = 0, after = 0) => Math.max(0, exact(figure - before + after))
-  // Another one may be running by now.
-  const goesOn = wasRunning && !order.ops.some(isRunning)
-  const ops = order.ops.map((op, at): Operation => {
-    const [before, after] = [was.order.ops[at]!, now.order.ops[at]!]
-    const opened = goesOn && op.id === counted.op ? '进行中' : '待开始'
-    return {
-      ...op,
-      done: moved(op.done, before.done, after.done),
-      bad: moved(op.bad, before.bad, after.bad) || undefined,
-      st: isOpen(before) === isOpen(after) ? op.st : isOpen(after) ? opened : '已完成',
-    }
-  })
-  const done = moved(order.done, was.order.done, now.order.done)
-  const isOver = (course: typeof was) => !WORK_ORDER_STATES[course.order.st].open
+async function recount(change: Booker, log: CountedLog, inPlace: Log[], wasRunning = false): Promise<Change> {
+  const order = await workOrderOf(change, log.order ?? log.wo)
+  const logs = await PROCESS_LOGS.all(change, { of: order.no })
+  const was = replay(order, logs)
+  const now = replay(
+    order,
+    logs.flatMap((each) => (each.no === log.no ? inPlace : each)),
+  )
   // Nobody waits for the rest of what a customer's order has ended.
-  const reopens = isOver(was) && !isOver(now) && (await isWanted(change, order))
-  const ends = !isOver(was) && isOver(now)
-  const isBegun = now.taken.size > 0 || order.matDone || ops.some(({ st }) => OPERATION_STATES[st].begun)
-  const goingOn = isBegun ? '生产中' : '待开工'
-  const month = date.slice(0, 7)
-  const pieces = (course: typeof was) => (course.taken.has(log.no) ? counted.good + counted.bad : 0)
+  const reopens = isOver(was.order) && !isOver(now.order) && (await isWanted(change, order))
+  // Another operation may be running by now.
+  const running = wasRunning && !order.ops.some(isRunning) ? log.counted.op : undefined
+  const ops = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, running))
+  const month = log.date.slice(0, 7)
+  const piecesIn = ({ taken }: Replay) => (taken.has(log.no) ? log.counted.good + log.counted.bad : 0)
   await keepMoved(change, {
-    ...order,
+    ...moved(order, was.order, now.order),
     ops,
-    done,
-    bad: moved(order.bad, was.order.bad, now.order.bad) || undefined,
-    st: ends ? '已完工' : reopens || WORK_ORDER_STATES[order.st].open ? goingOn : order.st,
+    st: stateAfter({ ...order, ops }, was, now, reopens),
     inDone: order.inDone && !reopens,
     usedUp: reopens ? undefined : order.usedUp,
-    reported: { ...order.reported, [month]: moved(order.reported?.[month], pieces(was), pieces(now)) },
+    reported: { ...order.reported, [month]: shifted(order.reported?.[month], piecesIn(was), piecesIn(now)) },
   })
-  const changed = (each: Log): Taken => {
-    const [before, after] = [was.taken.get(each.no) ?? NOTHING, now.taken.get(each.no) ?? NOTHING]
-    const own = each.counted?.good ? (each.qty - (each.known?.onOrder ?? 0)) / each.counted.good : 1
-    const more = (of: keyof Taken) => round((after[of] - before[of]) * own, 6)
-    return { newAtStep: more('newAtStep'), finished: more('finished') }
-  }
-  const others = logs.was.filter(({ no }) => no !== log.no).map((each) => ({ log: each, ...changed(each) }))
+  const others = logs
+    .filter(({ no }) => no !== log.no)
+    .map((each) => ({ log: each, ...moreOf(each, was, now) }))
   return {
-    own: changed(log),
+    own: moreOf(log, was, now),
     others: others.filter(({ newAtStep, finished }) => newAtStep || finished),
     usedUp: reopens ? order.usedUp : undefined,
   }
 }
 
-/** How far these reports alone bring the work order, and what each counts on the way. */
-function courseOf(order: WorkOrder, logs: readonly Log[]) {
+const isOver = ({ st }: WorkOrder) => !WORK_ORDER_STATES[st].open
+
+/** A figure of the order, moved by the difference between the two replays. */
+const shifted = (figure = 0, was = 0, now = 0) => Math.max(0, exact(figure - was + now))
+
+const moved = <Row extends { done: number; bad?: number }>(row: Row, was: Row, now: Row): Row => ({
+  ...row,
+  done: shifted(row.done, was.done, now.done),
+  bad: shifted(row.bad, was.bad, now.bad) || undefined,
+})
+
+/** Its state changes only where the correction ends it or opens it again. */
+function movedOperation(op: Operation, was: Operation, now: Operation, running?: number): Operation {
+  const after = moved(op, was, now)
+  if (isOpen(was) === isOpen(now)) return after
+  return { ...after, st: !isOpen(now) ? '已完成' : op.id === running ? '进行中' : '待开始' }
+}
+
+function stateAfter(order: WorkOrder, was: Replay, now: Replay, reopens?: boolean): WorkOrder['st'] {
+  if (!isOver(was.order) && isOver(now.order)) return '已完工'
+  if (isOver(order) && !reopens) return order.st
+  const isBegun = now.taken.size || order.matDone || order.ops.some(({ st }) => OPERATION_STATES[st].begun)
+  return isBegun ? '生产中' : '待开工'
+}
+
+/** How much more of a report counts now, in its own unit. */
+function moreOf({ no, qty, known, counted }: Log, was: Replay, now: Replay): Taken {
+  const [before, after] = [was.taken.get(no) ?? NOTHING, now.taken.get(no) ?? NOTHING]
+  const unit = counted?.good ? (qty - (known?.onOrder ?? 0)) / counted.good : 1
+  const more = (of: keyof Taken) => round((after[of] - before[of]) * unit, 6)
+  return { newAtStep: more('newAtStep'), finished: more('finished') }
+}
+
+/** How far these reports alone bring the work order, and what each counts on the way, by its number. */
+interface Replay {
+  order: WorkOrder
+  taken: Map<string, Taken>
+}
+
+function replay(order: WorkOrder, logs: readonly Log[]): Replay {
   const ops = order.ops.map((op): Operation => ({ ...op, done: 0, bad: undefined, st: '待开始' }))
   let now: WorkOrder = { ...order, ops, done: 0, bad: undefined, inDone: false, st: '生产中' }
-  const taken = new Map<string, Taken>()
+  const taken: Replay['taken'] = new Map()
   const earlier: Counted[] = []
   for (const { no, counted } of logs) {
-    const op = now.ops.find(({ id }) => id === counted?.op)
-    if (!counted || (counted.op && !op)) continue
+    if (!counted) continue
     const { good, bad, late = false } = counted
-    const before = { ...endedBy(now, no), inDone: late }
-    const next = {
-      ...reported(
-        before,
-        before.ops.find(({ id }) => id === op?.id),
-        good,
-        bad,
-      ),
-      inDone: false,
-    }
-    const finished = exact(next.done - now.done)
+    const before = { ...endedByHand(now, no), inDone: late }
+    const op = before.ops.find(({ id }) => id === counted.op)
+    // The operation has been removed since.
+    if (counted.op && !op) continue
+    const after = { ...afterReport(before, op, good, bad), inDone: false }
+    const finished = exact(after.done - now.done)
     taken.set(no, { newAtStep: op ? newAt(order, op, good, earlier) : finished, finished })
     earlier.push(counted)
-    now = next
+    now = after
   }
-  return { order: endedBy(now), taken }
+  return { order: endedByHand(now), taken }
 }
 
 /** The work order with the operations that somebody had ended by hand before this report, or ever. */
-function endedBy(order: WorkOrder, report?: string): WorkOrder {
+function endedByHand(order: WorkOrder, report?: string): WorkOrder {
   const isEnded = ({ ended }: Operation) =>
     ended !== undefined && (!report || report.localeCompare(ended, 'en', { numeric: true }) > 0)
   return { ...order, ops: order.ops.map((op) => (isEnded(op) ? { ...op, st: '已完成' } : op)) }

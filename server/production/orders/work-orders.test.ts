@@ -48,6 +48,8 @@ const pick = (no: string, qty: number, sku = 'P-020', token = app.staff) =>
   post('wo/pick', { no, sku, wh: 'WH-01', qty, by: '' }, token)
 const receive = (no: string, qty: number, more = {}, token = app.staff) =>
   post('wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格', ...more }, token)
+const count = (no: string, op: number, good: number, bad = 0, day = dayText()) =>
+  app.database.change(({ sql }) => countReport({ ...reading, sql }, no, { op, good, bad }, day))
 const messages = (replies: { msg?: string }[]) => replies.map(({ msg }) => msg).sort()
 
 test('two workers report and both submit the receipt: the goods arrive once', async () => {
@@ -152,12 +154,11 @@ test.each<[string, number | undefined, number, number[], number]>([
   ['the last operation, which has moved up and has a namesake', 2, 60, [0, 60], 60],
   ['an operation that was removed', 1, 60, [0, 0], 0],
   ['no operation', undefined, 140, [100, 100], 100],
-])('a confirmed report on %s', async (_, reported, good_qty, ops, done) => {
+])('a confirmed report on %s', async (_, reported, good, ops, done) => {
   const no = await dispatch({ id: 'A-0003' }, 100)
   const ids = await addOperations(no, 100, '包装', '烫金', '包装')
   await post('op/del', { no, id: ids[1] })
-  const op_id = reported === undefined ? 0 : ids[reported]!
-  await app.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty }))
+  await count(no, reported === undefined ? 0 : ids[reported]!, good)
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done, ops: ops.map((each) => ({ done: each })) })
 })
 
@@ -178,14 +179,10 @@ test('spoilt pieces end a work order too, and the good ones are received', async
     ...(await addOperations(no, 10, '印刷')),
     ...(await addOperations(no, 100, '包装')),
   ]
-  const report = (op_id = 0, good_qty: number, bad_qty: number, wd?: string) =>
-    app.database.change(({ sql }) =>
-      countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty, wd }),
-    )
-  await report(printing, 9, 1, '2025-01-31')
+  await count(no, printing!, 9, 1, '2025-01-31')
   expect(await order(no)).toMatchObject({ done: 0, st: '生产中', ops: [{ st: '已完成' }, { st: '待开始' }] })
-  await report(packing, 80, 0)
-  await report(packing, 8, 2)
+  await count(no, packing!, 80)
+  await count(no, packing!, 8, 2)
   expect(await order(no)).toMatchObject({
     done: 88,
     st: '已完工',
@@ -197,9 +194,8 @@ test('spoilt pieces end a work order too, and the good ones are received', async
 test('workers who share an operation each have their part of the plan, and the order counts all of them', async () => {
   const no = await dispatch({ id: 'A-0006' }, 100)
   const sewing = [...(await addOperations(no, 60, '车缝')), ...(await addOperations(no, 40, '车缝'))]
-  async function report(op_id: number, good_qty: number, bad_qty = 0) {
-    const work = { wo_no: no, op_id, good_qty, bad_qty }
-    await app.database.change(({ sql }) => countReport({ ...reading, sql }, work))
+  async function report(op: number, good: number, bad?: number) {
+    await count(no, op, good, bad)
     const { done, st, ops } = await get(`/prod/wo?no=${no}`)
     return [done, st, ...ops.map((op: { done: number }) => op.done)]
   }
