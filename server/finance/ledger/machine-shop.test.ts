@@ -151,6 +151,11 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   expect(await lower(second, 226)).not.toHaveProperty('vno')
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
+  // What is entered later of the same amount is another debt.
+  const another = { customer: '江北泵业', amount: 339, received: '', order_no: '', invoice_no: '' }
+  const { id } = await post('/ar/save', { ...another, bill_date: `${month}-01`, due_date: '' })
+  expect((await check()).voucher.summary).toBe('补记应收 江北泵业')
+  await post('/ar/del', { id })
 
   // All of a delivery comes back after it was paid. It is no sale any more, and nothing of it can come back again.
   const third = await deliver(2)

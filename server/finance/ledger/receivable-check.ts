@@ -40,18 +40,17 @@ async function receivables(reading: InCompany): Promise<Finding> {
 
 const TYPED = '手工新增的应收不会自动记账'
 
-/** Since the customer's newest bill, a voucher has taken just so much off what they owe, as a loss. */
+/** Since the customer's newest bill was entered, a voucher has taken just so much off what they owe, as a loss. */
 async function isWrittenOff(
   { sql, session: { company } }: InCompany,
-  { party, name, day }: Debtor,
+  { party, name, newest }: Debtor,
   cents: number,
 ) {
   const [loss] = await sql`select debt.voucher from fin_lines as loss
     join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
-    join fin_vouchers as voucher on voucher.company = loss.company and voucher.id = loss.voucher
     where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
       and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
-      and vdate >= ${day} and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
+      and loss.voucher > ${newest} and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
       and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
   return loss !== undefined
 }
@@ -62,6 +61,8 @@ interface Debtor {
   name: string
   /** That of the newest bill. */
   day: string
+  /** The highest id of the open bills. */
+  newest: number
 }
 
 /** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
@@ -91,18 +92,18 @@ const ADDED = '补记应收'
 /** The customers whose open bills come to just so much more than what they owe by the books. */
 async function whoDiffersBy(reading: InCompany, missing: number) {
   const { sql, session } = reading
-  const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
+  const bills = await sql<{ party: string; customer: string; cents: number; day: string; newest: number }>`
     select party, case when party = '' then customer else '' end as customer, sum(amount - received) as cents,
-      max(bill_date) as day
+      max(bill_date) as day, max(id) as newest
     from receivables where company = ${session.company} and received < amount group by 1, 2`
   const debtors = await balancesByParty(reading, RECEIVABLE)
   const found: Debtor[] = []
   const owing = new Set<string>()
-  for (const { party, customer, cents, day } of bills) {
+  for (const { party, customer, cents, day, newest } of bills) {
     const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
     owing.add(foldedName(name))
     const booked = debtors.get(foldedName(name))?.end ?? 0
-    if (Number(cents) - booked === missing) found.push({ party, name, day })
+    if (Number(cents) - booked === missing) found.push({ party, name, day, newest: Number(newest) })
   }
   // Whoever has paid all bills may still owe something in the books. Even the bills may have been deleted since.
   for (const [folded, { name, ids, end }] of debtors) {
@@ -113,7 +114,7 @@ async function whoDiffersBy(reading: InCompany, missing: number) {
           where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})),
         (select max(vdate) from fin_vouchers
           where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`})) as day`
-      if (last!.day !== null) found.push({ party, name, day: last!.day })
+      if (last!.day !== null) found.push({ party, name, day: last!.day, newest: 0 })
     }
   }
   return found

@@ -1,4 +1,7 @@
-/** On which work order a step's pieces count. */
+/**
+ * On which work order a step's pieces count. Somebody reports 40 shelves at the cutting of their routing and names no work order:
+ * they count on the one that makes shelves and has cutting left. Where two do, the user has to choose.
+ */
 import type { Stamps, Stored } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
 import { isOpen, sharesOf } from '../../../api/production/orders/rules'
@@ -54,17 +57,18 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
     WORKORDERS.open(reading),
     WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
   ])
+  const isRecent = ({ last = '' }: Order) => last >= dayText(-WEEKEND)
   const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
-    (order) =>
-      (!order.rt || order.rt === at.routing.code) &&
-      (isOpenHere(order, at) || (order.last ?? '') >= dayText(-WEEKEND)),
+    (order) => (!order.rt || order.rt === at.routing.code) && (isOpenHere(order, at) || isRecent(order)),
   )
   const routings = await routingsNeeded(reading, orders)
   const found: OrderAtStep[] = []
   for (const order of orders) {
-    const isKnown = isMadeBy(order, at.routing, routings)
-    const fits = isOpenHere(order, at) ? isKnown !== false : isKnown && (await hasUnpaid(reading, order, at))
-    if (fits) found.push({ order, isKnown: isKnown === true })
+    const isMade = isMadeBy(order, at.routing, routings)
+    const fits = isOpenHere(order, at)
+      ? isMade !== false
+      : isMade && (await paidAt(reading, order, { at })).unpaid > 0
+    if (fits) found.push({ order, isKnown: isMade === true })
   }
   return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
 }
@@ -108,25 +112,27 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant
  */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
   if (wo === '') return {}
-  if (wo === undefined) {
-    const [only, another] = await fittingAt(change, at)
-    if (another) refuse('本工序有多张工单在做，请选择关联工单')
-    return only ?? {}
-  }
+  if (wo) return orderChosen(change, at, wo)
+  const [only, another] = await fittingAt(change, at)
+  if (another) refuse('本工序有多张工单在做，请选择关联工单')
+  return only ?? {}
+}
+
+/** Refuses a work order that has nothing to do with the step. One that is full by now still takes the report, and it is paid. */
+async function orderChosen(change: InCompany, at: AtStep, wo: string): Promise<Meant> {
+  const { routing, step } = at
   const refuseOther = (prod: string) =>
-    refuse(`工单 ${wo}（${prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
+    refuse(`工单 ${wo}（${prod}）没有工序「${step.name}」，请重新选择关联工单`)
   const chained = await chainedOf(change, wo)
   if (chained) {
-    const isMade = isMadeBy(asOwn(chained), at.routing, await ROUTINGS.all(change))
+    const isMade = isMadeBy(asOwn(chained), routing, await ROUTINGS.all(change))
     return isMade ? { wo, chained } : refuseOther(chained.product_name)
   }
-  // One that is full by now still takes the report: it was meant, and is paid.
   const order = await workOrderOf(change, wo)
-  const isKnown = isMadeBy(order, at.routing, await routingsNeeded(change, [order]))
-  const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
-  if (isKnown === false || !(isDoneThere || isOpenAt(order, at))) refuseOther(order.prod)
-  // Otherwise somebody has now said by which routing it is made.
-  return { wo, order: isKnown ? order : await WORKORDERS.put(change, { ...order, rt: at.routing.code }) }
+  const isMade = isMadeBy(order, routing, await routingsNeeded(change, [order]))
+  if (isMade === false || !passes(order, at)) refuseOther(order.prod)
+  // Where nobody knew by which routing it is made, somebody has now said so.
+  return { wo, order: isMade ? order : await WORKORDERS.put(change, { ...order, rt: routing.code }) }
 }
 
 /** The number of the work order for which somebody is dispatched. It stays so, whatever else is made there later. */
@@ -163,34 +169,31 @@ export async function routingsFor(reading: InCompany, { rt }: Order, { step }: P
 const routingsNeeded = async (reading: InCompany, orders: readonly Order[]) =>
   orders.every(({ rt }) => rt) ? [] : ROUTINGS.all(reading)
 
-/** Nothing where nobody knows by which routing the order is made. */
+/** Whether the order is made by this routing; nothing where nobody knows by which. */
 function isMadeBy(
   { rt, prod, ops }: Pick<Order, 'rt' | 'prod' | 'ops'>,
   { code }: Routing,
   routings: readonly Routing[],
 ) {
-  const known = rt ? [rt] : [...ops.flatMap(({ step }) => step?.rt ?? []), ...codesOf(routings, prod)]
+  const known = rt
+    ? [rt]
+    : [...ops.flatMap(({ step }) => step?.rt ?? []), ...routingsOf(routings, prod).map((each) => each.code)]
   return known.length ? known.includes(code) : undefined
 }
 
-const codesOf = (routings: readonly Routing[], prod: string) =>
-  routingsOf(routings, prod).map(({ code }) => code)
-
 /** Whether there is work left at the step. */
-export const isOpenHere = (order: Order, at: AtStep) =>
-  WORK_ORDER_STATES[order.st].open === true && isOpenAt(order, at)
-
-function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
-  const here = operationsAt(ops, routing, step)
-  if (here.length) return here.some(isOpen)
-  // The routing has gained the step since the order was dispatched.
-  const isNewer = rt === routing.code && ops.every((op) => (op.step?.id ?? 0) < step.id)
-  return !ops.length || isNewer
+export function isOpenHere(order: Order, at: AtStep) {
+  if (!WORK_ORDER_STATES[order.st].open) return false
+  const here = operationsAt(order.ops, at.routing, at.step)
+  return here.length ? here.some(isOpen) : passes(order, at)
 }
 
-/** Whether more pieces have passed the step than somebody was paid for. */
-const hasUnpaid = async (reading: InCompany, order: Order, at: AtStep) =>
-  (await paidAt(reading, order, { at })).unpaid > 0
+/** Whether the order's pieces pass the step. One without operations passes all of its routing. */
+function passes({ ops, rt }: Order, { routing, step }: AtStep) {
+  if (!ops.length || operationsAt(ops, routing, step).length) return true
+  // The routing has gained the step since the order was dispatched.
+  return rt === routing.code && ops.every((op) => (op.step?.id ?? 0) < step.id)
+}
 
 /** Where a work order is reported on: at a routing's step, or at an operation that no routing knows. */
 interface Place {
@@ -204,8 +207,8 @@ export const sharesAt = (order: Order, { at, op }: Place) =>
   at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
 
 /**
- * By which reports somebody was paid there, how much `room` these leave of the plan, and for how many of the pieces that have
- * passed nobody was paid.
+ * By which reports somebody was paid there, how much `room` these leave of the plan, and how many of the pieces that have passed
+ * are `unpaid`. Of 100 planned, 60 have passed and 40 were paid for: there is room for 60, and 20 are unpaid.
  */
 export async function paidAt(reading: InCompany, order: Order, place: Place) {
   const { at, name = at?.step.name ?? '' } = place

@@ -55,7 +55,9 @@ test('goods that travel beside an order are not billed as the order’s, and who
   await shelve('Y', '酸奶', 70)
   await shelve('B', '黄油', 10)
   const { id: order_id, order_no } = await sell('酸奶', 50)
-  expect(await get(`/sales/customer-orders?id=${party}`)).toMatchObject([{ goods: ['Y', '酸奶'] }])
+  expect(await get(`/sales/customer-orders?id=${party}`)).toMatchObject([
+    { goods: ['Y', '酸奶', '成品·酸奶'] },
+  ])
 
   await ship('B', 10, order_no)
   expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 0 })
