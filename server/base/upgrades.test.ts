@@ -13,10 +13,11 @@ import { filled, refuseForeignData, type Upgrade, upgradeCompanies } from './upg
 
 test('an upgrade runs once for each company that was there, however many back ends start together', async () => {
   const place = await freshDatabase()
-  const databases = [await openDatabase(place), await openDatabase(place)]
-  const [database] = databases as [(typeof databases)[0]]
+  const database = await openDatabase(place)
+  // Only PostgreSQL serves several.
+  const beside = place.url ? await openDatabase(place) : database
   onTestFinished(async () => {
-    for (const each of databases) await each.close()
+    for (const each of new Set([database, beside])) await each.close()
     await place.drop()
   })
   await database.migrate({ ...baseTables, companies: ['create table companies (id bigint primary key)'] })
@@ -27,7 +28,7 @@ test('an upgrade runs once for each company that was there, however many back en
   const link: Upgrade = async ({ sql, session }) =>
     void (await sql`insert into counters (company, name, last) values (${session.company}, 'linked', 1)`)
   const upgrades = { link }
-  await Promise.all(databases.map((each) => upgradeCompanies(each, upgrades)))
+  await Promise.all([database, beside].map((each) => upgradeCompanies(each, upgrades)))
   await enter(3)
   await upgradeCompanies(database, upgrades)
   expect(await database.sql`select company from counters order by company`).toEqual([

@@ -130,16 +130,16 @@ export async function lastDaysAt(
 function knownOf(
   rows: readonly NamedRow[],
   worker: string,
-  told: 'reported' | 'bad_reported',
-  said: 'at_shift_end' | 'bad_at_shift_end',
+  reported: 'reported' | 'bad_reported',
+  atShiftEnd: 'at_shift_end' | 'bad_at_shift_end',
 ): KnownPieces {
   const own = rows.find((row) => row.worker && row.worker === worker)
   const others = rows.filter((row) => row.worker && row !== own)
   return {
-    reported: own?.[told] ?? 0,
-    atShiftEnd: own?.[said] ?? 0,
-    ofCrew: rows.find((row) => !row.worker)?.[told] ?? 0,
-    ofOthers: sum(others, (row) => Math.max(0, row[said] - row[told])),
+    reported: own?.[reported] ?? 0,
+    atShiftEnd: own?.[atShiftEnd] ?? 0,
+    ofCrew: rows.find((row) => !row.worker)?.[reported] ?? 0,
+    ofOthers: sum(others, (row) => Math.max(0, row[atShiftEnd] - row[reported])),
   }
 }
 

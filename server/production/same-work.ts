@@ -109,7 +109,7 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
 async function likelyLogs(reading: InCompany, { order, key }: Target, { by }: Entered) {
   if (by) return by.id ? reportedLately(reading, { step: key, worker: by.id }) : []
   const logs = order ? await PROCESS_LOGS.all(reading, { of: order.no }) : []
-  // What a report without a worker had counted before stands there.
+  // Pieces that another of them had counted before stand in that one.
   return logs
     .filter((log) => speaksOf(log, key))
     .map((log) => ({ ...log, qty: round(log.qty - (log.known?.onOrder ?? 0), 6) }))

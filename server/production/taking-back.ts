@@ -83,9 +83,9 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
     await noteMistake(change, gone, { day: log.date, told, isRest: now > 0 })
   }
   const worker = userOf({ id: log.worker ?? '', name: log.by })
-  const told = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
+  const people = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
-  await notify(change, [...new Set(told)], title, `${no} ${what}`, '报工', log.report ?? no)
+  await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
   return { qty: now }
 }
 

@@ -32,6 +32,7 @@ export interface CostDetail {
 }
 
 export interface WorkCostsApi {
+  /** Newest first. `?newest=` limits the list, and the summary counts all. */
   'GET /cost/wo/list': {
     data: { list: WorkCost[]; summary: Record<'count' | 'mat' | 'labor' | 'energy' | 'oh', number> }
   }

@@ -9,11 +9,14 @@ import { card, empty, note, notes, page, stack, type View } from '../../kit/page
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
+
+const costsReach = reach()
 
 export function vCostWo() {
   const head = {
@@ -24,7 +27,7 @@ export function vCostWo() {
   if (!may('prices')) return drawPage(head, lock())
   return service({
     frame: (content) => page(head, content),
-    load: () => apiGet('/cost/wo/list'),
+    load: () => apiGet(`/cost/wo/list?newest=${costsReach.newest}`),
     content: ({ list, summary }, { reload }) => [
       kpis(
         kpi('工单数', summary.count),
@@ -41,6 +44,7 @@ export function vCostWo() {
         ),
       ),
       rows(list, costRow, empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始')))),
+      costsReach.more('查看更早的工单', list.length < summary.count, reload),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
         '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',

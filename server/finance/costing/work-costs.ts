@@ -7,6 +7,7 @@ import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { inSteps } from '../../base/in-steps'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
@@ -19,19 +20,26 @@ import { keepSheet } from './sheets'
 type Amount = 'qty' | `${'mat' | 'labor' | 'energy' | 'oh' | 'total'}_cost`
 const total = (costs: readonly WorkCost[], field: Amount) => sum(costs, (cost) => cost[field])
 
+/** For the sums over all work orders, of which a screen lists the newest. */
+const amountsOf = WORK_COSTS.derived(
+  ({ mat_cost: mat, labor_cost: labor, energy_cost: energy, oh_cost: oh }) => ({ mat, labor, energy, oh }),
+)
+
 export const workCosts: Endpoints<WorkCostsApi> = {
   'GET /cost/wo/list': {
     right: COSTS,
     async run(reading) {
-      const list = (await WORK_COSTS.all(reading)).toReversed().map(({ detail: _detail, ...cost }) => cost)
+      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      const list = (await WORK_COSTS.all(reading, { newest })).map(({ detail: _detail, ...cost }) => cost)
+      const all = await amountsOf(reading)
       const summary = {
-        count: list.length,
-        mat: total(list, 'mat_cost'),
-        labor: total(list, 'labor_cost'),
-        energy: total(list, 'energy_cost'),
-        oh: total(list, 'oh_cost'),
+        count: all.length,
+        mat: sum(all, ({ mat }) => mat),
+        labor: sum(all, ({ labor }) => labor),
+        energy: sum(all, ({ energy }) => energy),
+        oh: sum(all, ({ oh }) => oh),
       }
-      return { list, summary }
+      return { list: list.toReversed(), summary }
     },
   },
 

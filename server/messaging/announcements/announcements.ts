@@ -19,6 +19,7 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { inSteps } from '../../base/in-steps'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
@@ -304,8 +305,11 @@ async function readersSince({ sql, session: { company } }: Acting, oldest: numbe
   const rows = await sql<{ announcement: number; ids: string }>`
     select announcement, string_agg(cast(user_id as text), ',') as ids from announcement_reads
     where company = ${company} and announcement >= ${oldest} group by announcement`
-  const all = new Map<number, Readers>(
-    rows.map(({ announcement, ids }) => [announcement, new Set(ids.split(',').map(Number))]),
+  const all = new Map(
+    await inSteps(rows, ({ announcement, ids }): [number, Readers] => [
+      announcement,
+      new Set(ids.split(',').map(Number)),
+    ]),
   )
   const named = await sql<{ announcement: number; name: string }>`
     select announcement, name from announcement_reads where company = ${company} and announcement >= ${oldest} and user_id < 0`
@@ -349,7 +353,7 @@ export async function readFigures(reading: Acting, mostNames: number, newest?: s
   const announcements = rows.map(parsed)
   const readers = await readersSince(reading, announcements.at(-1)?.id ?? 0)
   const audiences = new Map<string, Target[]>()
-  const list = announcements.map((announcement) => {
+  const list = await inSteps(announcements, (announcement) => {
     const audience = `${announcement.scope} ${announcement.deptId} ${announcement.byId}`
     const targets =
       audiences.get(audience) ??
