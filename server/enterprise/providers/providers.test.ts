@@ -253,7 +253,9 @@ test('a provider’s password that is reset while it is being compared opens no 
   const { change } = app.database
   const spy = vi.spyOn(app.database, 'change').mockImplementationOnce(async (work, turn) => {
     const counted = await change(work, turn)
-    await change(({ sql }) => sql`update provider_accounts set password = 'new' where account = '13600000016'`)
+    await change(
+      ({ sql }) => sql`update provider_accounts set password = 'new' where account = '13600000016'`,
+    )
     return counted
   })
   expect(await nobody('POST /agent/login', login)).toBe('账号或密码错误')
