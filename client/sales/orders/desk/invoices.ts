@@ -190,7 +190,9 @@ export async function vInvNew(wanted?: string, delivered?: string) {
       chosen = party
       void offerOrdersOf(party, (own) => {
         orders = own
-        entry.set({ order: own[0]?.id })
+        // After a reload, the order that was chosen stands there already.
+        const stays = own.find(({ id }) => id === entry.draft.order)
+        entry.set({ order: (stays ?? own[0])?.id })
       })
     },
   )

@@ -158,7 +158,9 @@ function followChoices(shipping: Shipping, entry: Form<ShipmentFields>, draft: D
   if (party !== before.party)
     void offerOrdersOf(party, (orders) => {
       shipping.orders = orders
-      entry.set({ order: awaiting(orders, shipping.chosen.goods)[0] })
+      // After a reload, the order that was chosen stands there already.
+      const stays = orders.find(({ id }) => id === entry.draft.order)
+      entry.set({ order: stays?.id ?? awaiting(orders, shipping.chosen.goods)[0] })
     })
   else if (picked) {
     const own = has(shipping.orders, order, goods) ? order : awaiting(shipping.orders, goods)[0]

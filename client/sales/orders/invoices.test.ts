@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { show } from '../../shell/routing'
+import '../../shell/storage/half-written'
+import { screens } from '../../subsystems'
+import { answer, enter, openPage, standIns } from '../../testing/page'
+
+test('after a reload, an invoice is still for the order that was chosen', async () => {
+  openPage({ ...screens, ...standIns({ vDashboard: '工作台' }) })
+  enter()
+  const order = { prod: '礼盒', amount: 1130, st: '已完成' as const, uninvoiced: 1130 }
+  answer({
+    'GET /sales/customer-names': ['北岸', '南岸'].map((name) => ({ id: name, name, title: name, back: 0 })),
+    'GET /sales/customer-orders': ['SO-1', 'SO-2'].map((id) => ({ id, ...order })),
+    'GET /lists/newest': { newest: 0 },
+  })
+  const control = page.getByLabelText('订单', { exact: true })
+  const chosen = () => (control.element() as HTMLSelectElement).selectedOptions[0]!.text
+  const stored = () => Object.entries(localStorage).filter(([key]) => key.startsWith('ly_half_written'))
+  await show('vInvNew')
+  await page.getByLabelText('客户', { exact: true }).selectOptions('南岸')
+  await expect.poll(chosen).toContain('SO-1')
+  await control.selectOptions('SO-2 · 礼盒 ¥1,130')
+  await expect.poll(() => JSON.stringify(stored()), { timeout: 3000 }).toContain('SO-2')
+  const left = stored()
+  await show('vDashboard')
+  await expect.poll(stored, { timeout: 3000 }).toEqual([])
+  for (const [key, text] of left) localStorage.setItem(key, text as string)
+  await show('vInvNew')
+  await expect.poll(() => document.querySelector('.toast')?.textContent).toContain('已恢复')
+  await new Promise((go) => setTimeout(go, 100))
+  expect(chosen()).toContain('SO-2')
+})
