@@ -98,11 +98,11 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       return Object.fromEntries(Object.entries(held).filter(isTyped))
     },
     fill(typed) {
-      Object.assign(held, typed)
-      touch()
-      // Fields that follow others have now been proposed anew, also where something else was typed.
-      Object.assign(held, typed)
-      redraw()
+      // As a field comes back, those that follow it are proposed anew, also where something else was typed.
+      for (const _ of Object.keys(typed)) {
+        Object.assign(held, typed)
+        touch()
+      }
     },
   }
   let isDrawn = false

@@ -68,10 +68,11 @@ describe('a change', () => {
   })
 
   test('lets others read while it takes long, and stays whole', async () => {
-    const until = Date.now() + 200
-    let hasEnded = false
+    const begun = Date.now()
+    let isRead = false
     const work = at.change(async ({ sql }) => {
-      while (Date.now() < until) {
+      // It goes on until somebody has read. Whoever isn't let in reads at last what it has written.
+      while (Date.now() - begun < (isRead ? 200 : 10_000)) {
         await sql`insert into stock (sku, qty) values ('long', 0) on conflict (sku) do update set qty = stock.qty + 1`
         await Promise.all([
           sql`delete from stock where sku = 'short'`,
@@ -80,10 +81,9 @@ describe('a change', () => {
       }
       await Promise.all([sql`delete from stock where sku = 'short'`, sql`select 1`])
     })
-    void work.then(() => (hasEnded = true))
     await new Promise(setImmediate)
-    const read = await qtyOf('long')
-    expect([read, hasEnded]).toEqual([undefined, false])
+    expect(await qtyOf('long')).toBeUndefined()
+    isRead = true
     await work
     expect([await qtyOf('long'), await qtyOf('short')]).toEqual([expect.any(Number), undefined])
   })

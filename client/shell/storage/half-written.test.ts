@@ -122,17 +122,20 @@ test('of two forms on one page that begin alike, the second is none that was lef
 
 test('what was typed over a proposal comes back, too', async () => {
   const order = () => {
-    let before = ''
-    const out = form({ goods: field.text('物料'), price: field.number('单价') }, ({ goods = '' }) => {
-      if (goods === before) return
-      before = goods
-      out.set({ price: 180 })
+    let before = { goods: '', store: '' }
+    const fields = { goods: field.text('物料'), store: field.text('仓库'), price: field.number('单价') }
+    const out = form(fields, ({ goods = '', store = '' }) => {
+      const { goods: known, store: from } = before
+      before = { goods, store }
+      if (goods !== known) out.set({ store: '一号仓' })
+      else if (store !== from) out.set({ price: 180 })
     })
     return sheet('采购', () => out.view('提交', Boolean))
   }
   await open('vOrders')
   const box = order()
   await browser.getByLabelText('物料').fill('板')
+  await browser.getByLabelText('仓库').fill('二号仓')
   await browser.getByLabelText('单价').fill('175')
   await expect.poll(() => JSON.stringify(stored()), { timeout: 3000 }).toContain('175')
   const left = stored()
@@ -140,5 +143,5 @@ test('what was typed over a proposal comes back, too', async () => {
   await expect.poll(stored, { timeout: 3000 }).toEqual([])
   for (const [key, text] of left) localStorage.setItem(key, text as string)
   order()
-  await expect.poll(() => [typed('物料'), typed('单价')]).toEqual(['板', '175'])
+  await expect.poll(() => ['物料', '仓库', '单价'].map(typed)).toEqual(['板', '二号仓', '175'])
 })

@@ -97,7 +97,7 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
       const proof = 'password' in body ? undefined : await proveCode(request, body.phone, body.code)
       return change(async ({ sql }) => {
         if (proof) await spendCode(sql, proof)
-        const { id, status } = known ?? (await accountOfPhone(sql, proof!.phone))
+        const { id, status } = await (known ? unchanged(sql, known) : accountOfPhone(sql, proof!.phone))
         if (status !== 1) refuse('账号已停用，请联系所属服务商')
         await rememberDevice(sql, id, body.device_id)
         return { token: await signInSeller(sql, id) }
@@ -149,12 +149,16 @@ interface Account {
   status: number
 }
 
+interface Holder extends Account {
+  password: string
+}
+
 async function passwordHolder(
   request: Parameters<typeof checkPassword>[0],
   login: Extract<ProviderLogin, { password: string }>,
-): Promise<Account> {
+): Promise<Holder> {
   const account = login.account.toUpperCase()
-  const [known] = await request.sql<Account & { password: string }>`
+  const [known] = await request.sql<Holder>`
     select id, password, status from provider_accounts where account = ${account}`
   return checkPassword(request, {
     kind: 'provider login',
@@ -164,6 +168,13 @@ async function passwordHolder(
     account: known,
     advice: TOO_MANY_GUESSES,
   })
+}
+
+/** Comparing a password takes a while, in which it may have been replaced, or the account disabled. */
+async function unchanged(sql: Sql, { id, password }: Holder) {
+  const [account] = await sql<Account>`
+    select id, status from provider_accounts where id = ${id} and password = ${password}`
+  return account ?? refuse('账号或密码错误')
 }
 
 /** A provider is known by the phone of its application, its staff by the one that is their account. */

@@ -248,6 +248,20 @@ test('a disabled account is out at once, and a deleted one leaves its leads to t
   expect(await placeOf(east, lead)).toBe('agent')
 })
 
+test('a provider’s password that is reset while it is being compared opens no session', async () => {
+  const login = await hire('13600000016')
+  const { change } = app.database
+  const spy = vi.spyOn(app.database, 'change').mockImplementationOnce(async (work, turn) => {
+    const counted = await change(work, turn)
+    await change(
+      ({ sql }) => sql`update provider_accounts set password = 'new' where account = '13600000016'`,
+    )
+    return counted
+  })
+  expect(await nobody('POST /agent/login', login)).toBe('账号或密码错误')
+  spy.mockRestore()
+})
+
 test('after too many wrong passwords, a code by SMS opens the centre, and the password on a device that it knows', async () => {
   const printed = vi.spyOn(console, 'log').mockReturnValue()
   const login = { ...(await hire('13600000015')), device_id: 'own' }

@@ -3,11 +3,12 @@ import type { Asset } from '../../../api/finance/ledger/assets'
 import { deductible } from '../../../api/finance/ledger/invoices'
 import { type Finding, judged, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
 import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { daysBetween, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { bearerOf, bookedCosts, notInBooks } from './asset-purchases'
+import { bearerOf, bookedCosts, NEAR, notInBooks } from './asset-purchases'
 import {
   ACCUMULATED_DEPRECIATION,
   dueDepreciation,
@@ -69,20 +70,25 @@ export const assetChecks: Check = async (reading) => {
   }
 }
 
-/** What to do about an asset that was registered with the tax of its invoice, which was deducted and isn't in the books' cost. */
+/**
+ * What to do about an asset that was registered with the tax of its invoice, which was deducted and isn't in the books' cost. Its
+ * invoice is one of that total from about that time.
+ */
 async function taxInCost({ sql, session }: InCompany, assets: readonly Asset[], missing: number) {
-  const invoices = await sql<{
-    total: number
-    data: string
-  }>`select total_cents as total, data from fin_invoices
+  const invoices = await sql<{ id: number; total: number }>`select id, total_cents as total from fin_invoices
     where company = ${session.company} and voucher > 0 and tax_cents > 0 and tax_cents <= ${toCents(missing)}`
-  for (const { name, origin_value } of assets) {
-    const invoice = invoices.find(({ total }) => Number(total) === toCents(origin_value))
-    const tax = invoice && deductible(JSON.parse(invoice.data))
-    if (!tax) continue
-    const cost = yuan(round(origin_value - toYuan(tax)))
-    return `；${name} 的原值含有已抵扣的税额，请在台账中改为 ${cost}`
-  }
+  const ofTotal = groupBy(invoices, ({ total }) => Number(total))
+  for (const { name, origin_value, buy_date } of assets)
+    for (const { id } of ofTotal.get(toCents(origin_value)) ?? []) {
+      const [invoice] = await sql<{ data: string; day: string }>`
+        select invoice.data, vdate as day from fin_invoices as invoice
+        join fin_vouchers as voucher on voucher.company = invoice.company and voucher.id = invoice.voucher
+        where invoice.company = ${session.company} and invoice.id = ${id}`
+      const isNear = invoice && Math.abs(daysBetween(buy_date, invoice.day)) <= NEAR
+      const tax = isNear ? deductible(JSON.parse(invoice.data)) : 0
+      const cost = yuan(round(origin_value - toYuan(tax)))
+      if (tax) return `；${name} 的原值含有已抵扣的税额，请在台账中改为 ${cost}`
+    }
   return ''
 }
 

@@ -8,7 +8,7 @@ import type { InCompany } from '../../base/lists'
 import { everyAsset, isHere } from './depreciation'
 
 /** Days between an asset's purchase and the invoice or the payment for it. */
-const NEAR = 93
+export const NEAR = 93
 
 /** A payment or a claim is booked with its tax. Nearly all machines bear this rate. */
 const USUAL_TAX = 0.13

@@ -152,6 +152,15 @@ test.each(ORDERS)('a machine that was registered with its tax is brought to its 
   expect(await ends(first)).toEqual({ 1601: COST, 1002: -101_700, 2221: -11_700 })
 })
 
+test('a machine that has only its price in common with an invoice keeps its cost', async () => {
+  const [first, second] = await founded()
+  await bill(second, 'special', COST, 11_700)
+  await first.must('POST /fin/asset/save', { ...machine('冲床', 101_700), buy_date: dayText(-400) })
+  const { items } = await first.must('GET /fin/health')
+  const { hint } = items.find(({ name }: { name: string }) => name === '台账与总账一致')
+  expect(hint).not.toContain('税额')
+})
+
 test('two machines of one price are two, and one that was sold by a voucher is not bought again', async () => {
   const [first, second] = await founded()
   for (const answer of [undefined, 'other'] as const) {

@@ -148,6 +148,11 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
     hint: expect.stringContaining('江北泵业 的坏账已记账'),
     action: 'vAR',
   })
+  // Also after another sale, which is in the books by itself.
+  const later = await deliver(1)
+  expect(await check()).toMatchObject({ action: 'vAR' })
+  await post('/ar/receive', { id: (await bill(later)).id, amount: '113', way: '银行转账', at: '' })
+  keep(month, { 1002: 113, 1122: -113 })
   expect(await lower(second, 226)).not.toHaveProperty('vno')
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
@@ -175,4 +180,7 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   // The books alone still hold a debt of who has paid all bills: the check proposes to take it off.
   await voucher('1122', '6001', 50, '应收 江北泵业')
   expect(await check()).toMatchObject({ state: 'part', voucher: { summary: '冲减应收 江北泵业' } })
+  // Who has paid after all what was written off has no bill that could be lowered.
+  await voucher('6001', '1122', 389, '冲应收 江北泵业')
+  expect(await check()).toMatchObject({ voucher: { summary: '补记应收 江北泵业' } })
 })
