@@ -254,6 +254,18 @@ test.each([
   expect(await standing(no)).toEqual([24, 12])
 })
 
+test('a worker is paid for the right number, though a 整单报工 of the same pieces was corrected before', async () => {
+  const { inside, post, orderFor, again, standing, ways } = await newPlant()
+  const no = await orderFor(500)
+  await ways.扫码报工(30, no, 1)
+  expect(await again('整单报工', 50, no)).toHaveLength(1)
+  const [own, leaders] = await inside((change) => PROCESS_LOGS.all(change))
+  await post('/proc/undo', { no: leaders!.no, qty: 20 }, 'manager')
+  expect(await standing(no)).toEqual([30, 15])
+  await post('/proc/undo', { no: own!.no, qty: 10 }, 'manager')
+  expect(await standing(no)).toEqual([10, 5])
+})
+
 test('an order without operations: the worker’s pieces of the whole order are those of its last step, and earn its price', async () => {
   // What is reported first and then, and what all pieces earn: ¥0.5 at the step, and ¥0.12 where only the order is named.
   for (const [first, had, second, qty, wage] of [

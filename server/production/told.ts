@@ -14,6 +14,7 @@ import type { ProcessLog, Teller, Told } from '../../api/production/structure/pr
 import { DAY } from '../../api/times'
 import { firstIdAt } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { NOBODY } from './orders/at-step'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { workMovesSince } from './work-moves'
 
@@ -121,7 +122,7 @@ async function withinOthers(change: InCompany, log: Log, more: readonly Log[], r
   ]
   for (const { no, qty } of changes) {
     const other = qty && (await PROCESS_LOGS.get(change, no))
-    if (other) await PROCESS_LOGS.put(change, withTold(other, log, qty))
+    if (other) await PROCESS_LOGS.put(change, withTold(other, log, qty, log.by === NOBODY || undefined))
     within[no] = round((within[no] ?? 0) + qty, 6)
   }
   return Object.fromEntries(Object.entries(within).filter(([, qty]) => qty))

@@ -172,8 +172,9 @@ async function drawClaimed({ sql, session }: InCompany, paid: Paid[]) {
   const claimed = await sql<{ voucher: number; cents: number; data: string }>`
     select paid_by as voucher, paid_cents as cents, data from fin_invoices
     where company = ${session.company} and paid_by <> 0`
+  const paidBy = groupBy(paid, ({ voucher }) => voucher)
   for (const { voucher, cents, data } of claimed) {
-    const own = paid.filter((each) => each.voucher === voucher)
+    const own = paidBy.get(voucher) ?? []
     const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
     if (first) draw(paid, first, Number(cents), JSON.parse(data).seller)
   }

@@ -149,9 +149,10 @@ function factsOf(invoice: FinanceInvoice, known: Known) {
   const { seller, category, idate } = invoice
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const little = total * LITTLE
-  const own = (seller && known.accounts.get(foldedName(seller))) || { ...NO_ACCOUNT }
+  const folded = foldedName(seller)
+  const own = (seller && known.accounts.get(folded)) || { ...NO_ACCOUNT }
   const open = own.owed - own.atHub
-  const isSellers = (who: string) => who !== '' && foldedName(who) === foldedName(seller)
+  const isSellers = (who: string) => who !== '' && foldedName(who) === folded
   const toSeller = known.paid.filter(
     ({ code, who, isOthers }) => code === PAYABLE && isSellers(who) && !isOthers,
   )
@@ -167,8 +168,8 @@ function factsOf(invoice: FinanceInvoice, known: Known) {
     nobody: known.accounts.get('')!,
     isAtHub: own.atHub > 0 && total > open,
     isPaidAhead: own.arrived < total - little && -open > little,
-    toCome: known.awaited.get(foldedName(seller)),
-    givenUp: known.givenUp.get(foldedName(seller)) ?? 0,
+    toCome: known.awaited.get(folded),
+    givenUp: known.givenUp.get(folded) ?? 0,
     /** The account that bears the price, where somebody has written down the debt. */
     on: noted && { code: noted.code, dept: noted.dept, memo: noted.memo },
     toSeller,
@@ -316,7 +317,7 @@ const isAsOrdered = (total: number, { deliveries }: Account) => startOf(deliveri
 function expenseInParts(paid: readonly Paid[], seller: string, total: number) {
   const toSeller = paid.filter(
     ({ code, who, summary, cents, taxed, isOthers }) =>
-      /^[56]/.test(code) && !who && seller && summary.includes(seller) && cents && !taxed && !isOthers,
+      !who && cents && !taxed && !isOthers && /^[56]/.test(code) && seller && summary.includes(seller),
   )
   const parts = toSeller.filter(({ code }) => code === toSeller[0]!.code)
   const amounts = parts.map(({ cents }) => cents)
