@@ -1,4 +1,5 @@
 /** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
+import { groupBy } from '../../../api/groups'
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
 import { daysBetween, daysFrom, dayText, lastDayOf, monthBefore } from '../../../api/times'
@@ -17,16 +18,21 @@ export async function tellIfPaid(
   change: Acting,
   { emp, name }: { emp: string; name: string },
   days: string[],
-  text = '考勤已更正，这个月的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+  text = '考勤已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
 ) {
+  const months = new Set(days.map((day) => day.slice(0, 7)))
   const isFixed = await fixedSlips(change)
-  for (const month of new Set(days.map((day) => day.slice(0, 7)))) {
-    const [slip] = await keptSlips(change, { from: month, before: monthBefore(month, -1), no: emp })
-    if (!slip || !isFixed(slip)) continue
-    const state = !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写'
-    const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
-    await notify(change, [...people], `💰 ${name} ${month} 的工资${state}`, text, '工资表', `${month} ${emp}`)
-  }
+  const slips = (await keptSlips(change, { from: '', no: emp })).filter(
+    (slip) => months.has(slip.month) && isFixed(slip),
+  )
+  if (!slips.length) return
+  const states = groupBy(slips, (slip) =>
+    !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写',
+  )
+  const told = [...states].map(([st, of]) => `${of.map(({ month }) => month).join('、')} 的工资${st}`)
+  const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
+  const record = `${slips.at(-1)!.month} ${emp}`
+  await notify(change, [...people], `💰 ${name} ${told.join('，')}`, text, '工资表', record)
 }
 
 whenSalaryChanges(async (change, { no: emp, name }, from) => {
@@ -35,7 +41,7 @@ whenSalaryChanges(async (change, { no: emp, name }, from) => {
     change,
     { emp, name },
     days,
-    '月薪已更正，这个月的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+    '月薪已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
   )
 })
 

@@ -172,3 +172,14 @@ test('pieces that are taken back after their month was paid lower the next pay',
   await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
   expect(await own(thisMonth())).toEqual([made, [-800, 25], 1305])
 })
+
+test('a salary that is corrected for several settled months is told of once', async () => {
+  const older = monthBefore(month)
+  const raise = { no: 'E003', from: older, was: { salary: 8000 }, now: { salary: 8100 } }
+  await boss.must('POST /hr/emp/save', raise)
+  const { list } = await accountant.must('GET /notice/list')
+  const titles = list.map(({ title }: { title: string }) => title)
+  expect(titles.filter((title: string) => title.includes('李小满') && title.includes(older))).toEqual([
+    `💰 李小满 ${older}、${month} 的工资已发放，${thisMonth()} 的工资已提交核算`,
+  ])
+})
