@@ -32,6 +32,12 @@ async function receivables(reading: InCompany): Promise<Finding> {
   const [debtor, another] = await whoDiffersBy(reading, missing)
   if (!debtor || another) return ['part', `${sums}；${TYPED}`]
   if (await isWrittenOff(reading, debtor, missing)) {
+    if (debtor.hasPaid) {
+      const vdate = await dayInBooks(reading, dayText())
+      const items = movedTo(RECEIVABLE, LOSS, toYuan(missing))
+      const voucher = { vdate, summary: `收回坏账 ${debtor.name}`, items }
+      return ['part', `${sums}；${debtor.name} 付了已核销的坏账，请冲回损失`, { voucher }]
+    }
     const advice = `${debtor.name} 的坏账已记账，请把应收金额改为已收的部分，或删除这笔应收`
     return ['part', `${sums}；${advice}`, { action: 'vAR', actionName: '去处理' }]
   }
@@ -40,18 +46,22 @@ async function receivables(reading: InCompany): Promise<Finding> {
 
 const TYPED = '手工新增的应收不会自动记账'
 
-/** A voucher has taken just so much off the customer's open bills, as a loss. What was typed in since then is another debt. */
+/**
+ * A voucher has taken just so much off the customer's open bills, as a loss, or at least what was paid after all. What was
+ * typed in since then is another debt.
+ */
 async function isWrittenOff(
   { sql, session: { company } }: InCompany,
-  { party, name, typed }: Debtor,
+  { party, name, typed, hasPaid }: Debtor,
   cents: number,
 ) {
-  if (typed === undefined) return false
+  if (cents < 0) return false
+  const most = hasPaid ? Number.MAX_SAFE_INTEGER : cents
   const [loss] = await sql`select debt.voucher from fin_lines as loss
     join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
     where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
       and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
-      and loss.voucher > ${typed} and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
+      and loss.voucher > ${typed} and debt.code = ${RECEIVABLE} and debt.credit between ${cents} and ${most}
       and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
   return loss !== undefined
 }
@@ -62,8 +72,10 @@ interface Debtor {
   name: string
   /** That of the newest bill. */
   day: string
-  /** The newest id of the open bills that somebody has typed in, 0 where none was. Missing where no bill is open. */
-  typed?: number
+  /** The newest id of the bills that somebody has typed in, 0 where none was. */
+  typed: number
+  /** No bill is open. */
+  hasPaid?: true
 }
 
 /** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
@@ -110,12 +122,16 @@ async function whoDiffersBy(reading: InCompany, missing: number) {
   for (const [folded, { name, ids, end }] of debtors) {
     if (owing.has(folded) || -end !== missing) continue
     for (const party of ids.length ? ids : ['']) {
-      const [last] = await sql<{ day: string | null }>`select coalesce(
+      const [last] = await sql<{ day: string | null; typed: number }>`select coalesce(
         (select max(bill_date) from receivables
           where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})),
         (select max(vdate) from fin_vouchers
-          where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`})) as day`
-      if (last!.day !== null) found.push({ party, name, day: last!.day })
+          where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`})) as day,
+        (select coalesce(max(id), 0) from receivables where company = ${session.company} and party = ${party}
+          and (party <> '' or customer = ${name}) and typed_by <> '') as typed`
+      const { day, typed } = last!
+      const debtor = { party, name, day: day ?? '', typed: Number(typed), hasPaid: true } as const
+      if (day !== null || (await isWrittenOff(reading, debtor, missing))) found.push(debtor)
     }
   }
   return found
