@@ -199,6 +199,15 @@ test('the roster’s hours hold for their day, and a passed field punch is follo
   expect(await boss.must('GET /att/mine')).toMatchObject({ in: '已确认', out: '17:40' })
 })
 
+test('whoever never punches is missed on no screen', async () => {
+  const day = daysFrom(dayText(-20), 7).find((each) => new Date(each).getUTCDay() === 1)!
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 12:00`) })
+  const { abnormal } = await boss.must('GET /att/stats')
+  // E003 works at night, and E004 has no punch at all.
+  expect(abnormal.map(({ emp, type }) => `${emp} ${type}`)).toEqual(['E001 缺卡', 'E002 缺卡'])
+  expect((await boss.must('GET /hr/risk')).summary.absent).toBe(2)
+})
+
 test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {
   const ask = (days: number) =>
     worker.call('POST /hr/leave/submit', {
