@@ -5,6 +5,7 @@ import type { StatementLine } from '../../api/finance/ledger/reports'
 import type { PunchLine } from '../../api/hr/attendance'
 import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
+import type { Anomaly } from '../../api/hr/statistics'
 import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
@@ -204,7 +205,8 @@ test('whoever never punches is missed on no screen', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 12:00`) })
   const { abnormal } = await boss.must('GET /att/stats')
   // E003 works at night, and E004 has no punch at all.
-  expect(abnormal.map(({ emp, type }) => `${emp} ${type}`)).toEqual(['E001 缺卡', 'E002 缺卡'])
+  const missed = abnormal.map(({ emp, type }: Anomaly) => `${emp} ${type}`)
+  expect(missed).toEqual(['E001 缺卡', 'E002 缺卡'])
   expect((await boss.must('GET /hr/risk')).summary.absent).toBe(2)
 })
 

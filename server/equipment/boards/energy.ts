@@ -184,7 +184,7 @@ function totalOf(uses: Use[]) {
 }
 
 export async function boardOf(
-  reading: InCompany & { session: { user?: number } },
+  reading: InCompany & { session: { user?: number; owner?: boolean } },
   { days, from }: ReturnType<typeof periodOf>,
 ): Promise<EnergyBoard> {
   const today = dayText()
@@ -228,7 +228,7 @@ export async function boardOf(
       .toReversed()
       .map(({ id, date, area, kwh, cost, filedBy }) => {
         const { owner, user } = reading.session
-        return { id, date, area, kwh, cost, mayUndo: owner || filedBy === user }
+        return { id, date, area, kwh, cost, mayUndo: Boolean(owner || (filedBy && filedBy === user)) }
       }),
   }
 }
