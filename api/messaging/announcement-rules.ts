@@ -18,7 +18,7 @@ export interface Addressee {
   leads: boolean
 }
 
-/** `deptId` is the department's where `scope` names one. */
+/** `deptId` is the department's where `scope` names one, or that of the author on the day of writing; older ones lack that. */
 export function addressed(
   { scope, deptId, byId }: { scope: string; deptId?: number; byId: number },
   people: Addressee[],
@@ -28,8 +28,8 @@ export function addressed(
   if (scope === '仅部门主管') return active.filter(({ headsDept }) => headsDept)
   if (scope === '仅管理层') return active.filter(({ pos, leads }) => leads || /主管|厂长|经理|主任/.test(pos))
   if (scope !== '仅本部门') return active.filter((each) => each.deptId === deptId)
-  const author = people.find(({ userId }) => userId === byId)
-  return author ? active.filter((each) => each.deptId === author.deptId) : active
+  const own = deptId ?? people.find(({ userId }) => userId === byId)?.deptId
+  return own === undefined ? active : active.filter((each) => each.deptId === own)
 }
 
 /** In whole percent. An announcement that addresses nobody counts as read by all. */

@@ -32,7 +32,7 @@ test.each([
   ['空部门', 1, ''],
 ])('the scope "%s" of user %i addresses "%s"', (scope, byId, names) => {
   expect(
-    addressed({ scope, deptId: DEPTS.indexOf(scope), byId }, PEOPLE)
+    addressed({ scope, deptId: DEPTS.includes(scope) ? DEPTS.indexOf(scope) : undefined, byId }, PEOPLE)
       .map(({ name }) => name)
       .join(''),
   ).toBe(names)

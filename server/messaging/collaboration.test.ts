@@ -145,6 +145,20 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   expect(await noticesAbout(staff, '新公告：搬迁')).toBe(1)
 })
 
+test('what was announced to one’s own department stays there when its author moves to another', async () => {
+  const members = await get(admin, '/member/list')
+  const [author, reader] = [2, 3].map((user) => members.find(({ id }: { id: number }) => id === user)!)
+  const place = (was: number, now: number) =>
+    app.call('PUT /member/2', { token: admin, body: { was: { deptId: was }, now: { deptId: now } } })
+  await place(author.deptId, reader.deptId)
+  const { id } = (await announce(manager, '换针', { scope: '仅本部门' })).data!
+  await place(reader.deptId, 0)
+  const { items } = (await get(staff, '/todo/board')).groups.find(({ type }: any) => type === 'ann')!
+  expect(items).toContainEqual(expect.objectContaining({ id, title: '换针' }))
+  await post(staff, '/ann/confirm', { id })
+  await place(0, author.deptId)
+})
+
 test('who is told of an announcement finds it among their to-dos, and nobody else does', async () => {
   const { dept } = (await get(admin, '/member/list')).find(({ id }: { id: number }) => id === 3)!
   const reached: string[] = []

@@ -48,6 +48,7 @@ export const releases: Endpoints<ReleasesApi> = {
   'POST /msg/force/request': {
     right: { module: 'chat', edit: true },
     body: NewRelease,
+    again: true,
     async run(change) {
       const {
         sql,

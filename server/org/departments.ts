@@ -58,6 +58,7 @@ export const departments: Endpoints<DepartmentsApi> = {
   'POST /dept/post': {
     right,
     body: PostEdit,
+    again: true,
     async run(change) {
       const { sql, session, body } = change
       const dept = find(await departmentsOf(sql, session.company), body.dept)

@@ -1,6 +1,6 @@
 import { toCents } from '../../api/money'
 import type { Acting } from '../base/lists'
-import { bookStock, type Movement, type StockLine } from '../warehouse/stock'
+import { bookStock, type Movement } from '../warehouse/stock'
 import { awaitInvoiced } from '../warehouse/invoiced'
 import { moveBack, owedLess, type Papers } from '../warehouse/undoing'
 import type { Handed } from '../warehouse/wanted'
@@ -15,7 +15,7 @@ export const isReturn = (text: string) => text.includes('退')
 export async function returnGoods(
   change: Acting,
   po: string,
-  { row, qty, worth, batch }: Pick<Handed, 'row' | 'qty'> & Pick<StockLine, 'batch'> & { worth: number },
+  { row, qty, worth, batch }: Pick<Handed, 'row' | 'qty' | 'batch'> & { worth: number },
   paper: Omit<Movement, 'rel'> & { rel?: string },
 ) {
   const { sku, wh, unit } = row

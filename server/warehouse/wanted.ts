@@ -7,6 +7,7 @@ import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../.
 import type { Endpoints } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
+import type { Movement } from './stock'
 import { stockRowOf } from './stock-rows'
 
 export interface Handed {
@@ -15,6 +16,9 @@ export interface Handed {
   qty: number
   /** The handler's name; the caller's without it. */
   by?: string
+  /** The batch that goes back to its supplier, and the paper that says so. */
+  batch?: number
+  paper?: Partial<Movement> & { no: string }
 }
 
 /** Goods that come back into the store `wh`. */

@@ -81,6 +81,7 @@ export const home = (
   'POST /dashboard/banner/save': {
     right,
     body: NewBanner,
+    again: true,
     limit: 18_000_000,
     async run({ sql, session, body: { data, url = '', title = '' } }) {
       const type = data ? typeOfFile(data) : typeOfAddress(url)

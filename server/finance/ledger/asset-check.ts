@@ -8,7 +8,7 @@ import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { daysBetween, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { bearerOf, bookedCosts, NEAR, notInBooks } from './asset-purchases'
+import { bearerOf, type BookedCost, bookedCosts, NEAR, notInBooks } from './asset-purchases'
 import {
   ACCUMULATED_DEPRECIATION,
   dueDepreciation,
@@ -101,7 +101,8 @@ async function unbookedAsset(
   assets: readonly Asset[],
   missing: number,
 ): Promise<ProposedVoucher | undefined> {
-  const corrected = await otherCost(reading, assets, missing)
+  const booked = await bookedCosts(reading)
+  const corrected = otherCost(assets, booked, missing)
   if (corrected) return corrected
   if (missing < 0) {
     const gone = assets.findLast(
@@ -111,9 +112,7 @@ async function unbookedAsset(
   }
   const begin = (await firstMonth(reading)) ?? thisMonth()
   const since = assets.filter(({ buy_date }) => buy_date.slice(0, 7) >= begin)
-  const bought = (await notInBooks(reading, since)).findLast(
-    (each) => isHere(each) && each.origin_value <= missing,
-  )
+  const bought = notInBooks(since, booked).findLast((each) => isHere(each) && each.origin_value <= missing)
   if (!bought) return undefined
   const { name, buy_date, origin_value } = bought
   const bearer = await bearerOf(reading, bought)
@@ -140,8 +139,7 @@ function givenUp({ name, disposed, acc_dep, net_value, origin_value }: Asset): P
 }
 
 /** An asset's cost was mistyped, and corrected after such a voucher had booked it. */
-async function otherCost(reading: InCompany, assets: readonly Asset[], missing: number) {
-  const booked = await bookedCosts(reading)
+function otherCost(assets: readonly Asset[], booked: readonly BookedCost[], missing: number) {
   for (const { name, origin_value } of assets.filter(isHere)) {
     const was = toCents(origin_value) - toCents(missing)
     const own = booked.find(({ summary, cents }) => summary === `${BOUGHT} ${name}` && cents === was)

@@ -14,9 +14,16 @@ export const NEAR = 93
 /** A payment or a claim is booked with its tax. Nearly all machines bear this rate. */
 const USUAL_TAX = 0.13
 
-/** What the books hold of assets, in cents, and when it came there. */
-export async function bookedCosts({ sql, session }: InCompany) {
-  const lines = await sql<{ cents: number; memo: string; day: string; summary: string }>`
+export interface BookedCost {
+  cents: number
+  memo: string
+  day: string
+  summary: string
+}
+
+/** What the books hold of assets, and when it came there. */
+export async function bookedCosts({ sql, session }: InCompany): Promise<BookedCost[]> {
+  const lines = await sql<BookedCost>`
     select debit as cents, memo, vdate as day, summary from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and code = ${FIXED_ASSET} and debit > 0 and undone = 0
@@ -34,9 +41,9 @@ export async function assetsToInvoice(reading: InCompany) {
  * Of these assets, those whose cost isn't on the account of fixed assets. Where several have cost the same, it is that of the one
  * that was bought nearest to the voucher's day.
  */
-export async function notInBooks(reading: InCompany, assets: readonly Asset[]) {
+export function notInBooks(assets: readonly Asset[], booked: readonly BookedCost[]) {
   const missing = groupBy(assets, ({ origin_value }) => toCents(origin_value))
-  for (const { cents, day } of await bookedCosts(reading)) {
+  for (const { cents, day } of booked) {
     const alike = missing.get(cents) ?? []
     const apart = alike.map(({ buy_date }) => Math.abs(daysBetween(buy_date, day)))
     alike.splice(apart.indexOf(Math.min(...apart)), 1)

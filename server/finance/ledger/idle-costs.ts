@@ -32,7 +32,8 @@ async function leftToCarry(reading: InCompany, code: keyof typeof NAMES): Promis
     ([month, days]) => {
       const [debit, credit] = [sum(days, (each) => each.debit), sum(days, (each) => each.credit)]
       // A voucher of a month's last day has closed that month.
-      const closing = days.find(({ day }) => day && day === lastDayOf(month))
+      const last = month && lastDayOf(month)
+      const closing = days.find(({ day }) => day && day === last)
       return { month, debit, credit, open: debit - Math.min(debit, closing?.credit ?? 0) }
     },
   )

@@ -43,15 +43,16 @@ const TYPED = '手工新增的应收不会自动记账'
 /** A voucher has taken just so much off the customer's open bills, as a loss. What was typed in since then is another debt. */
 async function isWrittenOff(
   { sql, session: { company } }: InCompany,
-  { party, name, typed }: Debtor,
+  { party, name }: Debtor,
   cents: number,
 ) {
-  if (typed === undefined) return false
   const [loss] = await sql`select debt.voucher from fin_lines as loss
     join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
     where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
       and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
-      and loss.voucher > ${typed} and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
+      and loss.voucher > (select max(case when typed_by = '' then 0 else id end) from receivables
+        where company = ${company} and party = ${party} and (party <> '' or customer = ${name}) and received < amount)
+      and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
       and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
   return loss !== undefined
 }
@@ -62,8 +63,6 @@ interface Debtor {
   name: string
   /** That of the newest bill. */
   day: string
-  /** The newest id of the open bills that somebody has typed in, 0 where none was. Missing where no bill is open. */
-  typed?: number
 }
 
 /** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
@@ -93,18 +92,20 @@ const ADDED = '补记应收'
 /** The customers whose open bills come to just so much more than what they owe by the books. */
 async function whoDiffersBy(reading: InCompany, missing: number) {
   const { sql, session } = reading
-  const bills = await sql<{ party: string; customer: string; cents: number; day: string; typed: number }>`
-    select party, case when party = '' then customer else '' end as customer, sum(amount - received) as cents,
-      max(bill_date) as day, max(case when typed_by <> '' then id else 0 end) as typed
-    from receivables where company = ${session.company} and received < amount group by 1, 2`
+  // Apart, since an index alone answers for those who have a record.
+  const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
+    select party, '' as customer, sum(amount - received) as cents, max(bill_date) as day
+    from receivables where company = ${session.company} and received < amount and party <> '' group by party
+    union all select '', customer, sum(amount - received), max(bill_date)
+    from receivables where company = ${session.company} and received < amount and party = '' group by customer`
   const debtors = await balancesByParty(reading, RECEIVABLE)
   const found: Debtor[] = []
   const owing = new Set<string>()
-  for (const { party, customer, cents, day, typed } of bills) {
+  for (const { party, customer, cents, day } of bills) {
     const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
     owing.add(foldedName(name))
     const booked = debtors.get(foldedName(name))?.end ?? 0
-    if (Number(cents) - booked === missing) found.push({ party, name, day, typed: Number(typed) })
+    if (Number(cents) - booked === missing) found.push({ party, name, day })
   }
   // Whoever has paid all bills may still owe something in the books. Even the bills may have been deleted since.
   for (const [folded, { name, ids, end }] of debtors) {

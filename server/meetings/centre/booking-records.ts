@@ -57,9 +57,9 @@ export const demandBooking = async (reading: Acting, id: number) =>
   (await findBooking(reading, id)) ?? refuse('预约不存在')
 
 /** A booking that holds its room, as the caller sees it. */
-export async function confirmedBooking(reading: Acting, id: number) {
+export async function heldBooking(reading: Acting, id: number) {
   const row = await findBooking(reading, id)
-  return row?.status === BOOKING.confirmed ? (await shown(reading, [row]))[0] : undefined
+  return row && row.status <= BOOKING.confirmed ? (await shown(reading, [row]))[0] : undefined
 }
 
 export async function shown(reading: Acting, rows: BookingRow[]): Promise<Booking[]> {
@@ -95,7 +95,7 @@ export async function shown(reading: Acting, rows: BookingRow[]): Promise<Bookin
 export async function administered({ sql, session }: Acting) {
   const admins = await sql<{ room: number; user_id: number }>`
     select a.room, a.user_id from meet_room_admins a
-    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1 and m.works = 1
     where a.company = ${session.company}`
   const keepsRooms = mayUse(session, KEEPS_ROOMS)
   if (!keepsRooms && admins.every(({ user_id }) => user_id !== session.user)) return undefined

@@ -70,6 +70,8 @@ export const bookings: Endpoints<BookingsApi> = {
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
+      // A meeting that was moved has asked for its room again.
+      if (!agreed) await takeRoomFromMeetings(change, row)
       await notify(
         change,
         row.user_id,

@@ -274,6 +274,35 @@ test('a meeting that is called off frees its room, and one that is moved takes i
   for (const own of [first, id]) await staff('POST /meet/session/del', { id: own })
 })
 
+test('a meeting that was moved asks for its room anew: it can be edited meanwhile, and loses a room that is refused', async () => {
+  const room = await newRoom({ need_approve: 1 })
+  const booking_id = await book(room, { title: '打样会', date: tomorrow })
+  await manager('POST /meet/approve', { id: booking_id, action: 'ok' })
+  const own = { title: '打样会', booking_id, location: '小会议室', start_at: `${tomorrow} 10:00`, end_at: '' }
+  const id = await host(own)
+  const edit = (was: object, now: object) => staff('POST /meet/session/save', { id, was, now })
+  await edit({ start_at: own.start_at }, { start_at: `${tomorrow} 14:00` })
+  expect(await edit({ note: '' }, { note: '带样衣' })).toMatchObject({ ok: true })
+  expect(await read(id)).toMatchObject({ note: '带样衣', booking: { id: booking_id, status: 0 } })
+  await manager('POST /meet/approve', { id: booking_id, action: 'no' })
+  expect(await read(id)).toMatchObject({ booking_id: 0, location: '' })
+  await staff('POST /meet/session/del', { id })
+})
+
+test('whoever keeps the rooms decides in place of an administrator who has left, also while their account works', async () => {
+  const id = await book(await newRoom({ need_approve: 1, admin_ids: [3] }), { date: tomorrow })
+  const mayApprove = async (who: typeof staff) =>
+    (await who('GET /meet/pending')).data!.list.some((waiting) => waiting.id === id)
+  const left = (works: number) =>
+    app.database.change(
+      ({ sql }) => sql`update members set works = ${works} where company = ${OTHER_COMPANY} and user_id = 3`,
+    )
+  expect([await mayApprove(staff), await mayApprove(manager)]).toEqual([true, false])
+  await left(0)
+  expect([await mayApprove(staff), await mayApprove(manager)]).toEqual([false, true])
+  await left(1)
+})
+
 test('a meeting that takes longer keeps its room while it is free; one that is moved asks its people again', async () => {
   const room = await newRoom()
   const booking_id = await book(room, { title: '评审会', date: tomorrow, start: '10:00', end: '11:00' })

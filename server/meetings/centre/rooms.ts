@@ -134,7 +134,7 @@ function askAbout(room: string, coming: Coming[]) {
 function adminsOf({ sql, session }: Acting) {
   return sql<{ room: number; id: number; name: string }>`
     select a.room, a.user_id as id, m.name from meet_room_admins a
-    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
+    join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1 and m.works = 1
     where a.company = ${session.company} order by a.user_id`
 }
 

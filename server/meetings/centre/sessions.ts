@@ -3,6 +3,7 @@ import { Type } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
 import {
   agendaByIds,
+  BOOKING,
   HISTORY,
   minuteText,
   seatsOfParticipants,
@@ -31,7 +32,7 @@ import { settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
-import { comingBookings, confirmedBooking } from './booking-records'
+import { comingBookings, heldBooking } from './booking-records'
 import { lengthenRoom, moveRoom } from './bookings'
 import { named, peopleOf } from './people'
 import { findRoom } from './rooms'
@@ -86,7 +87,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const attendees = await idsOfAttendees(reading, row)
       return {
         ...whole(row, await peopleOf(reading), attendees),
-        booking: await confirmedBooking(reading, row.booking_id),
+        booking: await heldBooking(reading, row.booking_id),
       }
     },
   },
@@ -215,11 +216,17 @@ export async function saveSession(change: Acting, edit: SessionFields, before?: 
 
 const isMinute = (text: string) => text[10] === ' ' && !Number.isNaN(instantOf(text))
 
-/** The labels of the usable seats in a linked booking's room. A new link has to be to a booking of the caller's. */
+/**
+ * The labels of the usable seats in a linked booking's room. A new link has to be to a confirmed booking of the caller's. That
+ * of a meeting that was moved may wait for approval again.
+ */
 async function seatsOfBooking(change: Acting, id: number, before?: SessionRow) {
   if (!id) return []
-  const booking = (await confirmedBooking(change, id)) ?? refuse('关联的预约已取消或还未通过审批')
-  if (id !== before?.booking_id && booking.user_id !== change.session.user) refuse('只能关联自己的会议室预约')
+  const isNew = id !== before?.booking_id
+  const booking = await heldBooking(change, id)
+  if (!booking || (isNew && booking.status !== BOOKING.confirmed))
+    return refuse('关联的预约已取消或还未通过审批')
+  if (isNew && booking.user_id !== change.session.user) refuse('只能关联自己的会议室预约')
   const room = await findRoom(change, booking.room_id)
   return usableSeats(room?.seat_layout ?? []).map(({ label }) => label)
 }

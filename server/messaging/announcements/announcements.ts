@@ -333,6 +333,8 @@ async function checkRoomAtTop({ sql, session }: Acting) {
 }
 
 async function checkedScope({ sql, session }: Acting, scope: string) {
+  // The author may move to another department later.
+  if (scope === '仅本部门') return { scope, deptId: session.deptId }
   if (ANNOUNCEMENT_SCOPES.some((each) => each === scope)) return { scope }
   const [dept] = await sql<{ id: number }>`
     select id from departments where company = ${session.company} and name = ${scope} and on_chart = 1`

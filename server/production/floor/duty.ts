@@ -104,6 +104,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/end-report': {
     right: { module: 'mes', edit: true },
     body: EndReport,
+    again: true,
     async run(change) {
       const { body } = change
       const { routing, step, code, inputs } = await stepWithInputs(change, body)

@@ -144,6 +144,7 @@ export const factories: Endpoints<FactoriesApi> = {
   'POST /fac/op/apply': {
     right: PLANNING,
     body: LineTemplate,
+    again: true,
     async run(change) {
       const line = await nodeOf(change, 'line', change.body.line_id)
       const { op_names } = industryOf(change.body.code)

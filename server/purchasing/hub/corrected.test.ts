@@ -311,8 +311,14 @@ test('accepted goods of the warehouse’s own order go back, and are owed again 
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   keep(month, { 1403: 200, 2202: -200 })
   await books.expectAlike()
-  await sendBack(50)
-  keep(month, { 1403: -1000, 2202: 1000 })
+
+  await post('/inv/batch/in', { sku, qty: 8, batch_no: '将过期', exp_date: dayText(5) })
+  const { id } = (await get('/lot/list')).find(({ no }: { no: string }) => no === '将过期')
+  expect(await post('/lot/dispose', { id, way: '退货' })).toEqual({ taken: 8 })
+  keep(month, { 1403: -160, 2202: 160 })
+  await books.expectAlike()
+  await sendBack(42)
+  keep(month, { 1403: -840, 2202: 840 })
   await books.expectAlike()
 })
 

@@ -12,7 +12,6 @@ import type { Acting, InCompany } from '../../base/lists'
 import { postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/document-log'
-import type { Movement, StockLine } from '../../warehouse/stock'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { onUndo } from '../../warehouse/undoing'
 import { type Handed, whoWants } from '../../warehouse/wanted'
@@ -33,18 +32,11 @@ whoWants({
     })
   },
 
-  handOut: async (change, po, { row, qty, by }) =>
-    (await orderByNumber(change, po)) &&
-    sendBack(change, po, { row, qty }, { by, undo: `sentBack ${po}`, no: await documentNumber(change) }),
+  handOut: async (change, po, handed) => (await orderByNumber(change, po)) && sendBack(change, po, handed),
 })
 
 /** Answers the goods' row after that. */
-export async function sendBack(
-  change: Acting,
-  po: string,
-  { row, qty, batch }: Pick<Handed, 'row' | 'qty'> & Pick<StockLine, 'batch'>,
-  paper: Partial<Movement> & { no: string },
-) {
+async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper }: Handed) {
   const file = await fileOf(change, po)
   const { sku, name, unit } = row
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
@@ -52,14 +44,11 @@ export async function sendBack(
   const left = rest(received, item.back ?? 0)
   if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${item.unit}，退回的不能更多`)
 
-  const { no } = paper
+  const own = paper ?? { by, undo: `sentBack ${po}`, no: await documentNumber(change) }
+  const { no } = own
   const { sup } = file.order
-  const after = await returnGoods(
-    change,
-    po,
-    { row, qty, worth, batch },
-    { ...bookedFor(file.order), ...paper },
-  )
+  const goods = { row, qty, worth, batch }
+  const after = await returnGoods(change, po, goods, { ...bookedFor(file.order), ...own })
 
   const { payable, settled } = orderFigures(file)
   const unpaid = Math.min(worth, rest(payable, settled))

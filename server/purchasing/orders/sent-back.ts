@@ -35,7 +35,7 @@ whoWants({
       .toReversed()
   },
 
-  async handOut(change, po, { row, qty, by }) {
+  async handOut(change, po, { row, qty, by, batch, paper }) {
     const { sku, name, unit } = row
     const line = await lineOf(change, po, sku)
     if (!line) return undefined
@@ -43,8 +43,9 @@ whoWants({
     const kept = (await keptGoods(change)).filter((each) => each.po === po && each.sku === sku)
     const left = sum(kept, ({ good }) => good)
     if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${line.unit}，退回的不能更多`)
-    const paper = { ...purchaseOf(line), no: await documentNumber(change), by, undo: `returned ${po}` }
-    const after = await returnGoods(change, po, { row, qty, worth }, paper)
+    const own = paper ?? { by, undo: `returned ${po}`, no: await documentNumber(change) }
+    const goods = { row, qty, worth, batch }
+    const after = await returnGoods(change, po, goods, { ...purchaseOf(line), ...own })
     await PURCHASES.put(change, { ...line, back: round((line.back ?? 0) + returned, 6) })
     const text = `${po} ${line.vendor} · ${name} ${qty} ${unit}，应付已冲减，付款前请核对发票`
     await notifyThoseWho(change, BOOKKEEPING, '↩ 货已退回供应商', text, '应付')

@@ -15,7 +15,7 @@ import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
 import { orderByNumber } from '../../../purchasing/hub/records'
-import { sendBack } from '../../../purchasing/hub/sent-back'
+import { purchased } from '../../../purchasing/orders/orders'
 import {
   datedBatches,
   daysUntil,
@@ -29,6 +29,7 @@ import { MATERIALS, materialsByCode } from '../../../warehouse/materials'
 import { documentNumber } from '../../../warehouse/document-log'
 import { bookStock } from '../../../warehouse/stock'
 import { freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock-rows'
+import { handOut } from '../../../warehouse/wanted'
 import { keepersOf, warehouseOf } from '../../../warehouse/warehouses'
 import { demoLots } from '../recipes/demo'
 
@@ -74,7 +75,7 @@ export const lots: Endpoints<LotsApi> = {
         if (po) {
           for (const { wh: from, qty: moved } of goods) {
             const row = rows.find((each) => each.wh === from)!
-            await sendBack(change, po, { row, qty: -moved, batch }, paper)
+            await handOut(change, po, { row, qty: -moved, batch, paper })
           }
           taken = -sum(goods, (line) => line.qty)
         } else {
@@ -102,10 +103,12 @@ export const lots: Endpoints<LotsApi> = {
   },
 }
 
-/** The one purchase order from which the batch came, where its payments follow what was accepted. */
+/** The one purchase order from which the batch came. */
 async function purchaseOf(reading: InCompany, batch: { sku: string; batch_no: string }) {
   const [only, ...others] = await originsOfBatch(reading, batch)
-  return only && !others.length ? (await orderByNumber(reading, only.origin))?.no : undefined
+  if (!only || others.length) return undefined
+  const own = (await purchased(reading)).find(({ no }) => no === only.origin)
+  return (own ?? (await orderByNumber(reading, only.origin)))?.no
 }
 
 export const expiringLots: Waiting<'lot'> = {
