@@ -18,7 +18,15 @@ import { declared } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { nameBatch, storeMeant } from './origins'
-import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch, spoiltTotals } from './batches'
+import {
+  type BatchRow,
+  batchTotals,
+  daysUntil,
+  describeBatch,
+  issueBatches,
+  receiveBatch,
+  spoiltTotals,
+} from './batches'
 import { demoMaterials } from './demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from './materials'
@@ -84,10 +92,13 @@ export const batches: Endpoints<BatchesApi> = {
         ...declared(BatchReceipt, change.body),
         sku: await codeMeant(change, change.body.sku),
       }
+      const { sku, qty } = receipt
       const wh = await placeOf(change, receipt)
-      const batch_no = await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, receipt.sku))
-      await nameBatch(change, { sku: receipt.sku, qty: receipt.qty, batch_no })
-      await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
+      const batch_no =
+        (await describeBatch(change, receipt)) ??
+        (await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, sku)))
+      await nameBatch(change, { sku, qty, batch_no })
+      await audit(change, '批次入库', `${sku} ${batch_no} ${qty}`)
       return { batch_no }
     },
   },

@@ -13,8 +13,8 @@ import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { inTransit } from './in-transit'
-import { displaced, type Shelf } from './shelves'
-import { stockRowOf } from './stock-rows'
+import { displaced, type Shelf, stored } from './shelves'
+import { rowsOf, stockRowOf } from './stock-rows'
 import { MATERIALS } from './materials'
 
 export const batchTables = [
@@ -67,10 +67,9 @@ interface Receipt extends BatchReceipt, Partial<Cause> {
  * the goods' row in the stock, for those that the material master doesn't know.
  */
 export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<StockRow, 'name'>) {
-  const { sku, loc = '', wh = '', prod_date = '', exp_date = '', rel = '', record } = receipt
+  const { sku, loc = '', wh = '', rel = '', record } = receipt
   const qty = checkedQuantity(receipt.qty)
-  if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
-  if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
+  const { prod_date, exp_date } = checkedDates(receipt)
   const material = await MATERIALS.get(change, sku)
   const { name } = material ?? row ?? refuse(`没有这种物料：${sku}`)
   const price = receipt.price ?? material?.price ?? 0
@@ -82,6 +81,26 @@ export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<
       ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, 0)`
   await logMove(change, { sku, batch_no, qty, price, rel, record })
   return batch_no
+}
+
+/**
+ * Where all goods have a batch already, whoever types one of these says more of it: the shelf life of what was made here, or
+ * the right date. Answers its number, or nothing.
+ */
+export async function describeBatch(change: Booker, receipt: BatchReceipt) {
+  const { sql, session } = change
+  const { sku, qty, batch_no = '', loc = '' } = receipt
+  const held = await batchesOf(change, sku)
+  const own = held.filter((each) => each.batch_no === batch_no.trim())
+  const total = (batches: readonly Held[]) => sum(batches, (each) => each.qty)
+  const [first] = own
+  if (!first || total(own) > qty) return undefined
+  if (total(held) !== (await stored(change, await rowsOf(change, sku)))) return undefined
+  const { prod_date, exp_date } = checkedDates(receipt)
+  await sql`update batches set price = ${receipt.price ?? first.price}, loc = coalesce(nullif(${loc.trim()}, ''), loc),
+      prod_date = coalesce(nullif(${prod_date}, ''), prod_date), exp_date = coalesce(nullif(${exp_date}, ''), exp_date)
+    where company = ${session.company} and sku = ${sku} and batch_no = ${first.batch_no} and qty > 0`
+  return first.batch_no
 }
 
 /**
@@ -369,6 +388,12 @@ export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 
   age: number
   price: number
   exp_date: string
+}
+
+function checkedDates({ prod_date = '', exp_date = '' }: NewBatch) {
+  if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
+  if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
+  return { prod_date, exp_date }
 }
 
 function checkedQuantity(qty: number) {

@@ -136,6 +136,29 @@ test('what has expired is neither used nor planned with, until somebody releases
   expect(await lots()).toEqual([['昨天', 5]])
 })
 
+test('what was made here gets its shelf life by the number of its batch, and a wrong date its right one', async () => {
+  const { post, get } = await openCompany(app, 7153)
+  const head = { customer_id: 0, customer_name: '晨光', order_date: '', deliver_date: '' }
+  const item = { product_code: 'SN', product_name: '酸奶', unit: '杯', qty: 100, price: 3 }
+  const { id: order_id } = await post('/so/save', { ...head, items: [item] })
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  for (const good_qty of [60, 40]) await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  const lots = async () => (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.exp_days])
+  const [{ batch_no }] = (await get('/inv/batch')).list
+  for (const days of [300, 3]) {
+    await post('/inv/batch/in', { sku: '酸奶', qty: 60, batch_no, exp_date: dayText(days) })
+    expect(await lots()).toEqual([
+      [60, days],
+      [40, undefined],
+    ])
+  }
+  // More of a supplier's lot is more of it.
+  await post('/wms/doc/book', { kind: '入库', sku: 'SN', wh: 'WH-02', loc: '', rel: '', by: '', qty: 60 })
+  await post('/inv/batch/in', { sku: 'SN', qty: 60, batch_no, exp_date: dayText(3) })
+  expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60])
+})
+
 test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {
   const { post, get } = await openCompany(app, 7152)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5, min: 90 }))
