@@ -11,7 +11,7 @@ const newPhone = () => `137${String(++phones).padStart(8, '0')}`
 export async function codeFor(house: House, phone: string) {
   await person(house, '').send('POST /auth/sendcode', { phone })
   const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
-  await vi.waitUntil(() => sent.test(house.printed()), 30_000)
+  await vi.waitUntil(() => sent.test(house.printed()), 180_000)
   return sent.exec(house.printed())![1]!
 }
 

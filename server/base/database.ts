@@ -8,7 +8,7 @@ import { openSqlite } from './engines/sqlite'
 import { type Database, Names } from './engines/types'
 
 export { claimFolder } from './engines/sqlite'
-export { type Change, type Database, Json, type Sql, Unavailable, type Value } from './engines/types'
+export { type Change, type Database, Json, Names, type Sql, Unavailable, type Value } from './engines/types'
 
 /**
  * For `status in ${states(REPORT_STATES, 'waiting')}`: the states whose table says so. No query names a state itself, so that

@@ -3,6 +3,7 @@ import { BOOKKEEPING } from '../../api/finance/duties'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import { TollBilling, type TollWorkApi } from '../../api/commerce/toll-work'
 import type { Finding } from '../../api/finance/ledger/health'
+import { SALES } from '../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents } from '../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../api/sales/customers/party-rules'
 import { closingDay, dayText, thisMonth } from '../../api/times'
@@ -95,7 +96,7 @@ export async function tollSales({ sql, session: { company } }: InCompany, month:
   const [sold] = await sql<{ cents: number | null }>`
     select sum(line.credit) as cents from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${company} and line.period = ${month} and line.code = '6001' and voucher.source_key in (
+    where line.company = ${company} and line.period = ${month} and line.code = ${SALES} and voucher.source_key in (
       select 'receivable ' || cast(bill.id as text) from toll_orders as toll
       join receivables as bill on bill.company = toll.company and bill.party = toll.party and bill.order_no = toll.order_no
       where toll.company = ${company})`

@@ -5,6 +5,7 @@ import type { StatementLine } from '../../api/finance/ledger/reports'
 import type { PunchLine } from '../../api/hr/attendance'
 import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
+import type { Anomaly } from '../../api/hr/statistics'
 import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
@@ -197,6 +198,16 @@ test('the roster’s hours hold for their day, and a passed field punch is follo
   expect((await boss.must('POST /att/punch', { out: true, coord: '' }))[0]).toBe('下班打卡成功')
   await boss.must('POST /att/field/decide', { no, ok: true, op: '' })
   expect(await boss.must('GET /att/mine')).toMatchObject({ in: '已确认', out: '17:40' })
+})
+
+test('whoever never punches is missed on no screen', async () => {
+  const day = daysFrom(dayText(-20), 7).find((each) => new Date(each).getUTCDay() === 1)!
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 12:00`) })
+  const { abnormal } = await boss.must('GET /att/stats')
+  // E003 works at night, and E004 has no punch at all.
+  const missed = abnormal.map(({ emp, type }: Anomaly) => `${emp} ${type}`)
+  expect(missed).toEqual(['E001 缺卡', 'E002 缺卡'])
+  expect((await boss.must('GET /hr/risk')).summary.absent).toBe(2)
 })
 
 test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {

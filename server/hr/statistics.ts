@@ -16,7 +16,7 @@ import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
 import { recordOn } from '../org/former'
-import { comersSince, everybodysDays } from './days'
+import { comersSince, everybodysDays, firstPunches } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from './staff'
@@ -150,14 +150,17 @@ interface Present extends Pick<Duty, 'group' | 'shift' | 'isJudged'> {
   employee: Employee
   day?: Day
   isExpected: boolean
+  /** Has ever punched, and belongs to a group that does. Nobody else is missed. */
+  punches: boolean
 }
 
 /** The people whose records the caller keeps, with their days of yesterday and today. */
 async function presenceOf(reading: Acting) {
-  const [employees, all, dutyOf] = await Promise.all([
+  const [employees, all, dutyOf, known] = await Promise.all([
     workingInScope(reading),
     everybodysDays(reading, dayText(-1), dayText()),
     dutiesAt(reading),
+    firstPunches(reading),
   ])
   const numbers = new Set(employees.map(({ no }) => no))
   const days = all.filter(({ emp }) => numbers.has(emp))
@@ -166,13 +169,13 @@ async function presenceOf(reading: Acting) {
     const { group, shift, planned, isJudged } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)
     const isExpected = isEmployed(employee, shift.day) && isShiftDay(shift.day, planned)
-    return { employee, group, shift, isJudged, day, isExpected }
+    return { employee, group, shift, isJudged, day, isExpected, punches: group.on && known.has(employee.no) }
   })
   return { people, days }
 }
 
-const isMissing = ({ isExpected, isJudged, day, shift, group }: Present) =>
-  isExpected && isJudged && !hasCome(day) && !day?.on_leave && shift.sinceStart > group.flex
+const isMissing = ({ isExpected, isJudged, punches, day, shift, group }: Present) =>
+  isExpected && isJudged && punches && !hasCome(day) && !day?.on_leave && shift.sinceStart > group.flex
 
 /** An hour after the shift's end. */
 const forgotToLeave = ({ day, shift, isJudged }: Present) =>

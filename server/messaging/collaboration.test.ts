@@ -155,6 +155,13 @@ test('what was announced to one’s own department stays there when its author m
   await place(reader.deptId, 0)
   const { items } = (await get(staff, '/todo/board')).groups.find(({ type }: any) => type === 'ann')!
   expect(items).toContainEqual(expect.objectContaining({ id, title: '换针' }))
+  // The app's icon counts what waits for its user, and nothing that is for others.
+  const icons = [staff, admin].map(async (token) => (await get(token, '/ann/list')).toConfirm)
+  const boards = [staff, admin].map(async (token) => {
+    const { groups } = await get(token, '/todo/board')
+    return groups.find(({ type }: { type: string }) => type === 'ann')?.count ?? 0
+  })
+  expect(await Promise.all(icons)).toEqual(await Promise.all(boards))
   await post(staff, '/ann/confirm', { id })
   await place(0, author.deptId)
 })

@@ -76,6 +76,7 @@ type Request = Parameters<Parameters<typeof onStatus>[1]>[1]
 
 /** Once it is passed, whoever buys can order. */
 async function tellBuyers(change: Acting, { no, st, vals }: Request, kind: '补货' | '采购') {
-  if (stateOf(st).passed)
-    await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, kind)
+  // A company may have dropped the field from its form.
+  const wanted = [no, vals['采购明细']].filter(Boolean).join(' · ')
+  if (stateOf(st).passed) await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', wanted, kind)
 }

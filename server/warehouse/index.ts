@@ -26,6 +26,7 @@ import {
   forgetLineSideLines,
   goodsAtTheirStores,
   oneLineForAll,
+  placeGoods,
   recordsOfBatches,
   valueStock,
 } from './upgrades'
@@ -68,6 +69,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     oneLineForAll,
     goodsAtTheirStores,
     recordsOfBatches,
+    placeGoods,
   },
   waiting: [lowStock, waitingCounts, movingGoods],
   figures: [stockWarnings],

@@ -202,7 +202,7 @@ test('material for a work order of production leaves the store once', async () =
     BOM领料: ({ wo: no }, who) => post('/bom/pick', { no }, who),
   }
   expect(await compare(store, roads, (like) => store.order('production', like), 100)).toEqual([])
-}, 120_000)
+})
 
 test('material for a work order of the chain leaves the store once', async () => {
   const store = await openStore()
@@ -211,7 +211,7 @@ test('material for a work order of the chain leaves the store once', async () =>
     工单领料: ({ wo_id }, who) => store.post('/wo/issue', { wo_id }, who),
   }
   expect(await compare(store, roads, (like) => store.order('chain', like), 100)).toEqual([])
-}, 120_000)
+})
 
 /** Papers by hand about so many of some goods. */
 function papers({ post, get }: Store, wh: string, kind: '入库' | '出库'): Record<string, Road<Goods>> {
@@ -277,7 +277,7 @@ test('goods that were made come into the store once', async () => {
   const finished: Road<Made> = ({ wo_id }, who) =>
     post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 }, who)
   expect(await compare(store, { ...made, 完工: finished }, put('chain'), 100)).toEqual([])
-}, 120_000)
+})
 
 test('goods for a customer leave the store once', async () => {
   const store = await openStore()
@@ -309,7 +309,7 @@ test('goods for a customer leave the store once', async () => {
     发货单: ship(() => ''),
   }
   expect(await compare(store, roads, open, 100)).toEqual([])
-}, 120_000)
+})
 
 test('bought goods come into the store once, whichever book has their order', async () => {
   const store = await openStore()
@@ -360,7 +360,7 @@ test('bought goods come into the store once, whichever book has their order', as
       who,
     )
   expect(await compare(store, { ...typed, 验收: accepted }, buy('hub'), 100)).toEqual([])
-}, 120_000)
+})
 
 test('goods go from one warehouse to another once', async () => {
   const store = await openStore()
@@ -390,7 +390,7 @@ test('goods go from one warehouse to another once', async () => {
   expect(await compare(store, { ...papers(store, toWh, '入库'), 调拨入库: arrive }, underWay, 100)).toEqual(
     [],
   )
-}, 120_000)
+})
 
 test('what a storekeeper entered by hand becomes the pick of the work order, with its cost and its batches', async () => {
   const store = await openStore()

@@ -64,3 +64,10 @@ test('open requests and orders count', async () => {
   await order(15)
   expect(await missing()).toEqual([])
 })
+
+test('buyers hear of a purchase that was asked for on a form of the company’s own', async () => {
+  await post('/approval/field/delete', { id: 'purchase', label: '采购明细' })
+  const vals = { 采购类别: '原料', 采购总金额: '200', 采购事由: '生产' }
+  const { no } = await post('/approval/docs', { template: 'purchase', vals }, 'staff')
+  expect((await get('/notice/list', 'admin')).list[0].content).toBe(no)
+})

@@ -14,6 +14,7 @@ import {
   batchesWithinStores,
   forgetLineSideLines,
   goodsAtTheirStores,
+  placeGoods,
   recordsOfBatches,
   valueStock,
 } from './upgrades'
@@ -32,6 +33,7 @@ test('an older stock gets its shares, its value, and batches that fit into it', 
     await MATERIALS.put(change, material({ sku, unit, name: '胶', price: 5, min: 30 }))
     const fresh = { name: '胶', unit, min: 30 }
     await stockShelf(change, [{ sku, wh: 'WH-01', qty: 90, fresh }, { sku, wh: 'WH-05', qty: 50, fresh }]) // prettier-ignore
+    await sql`update stock set loc = '' where company = ${session.company} and wh = 'WH-05'`
     await sql`delete from stock_values where company = ${session.company}`
     for (const [batch_no, qty] of [['L1', 100], ['L2', 50]] as const) await receiveBatch(change, { sku, qty, batch_no }) // prettier-ignore
     await sql`update batch_moves set rel = 'PK-1 WO-1 生产领料' where company = ${session.company} and batch_no = 'L2'`
@@ -40,12 +42,19 @@ test('an older stock gets its shares, its value, and batches that fit into it', 
     const order = { no: 'WO-1', order: 'SO-1', st: '生产中', ops: [], atLine: { [sku]: 20 } }
     await WORKORDERS.put(change, order as unknown as WorkOrder)
   })
-  const ofStock = [forgetLineSideLines, batchesWithinStores, valueStock, goodsAtTheirStores, recordsOfBatches]
+  const ofStock = [
+    forgetLineSideLines,
+    batchesWithinStores,
+    valueStock,
+    goodsAtTheirStores,
+    recordsOfBatches,
+    placeGoods,
+  ]
   for (const run of [shareWhatLiesAtLine, ...ofStock]) await upgrade(run)
   await inside(async (change) => {
     expect(await sharesFor(change, 'WO-1')).toEqual([{ sku, wo: 'WO-1', qty: 20, order_no: 'SO-1' }])
     expect(await WORKORDERS.get(change, 'WO-1')).not.toHaveProperty('atLine')
-    expect((await stockAt(change, sku, 'WH-05'))!.min).toBe(0)
+    expect(await stockAt(change, sku, 'WH-05')).toMatchObject({ min: 0, loc: '待分配' })
     expect(await stockCents(change)).toBe(120 * 500)
     expect(await usersOfBatch(change, 'L2')).toEqual([{ usedBy: 'WO-1', sku }])
     const { sql, session } = change

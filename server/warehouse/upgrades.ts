@@ -35,6 +35,13 @@ export const oneLineForAll: Upgrade = async (change) => {
   }
 }
 
+/** Goods that nobody had placed were once stored without a location, until they moved. */
+export const placeGoods: Upgrade = async (change) => {
+  for (const { sku, wh } of (await stockRows(change)).filter(({ loc }) => !loc))
+    await change.sql`update stock set loc = '待分配', version = ${await nextVersion(change, 'stock')}
+      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
+}
+
 /**
  * Goods once left the stores without their batches. The oldest give up what can't be there any more, except where
  * somebody keeps batches alone, without the stock's documents.

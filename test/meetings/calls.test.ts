@@ -62,8 +62,6 @@ async function device(
   return page
 }
 
-const patiently = { timeout: 30_000 }
-
 async function ring(page: Page, name: string, kind: '语音' | '视频') {
   if (!(await page.locator('.chat h1', { hasText: name }).count())) {
     await openTab(page, '消息')
@@ -93,7 +91,7 @@ async function allStopped(page: Page, tracks: number) {
       open: window.connections.filter(({ connectionState }) => connectionState !== 'closed').length,
       left: document.querySelectorAll('audio, #vcPanel').length,
     }))
-  await expect.poll(running, patiently).toEqual({ tracks: Array(tracks).fill('ended'), open: 0, left: 0 })
+  await expect.poll(running).toEqual({ tracks: Array(tracks).fill('ended'), open: 0, left: 0 })
 }
 
 /** The user is asked for the permission from now on, and answers when the returned function is called. */
@@ -118,7 +116,7 @@ test('a video call flows both ways, a third caller is told "busy", and hanging u
   await caller.waitForFunction(() => window.connections[0]?.iceGatheringState === 'complete')
   await allow()
   for (const page of [caller, phone]) {
-    await expect.poll(() => arriving(page), patiently).toBe('audio video')
+    await expect.poll(() => arriving(page)).toBe('audio video')
     await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('video.far')!.currentTime > 0.5)
   }
 
@@ -132,10 +130,8 @@ test('a video call flows both ways, a third caller is told "busy", and hanging u
   await press(caller, '摄像头')
   await press(caller, '翻转')
   await expect
-    .poll(
-      () =>
-        caller.evaluate(() => window.tracks.map((each) => `${each.kind} ${each.readyState} ${each.enabled}`)),
-      patiently,
+    .poll(() =>
+      caller.evaluate(() => window.tracks.map((each) => `${each.kind} ${each.readyState} ${each.enabled}`)),
     )
     .toEqual(['audio live false', 'video ended false', 'video live false'])
   expect(await arriving(phone)).toBe('audio video')
@@ -207,7 +203,7 @@ test('four talk in a room, which one leaves and joins again', async () => {
   }
   await Promise.all(all.slice(1).map((page) => enter(page).then(() => join(page))))
   const allHear = async () => {
-    for (const page of all) await expect.poll(() => arriving(page), patiently).toBe('audio audio audio')
+    for (const page of all) await expect.poll(() => arriving(page)).toBe('audio audio audio')
     await sees(host, '4 人在会')
   }
   await allHear()

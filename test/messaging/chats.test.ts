@@ -118,8 +118,7 @@ test('what someone writes while the device works alone arrives after their next 
   await signIn(foreman, 'manager')
   await openTab(foreman, '消息')
   await foreman.locator('.chat-row', { hasText: '岚峪' }).click()
-  // On a busy machine, a device tries more than once, a quarter of a minute apart.
-  await foreman.getByText('改到后天').waitFor({ timeout: 120_000 })
+  await foreman.getByText('改到后天').waitFor()
 })
 
 async function openDirectChat(page: Page, name: string) {
@@ -133,8 +132,7 @@ test('what was written offline in a window that was then closed goes out from an
   const page = await house.open()
   await signIn(page, 'staff')
   await openDirectChat(page, '陈国梁')
-  const arrived = (text: string) =>
-    page.locator('.said', { hasText: text }).getByText('✓ 已读').waitFor({ timeout: 10_000 })
+  const arrived = (text: string) => page.locator('.said', { hasText: text }).getByText('✓ 已读').waitFor()
   await write(page, '甲')
   await arrived('甲')
   const other = await page.context().newPage()
@@ -181,13 +179,13 @@ test('after all of the browser’s connections have died, a new screen opens, an
   await page.click('.chat .back')
   await page.click('#content .back')
   await page.click('.tile:has-text("会议中心")')
-  await page.getByText('＋ 发起会议').waitFor({ timeout: 60_000 })
+  await page.getByText('＋ 发起会议').waitFor()
 
   await page.click('#content .back')
   await openDirectChat(page, '岚峪')
   die()
   await write(page, '换了接入点')
-  await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor({ timeout: 20_000 })
+  await page.locator('.said', { hasText: '换了接入点' }).getByText('✓ 已读').waitFor()
   await page.close()
   for (const sockets of open) for (const socket of sockets) socket.destroy()
   way.close()

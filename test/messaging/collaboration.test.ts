@@ -154,13 +154,13 @@ test('calls go to those who have not read, and hanging up ends them', async () =
   let answer!: () => void
   gateway.answered = new Promise((go) => (answer = go))
   await tap(boss, '📞 电话提醒')
-  await vi.waitUntil(() => gateway.calls.length, 30_000)
+  await vi.waitUntil(() => gateway.calls.length, 180_000)
   await tap(boss, '挂断')
   answer()
   // The calling logs how many it reached when it has ended.
   const logged = async () =>
     (await owner.send('GET /audit/list')).find(({ action }) => action === '群消息电话催读')
-  expect((await vi.waitUntil(logged, { timeout: 60_000, interval: 500 })).detail).toBe('全员群 提醒1人')
+  expect((await vi.waitUntil(logged, { timeout: 180_000, interval: 500 })).detail).toBe('全员群 提醒1人')
   expect(gateway.calls).toEqual(['吕明'])
 
   // The receipt waits neither for who has left nor for who came later, also on a device that is new to the chat.

@@ -47,7 +47,7 @@ test('a visitor registers on the public page, the host confirms on another devic
   await press(host, '确定')
   await host.locator('.row', { hasText: '已同意' }).waitFor()
 
-  const code = await visitor.getByLabel('通行码').innerText({ timeout: 30_000 })
+  const code = await visitor.getByLabel('通行码').innerText()
   await press(gate, '核验通行码')
   await gate.getByLabel('通行码').fill('NOSUCH99')
   await press(gate, '核验放行')

@@ -11,9 +11,7 @@ const house = await openHouse({
 })
 
 const plays = (page: Page) =>
-  page.waitForFunction(() => Number(document.querySelector('video')?.currentTime) > 0.5, null, {
-    timeout: 30_000,
-  })
+  page.waitForFunction(() => Number(document.querySelector('video')?.currentTime) > 0.5)
 
 test('a new camera shows stills and plays its RTSP stream, with the browser’s player and with ours', async () => {
   const picture = jpeg()
@@ -66,7 +64,7 @@ test('a new camera shows stills and plays its RTSP stream, with the browser’s 
   addresses.length = 0
   await page.clock.runFor(10_000)
   await pressIn(page, '测试')
-  await page.waitForSelector('.toast:has-text("✅ 抓图正常 ✅ 视频流正常")', { timeout: 30_000 })
+  await page.waitForSelector('.toast:has-text("✅ 抓图正常 ✅ 视频流正常")')
   expect(addresses.filter((address) => /snapshot|hls/.test(address))).toEqual([])
 })
 

@@ -64,6 +64,6 @@ test('a reload on a slow line returns to the session', async () => {
   })
   await page.reload()
   await sees(page, '正在恢复上次的登录')
-  await page.waitForSelector('.tiles', { timeout: 60_000 })
+  await page.waitForSelector('.tiles')
   await page.unrouteAll({ behavior: 'ignoreErrors' })
 })

@@ -117,7 +117,7 @@ export async function walkingOn(page: Page) {
   /** The page begins anew. The browser keeps its scripts. */
   async function openCold(link: string) {
     await page.evaluate((stored) => window.walking?.leave(stored), stored)
-    await page.goto(`${home}?${link}`, { timeout: 120_000 })
+    await page.goto(`${home}?${link}`)
     return page.evaluate(() => walking.arrival())
   }
 

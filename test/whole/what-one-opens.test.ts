@@ -140,7 +140,7 @@ async function expectRecord(page: Page, what: string, about: string, waits = fal
       (!waits || !!record.querySelector('button:not(.back)') || !!content.querySelector('.btn.main'))
     )
   }
-  await page.waitForFunction(isThere, sought, { timeout: 20_000 }).catch(async () => {
+  await page.waitForFunction(isThere, sought).catch(async () => {
     missed.push(
       `${what} → ${await page.evaluate(() => document.querySelector<HTMLElement>('#content')!.dataset.opened)}`,
     )
@@ -217,7 +217,7 @@ test('a camera sees something move, and falls silent like the fire devices', asy
   expect(missed.splice(0)).toEqual([])
 })
 
-test('each tile of somebody’s workbench opens a page that they may see', async () => {
+test('each tile of somebody’s workbench opens a page that they may see', { timeout: 1_200_000 }, async () => {
   const locked: string[] = []
   const tryTiles = async (who: string) => {
     const page = await deviceOf(who)

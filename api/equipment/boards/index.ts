@@ -37,7 +37,7 @@ export interface EnergyBoard {
   /** Oldest first. */
   trend: { d: string; kwh: number }[]
   /** Newest first. */
-  manual: (Pick<MeterReading, 'id' | 'date' | 'area' | 'kwh' | 'cost'> & { isMine: boolean })[]
+  manual: (Pick<MeterReading, 'id' | 'date' | 'area' | 'kwh' | 'cost'> & { mayUndo: boolean })[]
 }
 
 export const NewMachineDay = Type.Object({

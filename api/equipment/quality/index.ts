@@ -87,7 +87,7 @@ export interface QualityBoard {
     product: string
     checked: number
     defects: number
-    isMine: boolean
+    mayUndo: boolean
   }[]
 }
 

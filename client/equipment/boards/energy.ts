@@ -80,7 +80,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
               title: `${each.date} · ${each.area}`,
               text: used(each),
               end:
-                each.isMine &&
+                each.mayUndo &&
                 ifMay(
                   RECORDING,
                   takeBack(() => apiPost('/energy/undo', { id: each.id }), reload),

@@ -104,12 +104,12 @@ function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: Qual
 const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? worded(type) : type)
 
 function samplingRow(sampling: QualityBoard['manual'][number], reload: () => unknown) {
-  const { id, date, batch, product, checked, defects, isMine } = sampling
+  const { id, date, batch, product, checked, defects, mayUndo } = sampling
   return row({
     title: `${date} · ${batch || product || '-'}`,
     text: `抽 ${checked} · 不良 ${defects}`,
     end:
-      isMine &&
+      mayUndo &&
       ifMay(
         'qc.edit',
         takeBack(() => apiPost('/aiqc/undo', { id }), reload),

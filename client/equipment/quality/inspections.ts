@@ -14,7 +14,7 @@ import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { myName } from '../../shell/company'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere, to } from '../../shell/routing'
@@ -86,7 +86,8 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
 
 function judge(order: InspectionOrder, reload: () => unknown) {
   const { id, qc_no, mat_name, source_no, batch_no, qty, unit, result } = order
-  const isMine = order.inspector === myName() && order.source_type !== 'purchase'
+  const isJudged = !INSPECTION_STATES[result].waiting && order.source_type !== 'purchase'
+  const mayUndo = isJudged && (order.inspector === myName() || may('owner'))
   const defects = DEFECT_TYPES.map((type) => [type, worded(type)] as const)
   const entry = form({
     ok: field.number('合格数量', { value: qty, min: 0 }),
@@ -118,7 +119,7 @@ function judge(order: InspectionOrder, reload: () => unknown) {
         ['结果', result],
       ),
       INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings(box)) : recorded(order),
-      isMine
+      mayUndo
         ? ifMay(
             'qc.edit',
             takeBack(

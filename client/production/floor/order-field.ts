@@ -58,7 +58,7 @@ export async function loadOrdersAt(code: string) {
 
 /**
  * The choice for a dispatch, which is there only where several work orders fit. `look` finds those of another step, and
- * `changed` then empties the field.
+ * `changed` then keeps only what is `still` there, such as the choice from before a reload.
  */
 export function dispatchOrders(changed: () => void) {
   let [at, orders]: [string, StepOrder[]] = ['', []]
@@ -67,6 +67,7 @@ export function dispatchOrders(changed: () => void) {
   let proposed = { for: '', qty: undefined as number | undefined }
   return {
     field: orderField(() => orders, undefined, isOpen),
+    still: (chosen?: string) => fitting().find(({ no }) => no === chosen)?.no,
     sent: (chosen?: string) => (isOpen() ? orderChosen(orders, chosen) : undefined),
     /**
      * The quantity for the order that is chosen, or the only one: what no colleague has handed out and nobody has reported.

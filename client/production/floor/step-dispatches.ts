@@ -94,7 +94,7 @@ export async function vStepDispatchNew(): Promise<void> {
         return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
-  const works = dispatchOrders(() => (order.set({ wo: undefined }), propose()))
+  const works = dispatchOrders(() => (order.set({ wo: works.still(order.draft.wo) }), propose()))
   const propose = () => {
     const qty = works.quantity(order.draft)
     if (qty !== order.draft.qty) order.set({ qty })

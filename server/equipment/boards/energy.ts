@@ -56,7 +56,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
     async run(change) {
       const { id, area, kwh, date, filedBy } =
         (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
-      if (filedBy !== change.session.user) refuse('只能撤回自己录入的抄表记录', 403)
+      if (filedBy !== change.session.user && !change.session.owner) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
       const told = `抄表（${area} ${kwh} kWh）已撤回`
       await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told })
@@ -184,7 +184,7 @@ function totalOf(uses: Use[]) {
 }
 
 export async function boardOf(
-  reading: InCompany & { session: { user?: number } },
+  reading: InCompany & { session: { user?: number; owner?: boolean } },
   { days, from }: ReturnType<typeof periodOf>,
 ): Promise<EnergyBoard> {
   const today = dayText()
@@ -227,7 +227,8 @@ export async function boardOf(
       .slice(-20)
       .toReversed()
       .map(({ id, date, area, kwh, cost, filedBy }) => {
-        return { id, date, area, kwh, cost, isMine: !!filedBy && filedBy === reading.session.user }
+        const { owner, user } = reading.session
+        return { id, date, area, kwh, cost, mayUndo: Boolean(owner || (filedBy && filedBy === user)) }
       }),
   }
 }

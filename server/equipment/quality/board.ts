@@ -43,7 +43,7 @@ export const board: Endpoints<QualityBoardApi> = {
       const found = await findings(reading, since, until)
       const orders = await sql<InspectionOrder>`select * from inspection_orders
         where company = ${session.company} and hat >= ${since} and hat < ${until} order by hat desc, id desc limit ${LISTED}`
-      const manual = await sql<Omit<QualityBoard['manual'][number], 'isMine'> & { user_id: number }>`
+      const manual = await sql<Omit<QualityBoard['manual'][number], 'mayUndo'> & { user_id: number }>`
         select id, user_id, day as date, batch, product, checked, defects from samplings
         where company = ${session.company} and day >= ${since} and day < ${until} order by id desc limit ${LISTED}`
       return {
@@ -59,7 +59,10 @@ export const board: Endpoints<QualityBoardApi> = {
         defects: defectsOf(found),
         trend: trendOf(found),
         recent: orders.map(recentOf),
-        manual: manual.map(({ user_id, ...each }) => ({ ...each, isMine: user_id === session.user })),
+        manual: manual.map(({ user_id, ...each }) => ({
+          ...each,
+          mayUndo: session.owner || user_id === session.user,
+        })),
       }
     },
   },
@@ -86,7 +89,8 @@ export const board: Endpoints<QualityBoardApi> = {
     async run(change) {
       const { sql, session, body } = change
       const [gone] = await sql<Sampled & { day: string; defects: number }>`
-        delete from samplings where company = ${session.company} and id = ${body.id} and user_id = ${session.user}
+        delete from samplings where company = ${session.company} and id = ${body.id}
+          and (user_id = ${session.user} or ${session.owner} = 1)
         returning day, batch, product, checked, defects`
       const { batch, product, checked, defects } = gone ?? refuse('只能撤回自己录入的抽检记录')
       const what = `${batch || product} 抽${checked} 不良${defects}`

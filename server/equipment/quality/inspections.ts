@@ -102,7 +102,8 @@ export const inspections: Endpoints<InspectionsApi> = {
       const { sql, session, body } = change
       const judged = await inspectionOf(change, body.id)
       if (INSPECTION_STATES[judged.result].waiting) refuse('该检验单还没有检验结果')
-      if (judged.inspector !== session.name) refuse('只能撤回自己提交的检验结果', 403)
+      // The owner corrects who has left.
+      if (judged.inspector !== session.name && !session.owner) refuse('只能撤回自己提交的检验结果', 403)
       // What was accepted of a delivery is in the stock and in the books.
       if (judged.source_type === 'purchase') refuse('来料检验已随到货入库，不能撤回')
       const [waiting] = await sql<InspectionOrder>`update inspection_orders

@@ -115,6 +115,27 @@ test('of a finished batch that is rejected in whole or in part, the store and th
   expect(JSON.stringify(notice)).toMatch(/成品检验不合格.*批次 WO-78 4件/)
 })
 
+test('the owner takes back what a colleague has entered, who may have left since', async () => {
+  const colleague = await app.signIn('manager', OTHER_COMPANY)
+  const entered = { batch: 'B2', product: '', checked: 50, defects: 40, defect_type: '', note: '' }
+  await app.call('POST /aiqc/save', { token: colleague, body: entered })
+  await app.call('POST /energy/save', {
+    token: colleague,
+    body: { area: '总表', kwh: 9e5, cost: 0, note: '' },
+  })
+  const { id: order } = await raise(8)
+  await submit(order, '0', '8', colleague)
+  const [sampling] = (await app.call('GET /aiqc/board', { token })).data!.manual
+  const [reading] = (await app.call('GET /energy/board', { token })).data!.manual
+  expect([sampling, reading]).toMatchObject([{ mayUndo: true }, { mayUndo: true }])
+  for (const [path, id] of [
+    ['/aiqc/undo', sampling!.id],
+    ['/energy/undo', reading!.id],
+    ['/qc/insp/undo', order],
+  ] as const)
+    expect(await app.call(`POST ${path}`, { token, body: { id } }), path).toMatchObject({ ok: true })
+})
+
 test('the rate of production comes from its reports', async () => {
   await app.database.change(async (change) => {
     for (const [id, status, bad] of [

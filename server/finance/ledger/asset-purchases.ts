@@ -4,6 +4,7 @@ import { FIXED_ASSET, type SubjectCode } from '../../../api/finance/ledger/subje
 import { groupBy } from '../../../api/groups'
 import { toCents } from '../../../api/money'
 import { dayText, daysBetween, instantOf } from '../../../api/times'
+import { Names } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { everyAsset, isHere } from './depreciation'
 
@@ -75,7 +76,7 @@ export async function bearerOf(reading: InCompany, { origin_value, buy_date }: A
     where line.company = ${session.company} and line.period in (
         select period from fin_totals where company = ${session.company}
           and period >= ${first.slice(0, 7)} and period <= ${last.slice(0, 7)})
-      and code in ('6602', '5101', '6601', '6604', '1403', '1123', '2202')
+      and code in ${new Names(BEARERS)}
       and vdate >= ${first} and vdate <= ${last} and undone = 0
       and source in ('manual', 'expense', 'payment', 'purchase')
       and (debit in (${cost}, ${withTax}) or credit in (${cost}, ${withTax}) or debit > ${cost} and line.voucher in (

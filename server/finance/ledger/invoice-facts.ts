@@ -46,7 +46,9 @@ async function awaitedGoods(reading: InCompany) {
   const ofStore = (await purchased(reading))
     .filter(({ st }) => PURCHASE_STATES[st].awaited)
     .map(({ vendor, qty, got, price = 0 }) => ({ who: vendor, worth: rest(qty, got) * price }))
-  const ofHub = (await awaitedByHub(reading)).map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
+  const ofHub = (await awaitedByHub(reading))
+    .filter(({ placed }) => placed)
+    .map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
   return bySupplier([...ofStore, ...ofHub])
 }
 
@@ -89,6 +91,7 @@ async function accountsOf(
       deliveries: ids.flatMap((id) => deliveries.get(id) ?? []).map(({ cents }) => Number(cents)),
     })
   }
+  // Without a name: what the company owes nobody knows whom.
   const nothing = { atHub: 0, ahead: 0, arrived: 0, deliveries: [] }
   return accounts.set('', { name: '', ids: [''], owed: await unnamedDebt(reading), ...nothing })
 }

@@ -180,7 +180,20 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   // The books alone still hold a debt of who has paid all bills: the check proposes to take it off.
   await voucher('1122', '6001', 50, '应收 江北泵业')
   expect(await check()).toMatchObject({ state: 'part', voucher: { summary: '冲减应收 江北泵业' } })
-  // Who has paid after all what was written off has no bill that could be lowered.
-  await voucher('6001', '1122', 389, '冲应收 江北泵业')
-  expect(await check()).toMatchObject({ voucher: { summary: '补记应收 江北泵业' } })
+  await voucher('6001', '1122', 50, '冲减应收 江北泵业')
+  // Who has paid after all what was written off was no loss.
+  await voucher('1002', '1122', 339, '收款 江北泵业')
+  const items = [
+    { code: '1122', debit: 339, credit: 0 },
+    { code: '6701', debit: 0, credit: 339 },
+  ]
+  expect(await check()).toMatchObject({ voucher: { summary: '收回坏账 江北泵业', items } })
+  await voucher('1122', '6701', 339, '收回坏账 江北泵业')
+  expect(await check()).toMatchObject({ state: 'na' })
+  // Also where no bill is left of it, and by a part.
+  await books.customer('南山水泵')
+  await voucher('1122', '6001', 80, '应收 南山水泵')
+  await voucher('6701', '1122', 80, '坏账 南山水泵')
+  await voucher('1002', '1122', 30, '收款 南山水泵')
+  expect(await check()).toMatchObject({ voucher: { summary: '收回坏账 南山水泵' } })
 })

@@ -1,7 +1,7 @@
 /** What customers owed when the books began belongs among the receivables, too: there it is collected. */
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
+import { RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { dayText, instantOf } from '../../../api/times'
 import { audit } from '../../base/audit'
@@ -50,7 +50,7 @@ async function settledBefore(reading: InCompany) {
     const [booked] = await sql<{ cents: number | null }>`
       select sum(debit - credit) as cents from fin_lines as line join fin_vouchers as voucher
         on voucher.company = line.company and voucher.id = line.voucher
-      where line.company = ${session.company} and code = '2203' and source_key like ${`${receiptKey(no)} %`}`
+      where line.company = ${session.company} and code = ${RECEIVED_AHEAD} and source_key like ${`${receiptKey(no)} %`}`
     settled.push({ cus, cents: toCents(amount) - toCents(advance) - Number(booked?.cents ?? 0) })
   }
   return settled

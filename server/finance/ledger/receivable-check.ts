@@ -32,6 +32,12 @@ async function receivables(reading: InCompany): Promise<Finding> {
   const [debtor, another] = await whoDiffersBy(reading, missing)
   if (!debtor || another) return ['part', `${sums}；${TYPED}`]
   if (await isWrittenOff(reading, debtor, missing)) {
+    if (debtor.hasPaid) {
+      const vdate = await dayInBooks(reading, dayText())
+      const items = movedTo(RECEIVABLE, LOSS, toYuan(missing))
+      const voucher = { vdate, summary: `收回坏账 ${debtor.name}`, items }
+      return ['part', `${sums}；${debtor.name} 付了已核销的坏账，请冲回损失`, { voucher }]
+    }
     const advice = `${debtor.name} 的坏账已记账，请把应收金额改为已收的部分，或删除这笔应收`
     return ['part', `${sums}；${advice}`, { action: 'vAR', actionName: '去处理' }]
   }
@@ -40,19 +46,26 @@ async function receivables(reading: InCompany): Promise<Finding> {
 
 const TYPED = '手工新增的应收不会自动记账'
 
-/** A voucher has taken just so much off the customer's open bills, as a loss. What was typed in since then is another debt. */
+/**
+ * A voucher has taken just so much off the customer's open bills, as a loss, or at least what was paid after all. What was
+ * typed in since then is another debt.
+ */
 async function isWrittenOff(
   { sql, session: { company } }: InCompany,
-  { party, name }: Debtor,
+  { party, name, hasPaid }: Debtor,
   cents: number,
 ) {
+  if (cents < 0) return false
+  const any = Number.MAX_SAFE_INTEGER
   const [loss] = await sql`select debt.voucher from fin_lines as loss
     join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
     where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
       and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
-      and loss.voucher > (select max(case when typed_by = '' then 0 else id end) from receivables
-        where company = ${company} and party = ${party} and (party <> '' or customer = ${name}) and received < amount)
-      and debt.code = ${RECEIVABLE} and debt.credit = ${cents}
+      and loss.voucher > (
+        select coalesce(max(case when typed_by = '' then 0 else id end), 0) from receivables
+        where company = ${company} and party = ${party} and (party <> '' or customer = ${name})
+          and received - amount < ${hasPaid ? any : 0})
+      and debt.code = ${RECEIVABLE} and debt.credit between ${cents} and ${hasPaid ? any : cents}
       and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
   return loss !== undefined
 }
@@ -63,6 +76,8 @@ interface Debtor {
   name: string
   /** That of the newest bill. */
   day: string
+  /** No bill is open. */
+  hasPaid?: true
 }
 
 /** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
@@ -116,7 +131,8 @@ async function whoDiffersBy(reading: InCompany, missing: number) {
           where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})),
         (select max(vdate) from fin_vouchers
           where company = ${session.company} and undone = 0 and summary = ${`${ADDED} ${name}`})) as day`
-      if (last!.day !== null) found.push({ party, name, day: last!.day })
+      const debtor = { party, name, day: last!.day ?? '', hasPaid: true } as const
+      if (last!.day !== null || (await isWrittenOff(reading, debtor, missing))) found.push(debtor)
     }
   }
   return found

@@ -14,6 +14,7 @@ import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { sum, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, instantOf, shortTime, timeText } from '../../../api/times'
+import { Names } from '../../base/database'
 import { timeOfId } from '../../base/ids'
 import { type Caller, mayUse } from '../../base/caller'
 import { isSame, isToldApart } from '../../base/twins'
@@ -133,7 +134,7 @@ async function askOfSlips(change: Posting, { date = dayText() }: VoucherDraft, n
       on line.company = voucher.company and line.voucher = voucher.id
     where voucher.company = ${session.company} and voucher.period >= ${first.slice(0, 7)}
       and voucher.period <= ${last.slice(0, 7)} and source = 'salary_pay' and vdate >= ${first} and vdate <= ${last}
-      and code in ('1001', '1002', '1012')
+      and code in ${new Names(CASH_SUBJECTS)}
     group by summary having sum(debit - credit) = ${net} and count(distinct voucher.id) > 1`
   for (const { id, summary, count } of months) {
     const question = `已逐张登记过 ${yuan(toYuan(Math.abs(net)))}（${summary}，${count} 张凭证）。是同一笔吗？`

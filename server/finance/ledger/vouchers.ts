@@ -35,6 +35,7 @@ export const voucherTables = [
   create table fin_totals (
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
+  // An index for one account serves only queries that have its number in their text, not as a value.
   `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
   // Until this step, money that was taken back counted as spent.
   `delete from fin_totals;

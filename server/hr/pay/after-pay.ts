@@ -1,6 +1,8 @@
 /** What is settled once its month's pay is submitted, or entered by hand, no longer changes that pay. */
+import { groupBy } from '../../../api/groups'
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
+import { isWorking } from '../../../api/org/employee-rules'
 import { daysBetween, daysFrom, dayText, lastDayOf, monthBefore } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { notify } from '../../messaging/notices'
@@ -17,16 +19,21 @@ export async function tellIfPaid(
   change: Acting,
   { emp, name }: { emp: string; name: string },
   days: string[],
-  text = '考勤已更正，这个月的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+  text = '考勤已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
 ) {
+  const months = new Set(days.map((day) => day.slice(0, 7)))
   const isFixed = await fixedSlips(change)
-  for (const month of new Set(days.map((day) => day.slice(0, 7)))) {
-    const [slip] = await keptSlips(change, { from: month, before: monthBefore(month, -1), no: emp })
-    if (!slip || !isFixed(slip)) continue
-    const state = !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写'
-    const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
-    await notify(change, [...people], `💰 ${name} ${month} 的工资${state}`, text, '工资表', `${month} ${emp}`)
-  }
+  const slips = (await keptSlips(change, { from: '', no: emp })).filter(
+    (slip) => months.has(slip.month) && isFixed(slip),
+  )
+  if (!slips.length) return
+  const states = groupBy(slips, (slip) =>
+    !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写',
+  )
+  const told = [...states].map(([st, of]) => `${of.map(({ month }) => month).join('、')} 的工资${st}`)
+  const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
+  const record = `${slips.at(-1)!.month} ${emp}`
+  await notify(change, [...people], `💰 ${name} ${told.join('，')}`, text, '工资表', record)
 }
 
 whenSalaryChanges(async (change, { no: emp, name }, from) => {
@@ -35,25 +42,31 @@ whenSalaryChanges(async (change, { no: emp, name }, from) => {
     change,
     { emp, name },
     days,
-    '月薪已更正，这个月的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
+    '月薪已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
   )
 })
 
+const LATER = '在职日期已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月'
+
 /**
  * Somebody's last day lies in a month that is paid already. The next slip proposes to take back what was too much, and
- * whoever does the pay hears of it. Where they come back, or never left, it no longer does.
+ * whoever does the pay hears of it. Where they come back, or never left, it no longer does, and what such a month lacks is
+ * told, too.
  */
-whenStayChanges(async (change, { no, name, dept, pos }, day) => {
+whenStayChanges(async (change, person, day) => {
+  const { no, name, dept, pos } = person
   if (isDemoCompany(change)) return
   const slips = await keptSlips(change, { from: day.slice(0, 7), no })
   const isFixed = await fixedSlips(change)
   const people = [...(await whoSeesTo(change, PAYING)), change.session.user]
   let [overpaid, last] = [0, '']
+  const owed: string[] = []
   for (const slip of slips.filter(isFixed)) {
     const more = await paidTooMuch(change, slip)
+    if (more < 0) owed.push(slip.month)
     if (isOpen(slip)) {
       const text = `最后工作日是 ${day}。请重新计算这张工资条，再提交核算`
-      if (more)
+      if (more > 0)
         await notify(
           change,
           people,
@@ -65,8 +78,9 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
       continue
     }
     last = slip.month
-    overpaid = round(overpaid + more)
+    overpaid = round(overpaid + Math.max(0, more))
   }
+  if (!isWorking(person)) await tellIfPaid(change, { emp: no, name }, owed, LATER)
   if (!last) return
   const month = monthBefore(last, -1)
   const next = slips.find((slip) => slip.month === month)
@@ -98,7 +112,10 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
   await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表', `${month} ${no}`)
 })
 
-/** What a slip has paid beyond what the stay of today brings, with the rewards and deductions that were typed on it. */
+/**
+ * What a slip has paid beyond what the stay of today brings, with the rewards and deductions that were typed on it. It is
+ * below 0 where days are owed.
+ */
 async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   const people = await employeesOf(reading.sql, reading.session.company, lastDayOf(slip.month))
   const employee = people.find(({ no }) => no === slip.no)!
@@ -107,6 +124,7 @@ async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   const typed: Typed = { bonus, deduct, ...(!employee.salary && { base }) }
   const now = reckon(employee, typed)
   // A day off within the stay that was settled after payday is for who does the pay.
-  if (now.base >= slip.base) return 0
-  return Math.max(0, round(payFigures(slip).net - payFigures(now).net))
+  if (now.base === slip.base) return 0
+  const more = round(payFigures(slip).net - payFigures(now).net)
+  return now.base < slip.base ? Math.max(0, more) : more
 }

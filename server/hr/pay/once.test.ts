@@ -172,3 +172,28 @@ test('pieces that are taken back after their month was paid lower the next pay',
   await boss.must('POST /hr/pay/pay', { month: thisMonth(), no })
   expect(await own(thisMonth())).toEqual([made, [-800, 25], 1305])
 })
+
+test('days that turn out to have been worked after their month was paid are told of', async () => {
+  const state = { no: 'E003', account: false }
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-10` })
+  await boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
+  await approve(month)
+  await boss.must('POST /hr/pay/pay', { month, no: 'E003' })
+  await boss.must('POST /hr/emp/state', { ...state, st: '在职', day: `${month}-11` })
+  await boss.must('POST /hr/emp/state', { ...state, st: '离职', day: `${month}-20` })
+  const { list } = await accountant.must('GET /notice/list')
+  const told = list.filter(({ content }: { content: string }) => content.includes('在职日期'))
+  expect(told.map(({ title }: { title: string }) => title)).toEqual([`💰 李小满 ${month} 的工资已发放`])
+})
+
+test('a salary that is corrected for several settled months is told of once', async () => {
+  const older = monthBefore(month)
+  const raise = { no: 'E003', from: older, was: { salary: 8000 }, now: { salary: 8100 } }
+  await boss.must('POST /hr/emp/save', raise)
+  const { list } = await accountant.must('GET /notice/list')
+  const titles = list.map(({ title }: { title: string }) => title)
+  expect(titles.filter((title: string) => title.includes('李小满') && title.includes(older))).toEqual([
+    `💰 李小满 ${older}、${month} 的工资已发放，${thisMonth()} 的工资已提交核算`,
+  ])
+})

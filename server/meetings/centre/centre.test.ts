@@ -289,6 +289,18 @@ test('a meeting that was moved asks for its room anew: it can be edited meanwhil
   await staff('POST /meet/session/del', { id })
 })
 
+test('a new time for a meeting that was called off reaches its people once it is restored', async () => {
+  const own = { title: '样衣会', start_at: `${tomorrow} 10:00`, end_at: '' }
+  const id = await host(own)
+  await staff('POST /meet/session/status', { id, status: 3 })
+  const later = { start_at: `${tomorrow} 15:00` }
+  await staff('POST /meet/session/save', { id, was: { start_at: own.start_at }, now: later })
+  expect(await manager.told('样衣会')).toEqual(['📅 邀请你参加会议', '🚫 会议已取消'])
+  await staff('POST /meet/session/status', { id, status: 1 })
+  expect(await manager.told(`样衣会 · ${later.start_at}`)).toEqual(['📅 会议已恢复'])
+  await staff('POST /meet/session/del', { id })
+})
+
 test('whoever keeps the rooms decides in place of an administrator who has left, also while their account works', async () => {
   const id = await book(await newRoom({ need_approve: 1, admin_ids: [3] }), { date: tomorrow })
   const mayApprove = async (who: typeof staff) =>

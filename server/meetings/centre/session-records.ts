@@ -1,5 +1,5 @@
 /** What is stored of meetings and their attendees, who may read or change one, and how its people are told of it. */
-import { minuteText } from '../../../api/meetings/rules'
+import { minuteText, SESSION } from '../../../api/meetings/rules'
 import type { Session } from '../../../api/meetings/sessions'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { mayUse } from '../../base/caller'
@@ -112,9 +112,12 @@ export const everybodyAt = async ({ sql }: Acting, row: SessionRow) => [
   ...(await attendeesOf(sql, row)).map(({ id }) => id),
 ]
 
-/** Tells some people, or the host and all attendees, but never the caller. Nobody is told of a meeting that is over. */
+/**
+ * Tells some people, or the host and all attendees, but never the caller. Nobody is told of a meeting that is over or was called
+ * off: who sets a new time for that still has to restore it.
+ */
 export async function tellAttendees(change: Acting, row: SessionRow, news: string, ids?: number[]) {
-  if (row.over_at < minuteText()) return
+  if (row.status !== SESSION.open || row.over_at < minuteText()) return
   const told = ids ?? (await everybodyAt(change, row))
   const others = told.filter((id) => id !== change.session.user)
   await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)

@@ -50,22 +50,23 @@ const LEADING = { role: 'manager', ...PUBLISHING } as const
 export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/list': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run(reading) {
+      const { sql, session, query } = reading
       const { company, user } = session
       const schedules = mayUse(session, SCHEDULING)
-      const [rows, [counts]] = await Promise.all([
+      const [rows, [counts], asked] = await Promise.all([
         sql<{ data: string; readers: number; own: number | null }>`
           select a.data, a.readers, r.user_id as own from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
           where a.company = ${company}
             and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)
           order by a.top desc, a.id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
-        sql<{ count: number; unread: number; toConfirm: number }>`
-          select count(*) as count, count(*) filter (where r.user_id is null) as unread,
-            count(*) filter (where r.user_id is null and a.need_read = 1) as "toConfirm" from announcements a
+        sql<{ count: number; unread: number }>`
+          select count(*) as count, count(*) filter (where r.user_id is null) as unread from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
           where a.company = ${company}
             and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)`,
+        pending(reading),
       ])
       return {
         list: rows.map((row) => ({
@@ -74,6 +75,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
           isRead: row.own !== null,
         })),
         ...counts!,
+        toConfirm: asked.length,
       }
     },
   },

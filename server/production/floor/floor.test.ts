@@ -492,6 +492,28 @@ test('reports count on their work order when they are confirmed, each once', asy
   expect(new Set(ofManager.map(({ user_name }) => user_name))).toEqual(new Set(['陈国梁']))
 })
 
+test('what a worker has reported is no longer asked of them, also before it is confirmed', async () => {
+  const { ops, ...order } = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
+  const own = { ...ops[0]!, qty: 100, done: 0, ownerId: 3, st: '待开始' as const }
+  await inside((change) => WORKORDERS.put(change, { ...order, no: 'WO-8', ops: [own] }))
+  const left = async () => {
+    const { groups } = await get('/todo/board')
+    const tasks = groups.find(({ type }: { type: string }) => type === 'task')?.items ?? []
+    return tasks.find(({ no }: { no: string }) => no === 'WO-8')?.left
+  }
+  const report = (good_qty: number, bad_qty = 0) => {
+    const at = { wo_no: 'WO-8', op_id: own.id, op_seq: own.seq, op_name: own.name }
+    return post('/prodreport/save', { ...at, good_qty, bad_qty, remark: '' })
+  }
+  await report(60)
+  expect(await left()).toBe(40)
+  await report(38, 2)
+  expect(await left()).toBeUndefined()
+  const { list } = await get('/prodreport/list?pending=1', app.manager)
+  await post('/prodreport/confirm', { id: list.at(-1).id, action: 'reject' }, app.manager)
+  expect(await left()).toBe(40)
+})
+
 test.each([
   ['质检员', ['qc.edit', 'mes.view'], 2],
   ['仓管员', ['wms.edit'], 1],

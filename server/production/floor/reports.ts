@@ -209,6 +209,12 @@ async function reportOf({ sql, session }: InCompany, id: number) {
   return report
 }
 
+/** What the caller has reported on operations and no manager has confirmed yet. */
+export const unconfirmedBy = ({ sql, session }: Acting) =>
+  sql<{ no: string; op: number; good: number; bad: number }>`
+    select wo_no as no, op_id as op, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
+    where company = ${session.company} and status in ${UNCONFIRMED} and user_id = ${session.user} group by wo_no, op_id`
+
 export const settleReport = ({ sql, session }: InCompany, id: number, status: ReportState) =>
   sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${id}`
 

@@ -1,5 +1,5 @@
 /** What production has given to somebody: operations of work orders, and step dispatches. */
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Task } from '../../../api/production/floor/step-dispatches'
@@ -10,26 +10,23 @@ import { isOpenHere } from '../orders/at-step'
 import { workOrdersFor, WORKORDERS } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
+import { unconfirmedBy } from './reports'
 import { isWorker, workerId } from './steps'
 
 export async function tasksOf(reading: Acting) {
   const me = { id: reading.session.user, name: reading.session.name }
-  const tasks: Task[] = (await workOrdersFor(reading, me)).flatMap((order) =>
-    order.ops
+  const orders = await workOrdersFor(reading, me)
+  const waiting = orders.length ? await unconfirmedBy(reading) : []
+  const tasks = orders.flatMap(({ no, prod, unit, ops }) =>
+    ops
       .filter((op) => isOpenFor(op, me))
-      .map(({ id: op, name: step, machine, qty, done, st }) => {
-        const { no, prod, unit } = order
-        return {
-          no,
-          op,
-          prod,
-          step,
-          machine,
-          qty,
-          done,
-          unit,
-          isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
-        }
+      .flatMap(({ id: op, name: step, machine, qty, bad = 0, st, ...counted }): Task | Task[] => {
+        const reported = waiting.find((each) => each.no === no && each.op === op)
+        const done = sum([counted.done, reported?.good ?? 0])
+        // Until that is confirmed, nothing is left to do.
+        if (reported && sum([done, bad, reported.bad]) >= qty) return []
+        const isStarted = Boolean(OPERATION_STATES[st].begun) || done > 0
+        return { no, op, prod, step, machine, qty, done, unit, isStarted }
       }),
   )
   for (const order of await unfinishedOf(reading)) {

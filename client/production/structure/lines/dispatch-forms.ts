@@ -50,7 +50,7 @@ function dispatchForm(preset: string | undefined, draw: () => void) {
   const products = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
-  const works = dispatchOrders(() => (order.set({ wo: undefined }), propose()))
+  const works = dispatchOrders(() => (order.set({ wo: works.still(order.draft.wo) }), propose()))
   const order = form(
     {
       lineId: field.select('生产线', lines, {

@@ -64,10 +64,12 @@ export async function vProcReport(code: string) {
     },
   )
   async function lookAt(step: number) {
+    report.set({ wo: undefined })
     const found = await here(ordersOf(step))
     if (step !== at) return
     orders = found.data
-    report.set({ wo: orderPreset(orders) })
+    // After a reload, the choice stands there again by now.
+    report.set({ wo: report.draft.wo ?? orderPreset(orders) })
   }
   const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!

@@ -23,7 +23,7 @@ import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { ById, ByNumber } from '../../../../api/schemas'
 import { dayText } from '../../../../api/times'
 import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../../api/warehouse/rules'
-import { together } from '../../../../api/warehouse/units'
+import { inUnit, together } from '../../../../api/warehouse/units'
 import { demand, type Endpoints, refuse } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { newId } from '../../../base/ids'
@@ -102,7 +102,8 @@ export const lineSide: Endpoints<LineSideApi> = {
         const isSame = sku === body.sku || (!body.sku && name === body.name.trim())
         // Colleagues who each enter their own don't stop each other.
         const isTheirs = by === (body.by.trim() || '—')
-        const isAlike = isSame && isTheirs && qty === body.qty && wo === (body.wo || '—')
+        const entered = body.sku ? body.qty : inUnit(body.qty, body.unit.trim(), unit)
+        const isAlike = isSame && isTheirs && qty === entered && wo === (body.wo || '—')
         return isAlike && `${by} 刚录入过 ${name} ${qty} ${unit}（${no}）`
       }),
     async run(change) {
