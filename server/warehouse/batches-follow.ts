@@ -54,7 +54,8 @@ async function noteOrigin(
   if (batched === 'undone') {
     const gone = await noteUndone(change, goods, record)
     // Somebody may have given them a batch since.
-    for (const part of undoes ? gone : []) await takeOffBatch(change, { ...part, sku: goods.sku, rel })
+    for (const part of undoes ? gone : [])
+      await takeOffBatch(change, { ...part, sku: goods.sku, rel, record })
     return
   }
   // What a work order gives back still comes from its purchases.

@@ -283,7 +283,16 @@ export async function returnToBatches(
     where company = ${session.company} and sku = ${sku}
       and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
     group by batch_no having sum(qty) < 0`
-  const returned = drawn.map(({ qty, ...batch }) => ({ ...batch, sku, qty: round(qty * share, 6) }))
+  // Whole pieces stay whole: 3 of 5 and 5 are 2 and 1.
+  const whole = [...drawn.map(({ qty }) => qty), round(sum(drawn, ({ qty }) => qty) * share, 6)]
+  const digits = whole.every(Number.isInteger) ? 0 : 6
+  let all = 0
+  const shares = drawn.map(({ qty, ...batch }) => {
+    const before = round(all * share, digits)
+    all += qty
+    return { ...batch, sku, qty: round(round(all * share, digits) - before, 6) }
+  })
+  const returned = shares.filter(({ qty }) => qty)
   for (const each of returned) {
     // Its rest may have been sent back or scrapped since.
     await sql`update batches set qty = qty + ${each.qty},

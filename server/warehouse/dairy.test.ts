@@ -159,6 +159,34 @@ test('what was made here gets its shelf life by the number of its batch, and a w
   expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60])
 })
 
+test('what a customer sends back belongs to its batches again, and keeps their dates', async () => {
+  const { post, get } = await openCompany(app, 7154)
+  const { sku } = await post('/mat/save', material({ name: '酸奶', unit: '杯', price: 3 }))
+  const paper = { kind: '入库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, qty: 100 })
+  for (const [qty, days] of [
+    [55, 10],
+    [45, 20],
+  ] as const)
+    await post('/inv/batch/in', { sku, qty, exp_date: dayText(days) })
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '晨光超市' })
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 100, qty: '100 杯', amount: 500 }
+  const sent = { party, order: '', ...goods, carrier: '', st: '已发货', confirmed: true }
+  const { no: order } = await post('/sales/shipment/save', sent)
+  const lots = async () => (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.exp_days])
+  expect(await lots()).toEqual([])
+
+  await post('/wms/doc/book', { ...paper, qty: 50, order })
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await lots()).toEqual([])
+  await post('/wms/doc/book', { ...paper, qty: 30, order })
+  expect(await lots()).toEqual([
+    [17, 10],
+    [13, 20],
+  ])
+})
+
 test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {
   const { post, get } = await openCompany(app, 7152)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5, min: 90 }))

@@ -15,6 +15,8 @@ import type { Acting, InCompany } from '../../base/lists'
 import { soldCostOf } from '../../finance/ledger/automatic'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { returnToBatches } from '../../warehouse/batches'
+import { nameBatch } from '../../warehouse/origins'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
@@ -118,9 +120,23 @@ whoHasGoods({
       rel: `客户退货 ${source} · ${cus}`,
       undo: `return ${no}`,
     })
+    await returnToOwnBatches(change, shipment, returned)
     return lines[0]!.row
   },
 })
+
+/** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
+const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
+
+/** Goods that a shipment had taken from batches belong to these again, with their shelf life. */
+async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: number) {
+  const { no, order, paper, sku = '' } = shipment
+  const all = paper ? await SHIPMENTS.all(change, { of: order }) : []
+  const others = all.filter((each) => each.no !== no && each.paper && each.sku === sku)
+  const kept = sum([shipment, ...others], ({ qtyN = 0, back = 0 }) => qtyN - back)
+  const drawn = { no: batchedFor(shipment), sku }
+  for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
+}
 
 /** Whoever lowers the bill may do so for these goods, so their line has earned less. */
 async function noteReturned(
@@ -165,7 +181,7 @@ onUndo('return', async (change, no, papers) => {
   const now = { ...before, back: rest(back, returned) || undefined }
   const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
   // By now the order knows that it has them, so they aren't missed in the store.
-  await moveBack(change, papers, { as: 'sale' })
+  await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
   const billed = round(billedBack(before) - billedBack(shipment), 6)
   await noteReturned(change, shipment, -billed)
   const again = await billAgain(change, shipment, billed, at)
