@@ -97,6 +97,11 @@ export async function describeBatch(change: Booker, receipt: BatchReceipt) {
   if (!first || total(own) > qty) return undefined
   if (total(held) !== (await stored(change, await rowsOf(change, sku)))) return undefined
   const { prod_date, exp_date } = checkedDates(receipt)
+  const [origin] = await sql<{ record: string }>`select record from batch_moves
+    where company = ${session.company} and sku = ${sku} and batch_no = ${first.batch_no} order by at, id limit 1`
+  const isAlike = [first.prod_date, ''].includes(prod_date) && [first.exp_date, ''].includes(exp_date)
+  // More of a supplier's lot may be typed before its goods are booked. It has the same dates.
+  if (isAlike && !origin?.record) return undefined
   await sql`update batches set price = ${receipt.price ?? first.price}, loc = coalesce(nullif(${loc.trim()}, ''), loc),
       prod_date = coalesce(nullif(${prod_date}, ''), prod_date), exp_date = coalesce(nullif(${exp_date}, ''), exp_date)
     where company = ${session.company} and sku = ${sku} and batch_no = ${first.batch_no} and qty > 0`
@@ -214,7 +219,7 @@ export async function leftOfBatch(
 
 interface Held extends Pick<
   BatchRow,
-  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'exp_date'
+  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'prod_date' | 'exp_date'
 > {
   /** 1 once it has expired, unless somebody has decided that it is used all the same. */
   spoilt: number
@@ -222,7 +227,7 @@ interface Held extends Pick<
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
 export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
-  select id, age, sku, batch_no, qty, price, wh, exp_date,
+  select id, age, sku, batch_no, qty, price, wh, prod_date, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
@@ -282,7 +287,7 @@ export async function returnToBatches(
     select batch_no, -sum(qty) as qty, max(price) as price, max(record) as record from batch_moves
     where company = ${session.company} and sku = ${sku}
       and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
-    group by batch_no having sum(qty) < 0`
+    group by batch_no having sum(qty) < 0 order by min(id)`
   // Whole pieces stay whole: 3 of 5 and 5 are 2 and 1.
   const whole = [...drawn.map(({ qty }) => qty), round(sum(drawn, ({ qty }) => qty) * share, 6)]
   const digits = whole.every(Number.isInteger) ? 0 : 6
@@ -396,6 +401,7 @@ export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 
   id: number
   age: number
   price: number
+  prod_date: string
   exp_date: string
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { sum } from '../../api/money'
 import { DAY, dayText } from '../../api/times'
 import type { Batch } from '../../api/warehouse/batches'
 import { shareTestApp } from '../testing/app'
@@ -146,7 +147,7 @@ test('what was made here gets its shelf life by the number of its batch, and a w
   for (const good_qty of [60, 40]) await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
   const lots = async () => (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.exp_days])
   const [{ batch_no }] = (await get('/inv/batch')).list
-  for (const days of [300, 3]) {
+  for (const days of [300, 3, 3]) {
     await post('/inv/batch/in', { sku: '酸奶', qty: 60, batch_no, exp_date: dayText(days) })
     expect(await lots()).toEqual([
       [60, days],
@@ -157,6 +158,11 @@ test('what was made here gets its shelf life by the number of its batch, and a w
   await post('/wms/doc/book', { kind: '入库', sku: 'SN', wh: 'WH-02', loc: '', rel: '', by: '', qty: 60 })
   await post('/inv/batch/in', { sku: 'SN', qty: 60, batch_no, exp_date: dayText(3) })
   expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60])
+  // So it is before its goods are booked.
+  await post('/wms/doc/book', { kind: '入库', sku: 'SN', wh: 'WH-02', loc: '', rel: '', by: '', qty: 20 })
+  for (const qty of [20, 30])
+    await post('/inv/batch/in', { sku: 'SN', qty, batch_no: 'L1', exp_date: dayText(9) })
+  expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60, 20, 30])
 })
 
 test('what a customer sends back belongs to its batches again, and keeps their dates', async () => {
@@ -185,6 +191,10 @@ test('what a customer sends back belongs to its batches again, and keeps their d
     [17, 10],
     [13, 20],
   ])
+  // They lie where they came in.
+  await post('/wms/doc/book', { ...paper, wh: 'WH-01', qty: 40, order })
+  const there = (await get('/inv/batch')).list.filter(({ wh }: Batch) => wh === 'WH-01')
+  expect(sum(there, ({ qty }: Batch) => qty)).toBe(40)
 })
 
 test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {

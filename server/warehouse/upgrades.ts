@@ -1,7 +1,7 @@
 /** Brings the stock of older versions into today's form. */
 import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
-import { LINE_STORE } from '../../api/warehouse/rules'
+import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import { isDemoCompany, nextVersion } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
@@ -38,7 +38,7 @@ export const oneLineForAll: Upgrade = async (change) => {
 /** Goods that nobody had placed were once stored without a location, until they moved. */
 export const placeGoods: Upgrade = async (change) => {
   for (const { sku, wh } of (await stockRows(change)).filter(({ loc }) => !loc))
-    await change.sql`update stock set loc = '待分配', version = ${await nextVersion(change, 'stock')}
+    await change.sql`update stock set loc = ${UNPLACED}, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
 }
 

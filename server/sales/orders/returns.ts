@@ -16,6 +16,7 @@ import { soldCostOf } from '../../finance/ledger/automatic'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { returnToBatches } from '../../warehouse/batches'
+import { goodsFollow } from '../../warehouse/batches-follow'
 import { nameBatch } from '../../warehouse/origins'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
@@ -121,6 +122,7 @@ whoHasGoods({
       undo: `return ${no}`,
     })
     await returnToOwnBatches(change, shipment, returned)
+    await goodsFollow(change, sku, wh)
     return lines[0]!.row
   },
 })
