@@ -126,5 +126,5 @@ async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   // A day off within the stay that was settled after payday is for who does the pay.
   if (now.base === slip.base) return 0
   const more = round(payFigures(slip).net - payFigures(now).net)
-  return now.base < slip.base ? Math.max(0, more) : more
+  return now.base < slip.base ? Math.max(0, more) : Math.min(0, more)
 }
