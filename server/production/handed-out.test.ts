@@ -221,6 +221,7 @@ test('an older page hands nothing more out for a work order that has ended, whos
     ['/line/dispatch', { lineId, rt, qty: 60, wo: no, ...terms }],
     ['/prod/op/add', { no, name: '包装', machine: '', owner: '李小满', ownerId: 3, qty: 60 }],
     ['/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 1, by: '' }],
+    ['/bom/pick', { no }],
   ] as const)
     await expect(post(path, body), path).rejects.toThrow(over)
   await ways.工序报工(40, no, 1)

@@ -154,15 +154,18 @@ async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => n
   for (const { money, creditor, names, source, ...row } of charged) {
     const own = { ...row, cents: Number(row.cents), taxed: Boolean(row.taxed) }
     const moved = Number(money)
-    if (!moved && creditor && own.code !== PAYABLE && !own.taxed) {
+    const isOnlyOwed = !moved && creditor && own.code !== PAYABLE && !own.taxed
+    if (isOnlyOwed) {
       const { code, dept, memo, cents } = own
       noted.push({ code, dept, memo, cents, to: creditor })
     }
-    // A credit note lowers a debt without money. What a prepayment has settled was paid by that.
-    if (!moved && (own.code !== PAYABLE || source !== 'manual')) continue
+    // A credit note lowers a debt without money.
+    const isPaid = moved !== 0 || (own.code === PAYABLE && source === 'manual')
     const payer = payers.get(payerIn({ names }))
     const atHub = own.code === PREPAID && source === 'payment'
-    if (payer?.isRegistered || (atHub && prepaidAtHub(own.party) < own.cents)) continue
+    // A prepayment that has settled goods belongs to their invoice.
+    const isUsed = payer?.isRegistered || (atHub && prepaidAtHub(own.party) < own.cents)
+    if (!isPaid || isUsed) continue
     const cents = own.taxed && moved ? moved : own.cents
     paid.push({ ...own, cents, atHub, isOthers: payer !== undefined })
   }

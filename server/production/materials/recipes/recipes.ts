@@ -22,6 +22,7 @@ import { takenByDate, usableRowsOf } from '../../../warehouse/taken'
 import { warehouseNames } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
+import { refuseStopped } from '../../orders/stopped'
 import { allRecipes, recipeFor } from './products'
 import { edit, read } from '../records'
 
@@ -63,6 +64,7 @@ export const recipes: Endpoints<RecipesApi> = {
     async run(change) {
       const { wh } = change.body
       const workOrder = await workOrderOf(change, change.body.no)
+      await refuseStopped(change, { order: workOrder })
       const { no, order } = workOrder
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
       const needs = (await needsOf(change, recipe, workOrder, wh)).filter(({ need }) => need)
