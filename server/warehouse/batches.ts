@@ -275,11 +275,12 @@ export async function takeOffBatch(
 
 /**
  * Each batch has its goods again: what a paper has taken from the store `wh` by mistake, or else this share of what a work
- * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number.
+ * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number. They lie in
+ * the store `to` from now on.
  */
 export async function returnToBatches(
   change: Booker,
-  { no, sku, wh = '' }: { no: string; sku: string; wh?: string },
+  { no, sku, wh = '', to = wh }: { no: string; sku: string; wh?: string; to?: string },
   share = 1,
 ) {
   const { sql, session } = change
@@ -299,12 +300,15 @@ export async function returnToBatches(
   })
   const returned = shares.filter(({ qty }) => qty)
   for (const each of returned) {
+    const [part] = await sql<{ id: number; wh: string }>`
+      select id, wh from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
+      order by case when wh = ${to} then 0 else 1 end, id desc limit 1`
+    const isThere = !part!.wh || part!.wh === to
+    const id = isThere ? part!.id : await addPart(change, part!.id, { wh: to, loc: '', qty: 0 })
     // Its rest may have been sent back or scrapped since.
     await sql`update batches set qty = qty + ${each.qty},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
-      where company = ${session.company} and id = (
-      select id from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
-      order by case when wh = ${wh} then 0 else 1 end, id desc limit 1)`
+      where company = ${session.company} and id = ${id}`
     await logMove(change, { ...each, rel: `${no} 余料退回` })
   }
   return returned

@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { sum } from '../../api/money'
 import { DAY, dayText } from '../../api/times'
 import type { Batch } from '../../api/warehouse/batches'
 import { shareTestApp } from '../testing/app'
@@ -186,15 +185,14 @@ test('what a customer sends back belongs to its batches again, and keeps their d
   await post('/wms/doc/book', { ...paper, qty: 50, order })
   await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
   expect(await lots()).toEqual([])
-  await post('/wms/doc/book', { ...paper, qty: 30, order })
+  const { id: wh } = await post('/wms/warehouse/save', newStore('隔离仓', '成品'))
+  await post('/wms/doc/book', { ...paper, wh, qty: 30, order })
   expect(await lots()).toEqual([
     [17, 10],
     [13, 20],
   ])
-  // They lie where they came in.
-  await post('/wms/doc/book', { ...paper, wh: 'WH-01', qty: 40, order })
-  const there = (await get('/inv/batch')).list.filter(({ wh }: Batch) => wh === 'WH-01')
-  expect(sum(there, ({ qty }: Batch) => qty)).toBe(40)
+  await post('/wms/doc/book', { ...paper, kind: '出库', wh, qty: 30 })
+  expect(await lots()).toEqual([])
 })
 
 test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {

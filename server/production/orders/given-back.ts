@@ -119,7 +119,8 @@ whoHasGoods({
       costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
-    for (const goods of await returnToBatches(change, { no, sku }, share)) await nameReturned(change, goods)
+    for (const goods of await returnToBatches(change, { no, sku, to: wh }, share))
+      await nameReturned(change, goods)
     return row
   },
 })

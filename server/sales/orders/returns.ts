@@ -16,7 +16,6 @@ import { soldCostOf } from '../../finance/ledger/automatic'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { returnToBatches } from '../../warehouse/batches'
-import { goodsFollow } from '../../warehouse/batches-follow'
 import { nameBatch } from '../../warehouse/origins'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
@@ -121,8 +120,7 @@ whoHasGoods({
       rel: `客户退货 ${source} · ${cus}`,
       undo: `return ${no}`,
     })
-    await returnToOwnBatches(change, shipment, returned)
-    await goodsFollow(change, sku, wh)
+    await returnToOwnBatches(change, shipment, returned, wh)
     return lines[0]!.row
   },
 })
@@ -131,12 +129,12 @@ whoHasGoods({
 const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
 
 /** Goods that a shipment had taken from batches belong to these again, with their shelf life. */
-async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: number) {
+async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: number, to: string) {
   const { no, order, paper, sku = '' } = shipment
   const all = paper ? await SHIPMENTS.all(change, { of: order }) : []
   const others = all.filter((each) => each.no !== no && each.paper && each.sku === sku)
   const kept = sum([shipment, ...others], ({ qtyN = 0, back = 0 }) => qtyN - back)
-  const drawn = { no: batchedFor(shipment), sku }
+  const drawn = { no: batchedFor(shipment), sku, to }
   for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
 }
 
