@@ -124,7 +124,6 @@ async function paidTooMuch(reading: InCompany, slip: FixedSlip) {
   const typed: Typed = { bonus, deduct, ...(!employee.salary && { base }) }
   const now = reckon(employee, typed)
   // A day off within the stay that was settled after payday is for who does the pay.
-  if (now.base === slip.base) return 0
-  const more = round(payFigures(slip).net - payFigures(now).net)
-  return now.base < slip.base ? Math.max(0, more) : Math.min(0, more)
+  if (now.base >= slip.base) return round(slip.base - now.base)
+  return Math.max(0, round(payFigures(slip).net - payFigures(now).net))
 }
