@@ -1,5 +1,8 @@
 /** 200 people at work in each factory: each sends what the screens send, and taps again after two to eight seconds. */
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { Agent, type IncomingMessage, request, type RequestOptions } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { dayText } from '../../../api/times'
 import { PEOPLE, tokenOf } from '../fillers/year'
@@ -131,6 +134,15 @@ interface Answer {
   refusal?: string
 }
 
+const agent = new Agent({ keepAlive: true })
+
+/** Lighter than `fetch`, with which the people of six factories would wait for each other here. */
+async function sent(options: RequestOptions, body?: string) {
+  const asking = request({ host: '127.0.0.1', agent, ...options }).end(body)
+  const [response] = (await once(asking, 'response')) as [IncomingMessage]
+  return text(response)
+}
+
 /** The people of these factories, spread over the back ends. Answers each request with its time, the slowest last. */
 export async function crowd(ports: number[], factories: number[]) {
   let answers: Answer[] = []
@@ -144,21 +156,17 @@ export async function crowd(ports: number[], factories: number[]) {
         ...(body && { 'content-type': 'application/json', 'idempotency-key': randomUUID() }),
       }
       const since = performance.now()
-      const text = await fetch(`http://127.0.0.1:${port}/api${path}`, {
-        method,
-        headers,
-        body: JSON.stringify(body),
-      })
-        .then((response) => response.text())
-        .catch((error) => JSON.stringify({ ok: false, msg: `no answer: ${error.cause ?? error}` }))
+      const reply = await sent({ port, path: `/api${path}`, method, headers }, JSON.stringify(body)).catch(
+        (error) => JSON.stringify({ ok: false, msg: `no answer: ${error}` }),
+      )
       const time = performance.now() - since
-      const { ok, data, stands, twin, msg } = JSON.parse(text)
+      const { ok, data, stands, twin, msg } = JSON.parse(reply)
       answers.push({ key: key.split('?')[0]!, time, refusal: ok || stands || twin ? undefined : msg })
       // Two colleagues have entered as much of the same, and both are meant.
       if (twin) return ask(key, { ...body, twins: { ...body?.twins, [twin.id]: 'other' } })
       // A colleague has reported on the same work meanwhile, and this report is meant all the same.
       if (stands) return ask(key, { ...body, seen: { ...body?.seen, ...stands } })
-      if (!ok) throw new Refused(`${key}: ${text}`)
+      if (!ok) throw new Refused(`${key}: ${reply}`)
       return data
     }
     async function lists(...names: string[]) {
