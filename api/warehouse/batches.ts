@@ -68,6 +68,7 @@ export interface BatchesApi {
   'GET /inv/alerts': { data: BatchAlerts }
   /** `?kw=`: a piece of a batch's number, of its material or of the paper that moved it. The newest 200. */
   'GET /inv/moves': { data: { list: BatchMove[] } }
-  'POST /inv/batch/in': { body: Static<typeof NewReceipt>; data: { batch_no: string } }
+  /** `known`: nothing has come, the batch has only got its dates. */
+  'POST /inv/batch/in': { body: Static<typeof NewReceipt>; data: { batch_no: string; known?: true } }
   'POST /inv/batch/out': { body: Static<typeof NewIssue>; data: Issued }
 }

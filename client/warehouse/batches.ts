@@ -47,7 +47,7 @@ export function vInvBatch() {
       callout(
         [
           '· 采购到货不会自动登记批次：有保质期的物料，请在这里入库并填有效期',
-          '· 完工入库已有批次的，或有效期填错的：按原批次号再入库一次，只更新日期，不重复计数',
+          '· 完工入库已有批次的，或有效期填错的：按原批次号再入库一次，选「是这批货」，只更新日期，不重复计数',
           '· 领料、发货等出库会自动扣减最早的批次',
           '· 在这里入库、出库只改批次，不改库存；需要改库存时请到「出入库管理」开单',
           '· 出库单的「关联」里写明批次号，就从该批次扣减',
@@ -161,7 +161,7 @@ async function receiveForm(known: { newest: number }, reload: () => unknown) {
     (box) =>
       receipt.view('确认入库', (values) =>
         saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
-          done: ({ batch_no }) => `入库成功，批次 ${batch_no}`,
+          done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
           failed: '入库失败',
           next: () => (box.close(), reload()),
         }),

@@ -93,10 +93,12 @@ export const batches: Endpoints<BatchesApi> = {
         sku: await codeMeant(change, change.body.sku),
       }
       const { sku, qty } = receipt
+      if (await describeBatch(change, receipt)) {
+        await audit(change, '更新批次', `${sku} ${receipt.batch_no}`)
+        return { batch_no: receipt.batch_no!, known: true }
+      }
       const wh = await placeOf(change, receipt)
-      const batch_no =
-        (await describeBatch(change, receipt)) ??
-        (await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, sku)))
+      const batch_no = await receiveBatch(change, { ...receipt, wh }, await stockRowOf(change, sku))
       await nameBatch(change, { sku, qty, batch_no })
       await audit(change, '批次入库', `${sku} ${batch_no} ${qty}`)
       return { batch_no }

@@ -10,8 +10,9 @@ import type { StockRow } from '../../api/warehouse/stock'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
+import { isSame } from '../base/twins'
 import { inTransit } from './in-transit'
 import { displaced, type Shelf, stored } from './shelves'
 import { rowsOf, stockRowOf } from './stock-rows'
@@ -84,28 +85,25 @@ export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<
 }
 
 /**
- * Where all goods have a batch already, whoever types one of these says more of it: the shelf life of what was made here, or
- * the right date. Answers its number, or nothing.
+ * Where all goods have a batch already, whoever types the number of one may only want to say more of it: the shelf life of what
+ * was made here, or the right date. Answers whether that was so.
  */
-export async function describeBatch(change: Booker, receipt: BatchReceipt) {
+export async function describeBatch(change: Acting, receipt: BatchReceipt) {
   const { sql, session } = change
-  const { sku, qty, batch_no = '', loc = '' } = receipt
+  const { sku, price = null, loc = '' } = receipt
+  const batch_no = receipt.batch_no?.trim()
   const held = await batchesOf(change, sku)
-  const own = held.filter((each) => each.batch_no === batch_no.trim())
-  const total = (batches: readonly Held[]) => sum(batches, (each) => each.qty)
-  const [first] = own
-  if (!first || total(own) > qty) return undefined
-  if (total(held) !== (await stored(change, await rowsOf(change, sku)))) return undefined
+  const isKnown = held.some((each) => each.batch_no === batch_no)
+  if (!isKnown || sum(held, ({ qty }) => qty) !== (await stored(change, await rowsOf(change, sku))))
+    return false
+  const question = `批次 ${batch_no} 的货已在库存里。是为这批货更新日期，还是又到了一批？`
+  const found = { id: `batch ${sku} ${batch_no}`, question, same: '这批货', again: true } as const
+  if (!(await isSame(change, found))) return false
   const { prod_date, exp_date } = checkedDates(receipt)
-  const [origin] = await sql<{ record: string }>`select record from batch_moves
-    where company = ${session.company} and sku = ${sku} and batch_no = ${first.batch_no} order by at, id limit 1`
-  const isAlike = [first.prod_date, ''].includes(prod_date) && [first.exp_date, ''].includes(exp_date)
-  // More of a supplier's lot may be typed before its goods are booked. It has the same dates.
-  if (isAlike && !origin?.record) return undefined
-  await sql`update batches set price = ${receipt.price ?? first.price}, loc = coalesce(nullif(${loc.trim()}, ''), loc),
+  await sql`update batches set price = coalesce(${price}, price), loc = coalesce(nullif(${loc.trim()}, ''), loc),
       prod_date = coalesce(nullif(${prod_date}, ''), prod_date), exp_date = coalesce(nullif(${exp_date}, ''), exp_date)
-    where company = ${session.company} and sku = ${sku} and batch_no = ${first.batch_no} and qty > 0`
-  return first.batch_no
+    where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no!} and qty > 0`
+  return true
 }
 
 /**
@@ -219,7 +217,7 @@ export async function leftOfBatch(
 
 interface Held extends Pick<
   BatchRow,
-  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'prod_date' | 'exp_date'
+  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'exp_date'
 > {
   /** 1 once it has expired, unless somebody has decided that it is used all the same. */
   spoilt: number
@@ -227,7 +225,7 @@ interface Held extends Pick<
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
 export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
-  select id, age, sku, batch_no, qty, price, wh, prod_date, exp_date,
+  select id, age, sku, batch_no, qty, price, wh, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
@@ -280,7 +278,13 @@ export async function takeOffBatch(
  */
 export async function returnToBatches(
   change: Booker,
-  { no, sku, wh = '', to = wh }: { no: string; sku: string; wh?: string; to?: string },
+  {
+    no,
+    sku,
+    wh = '',
+    to = wh,
+    as = '余料退回',
+  }: { no: string; sku: string; wh?: string; to?: string; as?: string },
   share = 1,
 ) {
   const { sql, session } = change
@@ -309,7 +313,7 @@ export async function returnToBatches(
     await sql`update batches set qty = qty + ${each.qty},
         disposal = case when disposal in ('退货', '报废') then '' else disposal end
       where company = ${session.company} and id = ${id}`
-    await logMove(change, { ...each, rel: `${no} 余料退回` })
+    await logMove(change, { ...each, rel: `${no} ${as}` })
   }
   return returned
 }
@@ -405,7 +409,6 @@ export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 
   id: number
   age: number
   price: number
-  prod_date: string
   exp_date: string
 }
 

@@ -146,22 +146,17 @@ test('what was made here gets its shelf life by the number of its batch, and a w
   for (const good_qty of [60, 40]) await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
   const lots = async () => (await get('/inv/batch')).list.map((lot: Batch) => [lot.qty, lot.exp_days])
   const [{ batch_no }] = (await get('/inv/batch')).list
+  const own = { [`batch SN ${batch_no}`]: 'same' }
   for (const days of [300, 3, 3]) {
-    await post('/inv/batch/in', { sku: '酸奶', qty: 60, batch_no, exp_date: dayText(days) })
+    await post('/inv/batch/in', { sku: '酸奶', qty: 60, batch_no, exp_date: dayText(days), twins: own })
     expect(await lots()).toEqual([
       [60, days],
       [40, undefined],
     ])
   }
-  // More of a supplier's lot is more of it.
-  await post('/wms/doc/book', { kind: '入库', sku: 'SN', wh: 'WH-02', loc: '', rel: '', by: '', qty: 60 })
-  await post('/inv/batch/in', { sku: 'SN', qty: 60, batch_no, exp_date: dayText(3) })
+  // More of a lot is more of it, also when it is typed before its goods are booked.
+  await post('/inv/batch/in', { sku: 'SN', qty: 60, batch_no, exp_date: dayText(9) })
   expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60])
-  // So it is before its goods are booked.
-  await post('/wms/doc/book', { kind: '入库', sku: 'SN', wh: 'WH-02', loc: '', rel: '', by: '', qty: 20 })
-  for (const qty of [20, 30])
-    await post('/inv/batch/in', { sku: 'SN', qty, batch_no: 'L1', exp_date: dayText(9) })
-  expect((await lots()).map(([qty]: [number]) => qty)).toEqual([60, 40, 60, 20, 30])
 })
 
 test('what a customer sends back belongs to its batches again, and keeps their dates', async () => {

@@ -2,10 +2,9 @@
 import { groupBy } from '../../../api/groups'
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { isWorking } from '../../../api/org/employee-rules'
 import { daysBetween, daysFrom, dayText, lastDayOf, monthBefore } from '../../../api/times'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { employeesOf, whenSalaryChanges, whenStayChanges } from '../../org/employees'
 import { whoSeesTo } from '../../org/people'
 import { type FixedSlip, fixedSlips, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
@@ -53,8 +52,7 @@ const LATER = '在职日期已更正，已定的工资不会随之改变。有�
  * whoever does the pay hears of it. Where they come back, or never left, it no longer does, and what such a month lacks is
  * told, too.
  */
-whenStayChanges(async (change, person, day) => {
-  const { no, name, dept, pos } = person
+whenStayChanges(async (change, { no, name, dept, pos }, day) => {
   if (isDemoCompany(change)) return
   const slips = await keptSlips(change, { from: day.slice(0, 7), no })
   const isFixed = await fixedSlips(change)
@@ -63,6 +61,7 @@ whenStayChanges(async (change, person, day) => {
   const owed: string[] = []
   for (const slip of slips.filter(isFixed)) {
     const more = await paidTooMuch(change, slip)
+    await settleNoticesOf(change, '工资表', `${slip.month} ${no}`, LATER)
     if (more < 0) owed.push(slip.month)
     if (isOpen(slip)) {
       const text = `最后工作日是 ${day}。请重新计算这张工资条，再提交核算`
@@ -80,7 +79,7 @@ whenStayChanges(async (change, person, day) => {
     last = slip.month
     overpaid = round(overpaid + Math.max(0, more))
   }
-  if (!isWorking(person)) await tellIfPaid(change, { emp: no, name }, owed, LATER)
+  await tellIfPaid(change, { emp: no, name }, owed, LATER)
   if (!last) return
   const month = monthBefore(last, -1)
   const next = slips.find((slip) => slip.month === month)

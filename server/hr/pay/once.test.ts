@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
+import type { ServerNotice } from '../../../api/messaging/notices'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { daysOfMonth, dayText, isWorkDay, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
@@ -188,7 +189,14 @@ test('days that turn out to have been worked after their month was paid are told
   expect((await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).note).toBe('')
   const { list } = await accountant.must('GET /notice/list')
   const told = list.filter(({ content }: { content: string }) => content.includes('在职日期'))
-  expect(told.map(({ title }: { title: string }) => title)).toEqual([`💰 李小满 ${month} 的工资已发放`])
+  // Also while they were back for good; the newest news settles that.
+  const one = `💰 李小满 ${month} 的工资已发放`
+  expect(told.map(({ title, is_read }: Pick<ServerNotice, 'title' | 'is_read'>) => [title, is_read])).toEqual(
+    [
+      [one, false],
+      [one, true],
+    ],
+  )
 })
 
 test('a salary that is corrected for several settled months is told of once', async () => {

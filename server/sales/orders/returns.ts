@@ -134,7 +134,7 @@ async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: 
   const all = paper ? await SHIPMENTS.all(change, { of: order }) : []
   const others = all.filter((each) => each.no !== no && each.paper && each.sku === sku)
   const kept = sum([shipment, ...others], ({ qtyN = 0, back = 0 }) => qtyN - back)
-  const drawn = { no: batchedFor(shipment), sku, to }
+  const drawn = { no: batchedFor(shipment), sku, to, as: '客户退货' }
   for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
 }
 
