@@ -14,8 +14,8 @@ import type { Acting, InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { isSame } from '../base/twins'
 import { inTransit } from './in-transit'
-import { displaced, type Shelf, stored } from './shelves'
-import { rowsOf, stockRowOf } from './stock-rows'
+import { displaced, type Shelf } from './shelves'
+import { stockRowOf } from './stock-rows'
 import { MATERIALS } from './materials'
 
 export const batchTables = [
@@ -85,24 +85,22 @@ export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<
 }
 
 /**
- * Where all goods have a batch already, whoever types the number of one may only want to say more of it: the shelf life of what
- * was made here, or the right date. Answers whether that was so.
+ * Whoever types the number of a batch that is there may only want to say more of it: the shelf life of what was made here, or
+ * the right date. Answers whether that was so. What has left already gets the same date, as it may come back.
  */
 export async function describeBatch(change: Acting, receipt: BatchReceipt) {
   const { sql, session } = change
   const { sku, price = null, loc = '' } = receipt
   const batch_no = receipt.batch_no?.trim()
   const held = await batchesOf(change, sku)
-  const isKnown = held.some((each) => each.batch_no === batch_no)
-  if (!isKnown || sum(held, ({ qty }) => qty) !== (await stored(change, await rowsOf(change, sku))))
-    return false
+  if (!held.some((each) => each.batch_no === batch_no)) return false
   const question = `批次 ${batch_no} 的货已在库存里。是为这批货更新日期，还是又到了一批？`
   const found = { id: `batch ${sku} ${batch_no}`, question, same: '这批货', again: true } as const
   if (!(await isSame(change, found))) return false
   const { prod_date, exp_date } = checkedDates(receipt)
   await sql`update batches set price = coalesce(${price}, price), loc = coalesce(nullif(${loc.trim()}, ''), loc),
       prod_date = coalesce(nullif(${prod_date}, ''), prod_date), exp_date = coalesce(nullif(${exp_date}, ''), exp_date)
-    where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no!} and qty > 0`
+    where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no!}`
   return true
 }
 
@@ -278,13 +276,7 @@ export async function takeOffBatch(
  */
 export async function returnToBatches(
   change: Booker,
-  {
-    no,
-    sku,
-    wh = '',
-    to = wh,
-    as = '余料退回',
-  }: { no: string; sku: string; wh?: string; to?: string; as?: string },
+  { no, sku, wh = '', to = wh, as }: { no: string; sku: string; wh?: string; to?: string; as: string },
   share = 1,
 ) {
   const { sql, session } = change

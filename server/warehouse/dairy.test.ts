@@ -190,6 +190,35 @@ test('what a customer sends back belongs to its batches again, and keeps their d
   expect(await lots()).toEqual([])
 })
 
+test('a wrong date is put right while other goods have no batch yet, also for what has been sold and comes back', async () => {
+  const { post, get } = await openCompany(app, 7155)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5 }))
+  const paper = { kind: '入库', sku, loc: '', rel: '', by: '' }
+  const lot = { sku, batch_no: 'L1', exp_date: dayText(3) }
+  for (const [wh, qty] of [
+    ['WH-02', 50],
+    ['WH-01', 10],
+  ] as const) {
+    await post('/wms/doc/book', { ...paper, wh, qty })
+    await post('/inv/batch/in', { ...lot, qty })
+  }
+  await post('/wms/doc/book', { ...paper, wh: 'WH-01', qty: 40 })
+  const sold = { ...paper, kind: '出库', wh: 'WH-02', qty: 50 }
+  await post('/wms/doc/book', sold)
+  const lots = async () => (await get('/inv/batch')).list.map((each: Batch) => [each.qty, each.exp_days])
+  expect(await lots()).toEqual([[10, 3]])
+
+  const right = { ...lot, qty: 10, exp_date: dayText(9), twins: { [`batch ${sku} L1`]: 'same' } }
+  expect(await post('/inv/batch/in', right)).toEqual({ batch_no: 'L1', known: true })
+  expect(await lots()).toEqual([[10, 9]])
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await lots()).toEqual([
+    [50, 9],
+    [10, 9],
+  ])
+  expect((await get('/inv/moves')).list[0].rel).toMatch(/ 撤回$/)
+})
+
 test('who keeps the store has to decide on what expires, and a wish to use it first ends with its last day', async () => {
   const { post, get } = await openCompany(app, 7152)
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 5, min: 90 }))

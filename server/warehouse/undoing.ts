@@ -143,7 +143,7 @@ export async function moveBack(
       }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
-    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh }) : [])
+    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })

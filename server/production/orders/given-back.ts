@@ -119,7 +119,7 @@ whoHasGoods({
       costs: pick.costs && [(paid ? -paid : booked) || pick.costs[0] || null],
       laid: laid[0] && -laid[0].qty,
     })
-    for (const goods of await returnToBatches(change, { no, sku, to: wh }, share))
+    for (const goods of await returnToBatches(change, { no, sku, to: wh, as: '余料退回' }, share))
       await nameReturned(change, goods)
     return row
   },
