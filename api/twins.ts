@@ -4,6 +4,8 @@ export interface Twin {
   id: string
   /** What the user reads on the button that says so: "同一批". */
   same: string
+  /** The other button, where what was found is no event: "从今天起". `same` is then the whole text of its own. */
+  other?: string
   /** It was entered for a paper by hand, which isn't needed then. */
   drops?: true
 }

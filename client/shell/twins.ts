@@ -15,10 +15,10 @@ export async function afterTwin(
   about = '',
 ): Promise<Reply> {
   if (reply.ok || !reply.twin) return reply
-  const { id, same, drops } = reply.twin
+  const { id, same, other, drops } = reply.twin
   const answer = await askWhich<'same' | 'other'>(about + reply.msg, [
-    ['same', `是${same}`],
-    ['other', '是另外的'],
+    ['same', other ? same : `是${same}`],
+    ['other', other ?? '是另外的'],
   ])
   if (!answer) return { ok: false, msg: '还没有提交', dropped: 'cancelled' }
   if (answer === 'same' && drops) return { ok: false, msg: `是${same}，没有重复登记`, dropped: 'known' }

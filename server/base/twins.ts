@@ -42,7 +42,7 @@ export const entryOf = (road: string, body: unknown): Entry => {
   return { road, answers, own: new Set() }
 }
 
-interface Entering extends Pick<Change, 'sql'> {
+export interface Entering extends Pick<Change, 'sql'> {
   session: Pick<Caller, 'company'>
   entry?: Entry
 }
@@ -76,7 +76,7 @@ interface Found extends Partial<Twin> {
  * takes over what was found, and a paper by hand (`drops`) isn't booked at all.
  */
 export async function isSame(change: Entering, found: Found) {
-  const { id, question, same = '同一批', drops, note, again, right } = found
+  const { id, question, same = '同一批', other, drops, note, again, right } = found
   const { sql, session, entry } = change
   if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
@@ -90,7 +90,7 @@ export async function isSame(change: Entering, found: Found) {
     return false
   }
   if (await isToldApart(change, id)) return false
-  throw new Refusal(question, 200, undefined, { id, same, drops: note ? undefined : drops })
+  throw new Refusal(question, 200, undefined, { id, same, other, drops: note ? undefined : drops })
 }
 
 /** Whether somebody has said already that what bears this id is another event. */

@@ -9,8 +9,7 @@ import { piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { refuse } from '../base/refusal'
 import type { AtStep } from './orders/at-step'
-import { pricedOn } from './structure/former-prices'
-import { standardOperations } from './structure/operation-library'
+import { pricedOn, standardOperations } from './structure/former-prices'
 
 interface Earning extends Piecework {
   at?: AtStep

@@ -153,7 +153,8 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       inputs: work.inputs,
       worked: work.hours || undefined,
     })
-  await chargeOrder(change, log, consumed)
+  const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost }))
+  await chargeOrder(change, log, costing)
   return { log, uses, consumed, named }
 }
 

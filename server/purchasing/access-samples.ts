@@ -30,6 +30,11 @@ async function prepayment(call: Call) {
 export const samples: AccessSamples = {
   open: ['POST /market'],
   edits: {
+    async 'POST /pur/order/price'(call) {
+      const { id } = (await call('POST /pur/order/save', { ...(await purchase(call)), seen: { newest: 0 } }))
+        .data
+      return { iid: (await call(`GET /lists/window?list=purchases&of=${id}`)).data.rows[0].iid }
+    },
     async 'POST /pur/vendor/edit'(call) {
       const texts = { name: '远山纸业', cat: '', contact: '', phone: '', addr: '', term: '' }
       return { id: (await call('POST /pur/vendor/save', { ...texts, mats: [] })).data.id }

@@ -71,8 +71,6 @@ export interface Correction {
   vids?: readonly string[]
   /** Their invoice has come, so no other one concerns them. */
   invoiced?: boolean
-  /** Their price was another one, which their invoice will tell. */
-  priced?: boolean
 }
 
 /**
@@ -80,11 +78,11 @@ export interface Correction {
  * sold; the rest is borne by what else is sold and used. It belongs to the voucher that `correctedBy` names afterwards.
  */
 export async function correctCost(change: InCompany, correction: Correction) {
-  const { cents, bought, vids, invoiced, priced } = correction
+  const { cents, bought, vids, invoiced } = correction
   const rows = await expectedFrom(change, vids)
   const held = costOf(rows)
   const taken = invoiced && held ? Math.min(1, bought / held) : 0
-  const credited = cents > 0 && !priced ? await creditAwaited(change, cents, vids) : 0
+  const credited = cents > 0 ? await creditAwaited(change, cents, vids) : 0
   const borne = new Map([[STOCK, credited]])
   const sold = new Map<string, number>()
   let [left, rest] = [cents - credited, Math.max(held, bought)]
@@ -97,7 +95,7 @@ export async function correctCost(change: InCompany, correction: Correction) {
     const { soldBy } = drawnOf(row)
     if (soldBy) sold.set(soldBy, (sold.get(soldBy) ?? 0) + part)
     if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
-    const settled = row.cents * taken - (priced ? part : 0)
+    const settled = row.cents * taken
     await addUninvoiced(change, { ...row, cents: -settled })
     await noteCorrected(change, { ...row, bought: settled, cents: part })
     await tellWork(change, row, part)

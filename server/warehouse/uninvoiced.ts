@@ -173,6 +173,14 @@ export async function moveDrawn(change: InCompany, rows: readonly Uninvoiced[], 
   await moveUninvoiced(change, rows, share * (1 + kept / (costOf(rows) || 1)), to)
 }
 
+/** The price of a supplier's goods was mistyped, so their invoice will tell so much more. */
+export async function repriceUninvoiced(change: InCompany, vid: string, sku: string, cents: number) {
+  const rows = (await uninvoicedOf(change, sku)).filter((row) => row.vid === vid && row.cents > 0)
+  const held = costOf(rows)
+  for (const row of rows)
+    await addUninvoiced(change, { ...row, cents: (row.cents / held) * Math.max(cents, -held) })
+}
+
 type To = Partial<Uninvoiced> | ((row: Uninvoiced) => Partial<Uninvoiced>)
 
 /** Such a share of these goods, and never more than all, is elsewhere now. */

@@ -62,6 +62,11 @@ export async function correctValue(change: InCompany, sku: string, cents: number
   return part
 }
 
+/** The price at which the last of them had left was mistyped: it is `times` that. */
+export const correctLast = ({ sql, session }: InCompany, sku: string, was: number, times: number) =>
+  sql`update stock_values set last = last * ${times}
+    where company = ${session.company} and sku = ${sku} and abs(last - ${was}) < 0.01`
+
 /** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
 export async function revalue(change: InCompany, sku: string, moved: Moved) {
   const { sql, session } = change
@@ -156,8 +161,9 @@ function valueAfter(
     const worth = { cents: cents + Math.round(gained), last }
     return { qty: now, ...worth, unpriced: isPriced ? unpriced : unpriced + moved }
   }
-  // A shelf that is empty forgets nothing: what comes back has cost what it did.
-  if (now <= 0) return { qty: 0, cents: 0, unpriced: 0, last: cents ? cents / qty : last }
+  // A shelf that is empty forgets nothing: what comes back has cost what it did. What is taken back was never there.
+  if (now <= 0)
+    return { qty: 0, cents: 0, unpriced: 0, last: cents && paid === undefined ? cents / qty : last }
   const left = now / qty
   // What is taken back leaves at what it had cost, whatever the others did.
   const rest = paid === undefined ? cents - Math.round(cents * (1 - left)) : Math.max(0, cents + paid)

@@ -1,6 +1,6 @@
 /** The warehouse's own purchase orders. The hub's orders are other records. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Filled, Newest, Signed, Text } from '../../schemas'
+import { Adding, type Editing, Filled, Newest, Positive, Signed, Text } from '../../schemas'
 import type { PurchaseState } from './states'
 
 /** Who delivers what: the ids of the supplier and the material, and what the paper called them that day. */
@@ -52,6 +52,9 @@ export type NewPurchase = Static<typeof NewPurchase>
 
 export const ByLine = Type.Object({ iid: Type.Integer() })
 
+export const PurchasePrice = Type.Object({ price: Positive('单价') })
+export type PurchasePrice = Static<typeof PurchasePrice>
+
 export const Decision = Type.Object({
   /** The order's `oid`. */
   id: Type.Integer(),
@@ -76,4 +79,6 @@ export interface OrdersApi {
   /** The rest of a line won't come any more. */
   'POST /pur/order/end': { body: Static<typeof ByLine>; data: null }
   'POST /pur/order/status': { body: Decision; data: null }
+  /** The price was mistyped. What came in at it has cost the right one, also where it was used since. */
+  'POST /pur/order/price': { body: Editing<Static<typeof ByLine>, PurchasePrice>; data: null }
 }

@@ -102,7 +102,7 @@ function orderTable(lines: Purchase[]) {
         ],
         'n',
       ],
-      may('prices') && ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
+      may('prices') && ['单价', unitPrice, 'n'],
       may('prices') && ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due, st }) => dueDay(due, !!PURCHASE_STATES[st].awaited)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
@@ -110,6 +110,20 @@ function orderTable(lines: Purchase[]) {
     ],
     { key: ({ no }) => no, none: may('prices') ? '还没有采购单' : '没有待收货的采购单' },
   )
+}
+
+function unitPrice(line: Purchase) {
+  const text = `¥${line.price ?? 0}`
+  return may(BUYING) ? link(text, () => correctPrice(line)) : text
+}
+
+async function correctPrice({ iid, price = 0 }: Purchase) {
+  const now = Number(await askText('单价录错了？请输入正确的单价（元）', String(price)))
+  if (now)
+    await saved(apiPost('/pur/order/price', { iid, was: { price }, now: { price: now } }), {
+      done: '单价已更正，库存、成本和应付随之更正',
+      next: redraw,
+    })
 }
 
 const COLOURS: Record<PurchaseState, Colour> = {

@@ -90,6 +90,10 @@ export async function spentIn(reading: InCompany, year: number) {
   return rows.map(({ month, cents, ...place }) => ({ ...place, month: Number(month), amt: toYuan(cents) }))
 }
 
+/** The amount of a claim was mistyped, and its voucher is corrected: so much more has been spent of the budget. */
+export const correctSpent = ({ sql, session }: InCompany, no: string, cents: number) =>
+  sql`update expense_claims set cents = cents + ${cents} where company = ${session.company} and no = ${no}`
+
 export async function bookOf(reading: InCompany, year = calendarOf(reading).year): Promise<BudgetBook> {
   const now = calendarOf(reading)
   const spent = await spentIn(reading, year)

@@ -15,6 +15,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { correctSpent } from '../expenses/records'
 import { ACCUMULATED_DEPRECIATION } from './depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoice-booking'
@@ -150,6 +151,11 @@ async function edit(change: Posting, old: Stored, draft: ReturnType<typeof draft
   const isOther = before.some((line) => !CASH_SUBJECTS.includes(line.code) && !kept.has(moved(line)))
   if (isOther || differs(({ code, debit = 0, credit = 0 }) => (code === TAX_PAYABLE ? debit - credit : 0)))
     await refuseIfTaxed(change, old.id)
+
+  // What an expense has spent of its budget goes by its voucher.
+  const { claim, reimbursement = claim } = JSON.parse(old.names)
+  const [was, now] = [before, draft.lines].map((own) => sum<VoucherLine>(own, ({ debit = 0 }) => debit))
+  if (old.source === 'expense' && reimbursement) await correctSpent(change, reimbursement, now! - was!)
 
   // The editor shows no departments and memos, so each line keeps those of the old line with its subject.
   const lines = draft.lines.map((line) => {

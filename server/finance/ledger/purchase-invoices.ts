@@ -47,23 +47,6 @@ export async function linesFor(
   return lines.filter(({ debit, credit }) => debit || credit).map((line) => ({ ...line, invoice: id }))
 }
 
-/** Books the difference where goods have cost more in the end than their order said, or less (below 0). */
-export async function postPriceGap(
-  change: Posting,
-  {
-    dearer,
-    bought,
-    ...head
-  }: Record<'dearer' | 'bought', number> &
-    Record<'date' | 'summary', string> & { party: Record<'id' | 'name', string> },
-) {
-  const [cents, vids] = [toCents(dearer), [head.party.id]]
-  const cost = await costLines(change, { cents, bought: toCents(bought), vids, priced: true })
-  const lines = [...cost, { code: PAYABLE, credit: cents }]
-  const { id } = await postVoucher(change, { ...head, source: 'purchase', lines })
-  await correctedBy(change, id)
-}
-
 /** A voucher by hand doesn't say what the goods had cost with their tax; nearly all pay this rate. */
 const USUAL_TAX = 0.13
 

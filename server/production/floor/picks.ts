@@ -106,8 +106,7 @@ export const picks: Endpoints<PicksApi> = {
       const { no, code, rt, step, worker, by, wo } = request
       const { items, rest } = parted(request.items, given)
       const workOrder = wo ? await eitherWorkOrder(change, wo) : undefined
-      const pick = workOrder && (await countPick(change, workOrder.no, { items: items.map(pickedItem), by }))
-      const { vno = '' } = await bookStock(change, await linesToIssue(change, items, wh), {
+      const { vno = '', lines } = await bookStock(change, await linesToIssue(change, items, wh), {
         as: 'issue',
         no,
         by,
@@ -116,6 +115,10 @@ export const picks: Endpoints<PicksApi> = {
         serves: { ...(workOrder ? { kind: 'work', no: workOrder.no } : { kind: 'request', no }), ends: true },
         undo: `request ${no}`,
       })
+      const picked = items.map(({ sku = '', name, qty, unit }, at) => {
+        return { sku, name, qty, unit, cost: lines[at]!.cost }
+      })
+      const pick = workOrder && (await countPick(change, workOrder.no, { items: picked, by }))
       await keepRequest(change, { ...request, items, st: '已发料', issuedAt: timeText(), pick: pick?.no })
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayOf(change), items, src: '扫码领料' })
       // The next reports needn't take from the stock what was issued here, for their work order or to their worker.
@@ -272,8 +275,6 @@ function parted(lines: readonly PickLine[], given = lines.map(({ qty }) => qty))
   const items = taken((_, now) => now)
   return items.length ? { items, rest: taken(({ qty }, now) => qty - now) } : refuse('请填写发料数量')
 }
-
-const pickedItem = ({ sku = '', name, qty, unit }: PickLine) => ({ sku, name, qty, unit })
 
 /**
  * From the store that the storekeeper has chosen, or one that holds enough. Refuses with the names of all that are short.

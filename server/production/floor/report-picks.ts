@@ -25,11 +25,11 @@ import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 export async function chargeOrder(
   change: InCompany,
   { no, by, wo, order = wo }: ProcessLog,
-  consumed: readonly Consumed[],
+  consumed: readonly (Consumed & { cost?: number })[],
 ) {
   const items = consumed
     .filter(({ taken, isPicked }) => taken && !isPicked)
-    .map(({ sku, name, unit, taken }) => ({ sku, name, unit, qty: taken }))
+    .map(({ sku, name, unit, taken, cost }) => ({ sku, name, unit, qty: taken, cost }))
   const workOrder = items.length && (await eitherWorkOrder(change, order))
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }

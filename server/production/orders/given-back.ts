@@ -36,8 +36,11 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
 }
 
-/** The invoice of material that was drawn before it came has changed what the work order has cost. */
-onCorrected(async (change, { wo, paper, sku, cents }) => {
+/** The price of material was mistyped, or its invoice came after it was drawn: the work order has cost so much more. */
+export async function correctPicked(
+  change: InCompany,
+  { wo, paper, sku, cents }: Record<'wo' | 'paper' | 'sku', string> & { cents: number },
+) {
   const picks = await PICKS.all(change, { of: wo })
   const own = picks.filter(({ no }) => no === paper)
   for (const pick of own.length ? own : picks) {
@@ -47,7 +50,8 @@ onCorrected(async (change, { wo, paper, sku, cents }) => {
     await PICKS.put(change, { ...pick, costs: costs.with(at, round(costs[at]! + toYuan(cents), 6)) })
     return
   }
-})
+}
+onCorrected(correctPicked)
 
 /** What has partly come back from a work order can't be taken back from it whole. */
 export async function refuseIfGivenBack(

@@ -1,6 +1,5 @@
 /** Material that is issued for a work order, of production or of the chain, whichever screen it is issued on. */
 import { round } from '../../../api/money'
-import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -97,7 +96,7 @@ onUndo('laid', async (change, pickNo, papers) => {
 export async function countPick(
   change: Acting,
   no: string,
-  { items, by = change.session.name }: Pick<MaterialPick, 'items'> & Partial<Pick<MaterialPick, 'by'>>,
+  { items, by = change.session.name }: Parameters<typeof bookPick>[2],
 ) {
   if (await WORKORDERS.get(change, no)) return bookPick(change, no, { items, by })
   const work = (await chainedOf(change, no)) ?? refuse('工单不存在')

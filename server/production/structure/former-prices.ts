@@ -11,8 +11,16 @@ export const formerPriceTables = [
 ]
 
 /** A routing's step, or an operation of the library. */
-type Priced = Pick<StandardOperation, 'id' | 'name'> &
+export type Priced = Pick<StandardOperation, 'id' | 'name'> &
   Partial<Pick<StandardOperation, 'unit' | 'wage'> & Pick<RoutingStep, 'outUnit' | 'rate' | 'unpaid' | 'ins'>>
+
+/** The company's library, in its order. */
+export async function standardOperations({ sql, session }: InCompany) {
+  const rows =
+    await sql<StandardOperation>`select id, seq, name, wage_type, wage, unit from standard_operations
+    where company = ${session.company} order by seq`
+  return rows.map(({ wage, ...row }): StandardOperation => (wage === null ? row : { ...row, wage }))
+}
 
 /**
  * Keeps the prices that held until yesterday. A new company sets them late, so what had none is left out: its first price
@@ -25,6 +33,24 @@ export async function keepPrices({ sql, session }: InCompany, rt: string, all: r
   await sql`insert into former_prices (company, rt, until, priced)
     values (${session.company}, ${rt}, ${dayText(-1)}, ${JSON.stringify(priced)})
     on conflict (company, rt, until) do nothing`
+}
+
+/** These were mistyped: on all days on which they stand, those of `now` held. */
+export async function replacePrices(
+  { sql, session }: InCompany,
+  rt: string,
+  mistyped: readonly Priced[],
+  now: readonly Priced[],
+) {
+  const rows = await sql<{ until: string; priced: string }>`select until, priced from former_prices
+    where company = ${session.company} and rt = ${rt}`
+  const right = (each: Priced) =>
+    mistyped.some(({ id, rate, wage }) => id === each.id && rate === each.rate && wage === each.wage)
+      ? now.find(({ id }) => id === each.id)!
+      : each
+  for (const { until, priced } of rows)
+    await sql`update former_prices set priced = ${JSON.stringify(JSON.parse(priced).map(right))}
+      where company = ${session.company} and rt = ${rt} and until = ${until}`
 }
 
 /** All of them with their prices of that day, and after them what had a price and is gone. */

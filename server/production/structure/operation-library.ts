@@ -19,7 +19,8 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
-import { keepPrices } from './former-prices'
+import { keepPrices, standardOperations } from './former-prices'
+import { correctRates } from './mistyped-rates'
 import { ROUTINGS } from './records'
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
@@ -56,11 +57,12 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const name = operation.name.trim() ? checkedName(operation.name, '工序名称') : refuse('请填工序名称')
       const unit = operation.unit.trim() || refuse('请填单位')
       await checkSteps(change, { ...operation, name, unit })
-      await keepLibraryPrices(change)
+      const before = await keepLibraryPrices(change)
       await sql`insert into standard_operations (company, id, seq, name, wage_type, wage, unit)
         values (${session.company}, ${id}, ${seq}, ${name}, ${wage_type}, ${wage ?? null}, ${unit})
         on conflict (company, id) do update set
           name = excluded.name, wage_type = excluded.wage_type, wage = excluded.wage, unit = excluded.unit`
+      await correctRates(change, { before, now: await standardOperations(change) })
       await audit(change, '标准工序配置', `${name} ${wage === undefined ? '未设工价' : `¥${wage}/${unit}`}`)
       return { id }
     },
@@ -88,29 +90,25 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
     body: Wages,
     async run(change) {
       const { sql, session, body } = change
-      await keepLibraryPrices(change)
+      const prices = await keepLibraryPrices(change)
       for (const { id, ...edit } of body.items) {
         const before = await operationOf(change, id)
         const { wage } = edited(Wage, before, edit)
         await checkSteps(change, { ...before, wage })
         await sql`update standard_operations set wage = ${wage ?? null} where company = ${session.company} and id = ${id}`
       }
+      await correctRates(change, { before: prices, now: await standardOperations(change) })
       await audit(change, '批量设置工价', `${body.items.length} 道工序`)
     },
   },
 }
 
-/** The company's library, in its order. */
-export async function standardOperations({ sql, session }: InCompany) {
-  const rows =
-    await sql<StandardOperation>`select id, seq, name, wage_type, wage, unit from standard_operations
-    where company = ${session.company} order by seq`
-  return rows.map(({ wage, ...row }): StandardOperation => (wage === null ? row : { ...row, wage }))
-}
-
 /** What was done until yesterday is paid by the library's former prices. They are kept beside those of the routings, with no code. */
-const keepLibraryPrices = async (change: InCompany) =>
-  keepPrices(change, '', await standardOperations(change))
+async function keepLibraryPrices(change: InCompany) {
+  const before = await standardOperations(change)
+  await keepPrices(change, '', before)
+  return before
+}
 
 /** A price has to fit the unit in which the routings count the operation, unless they name one of their own. */
 async function checkSteps(change: InCompany, operation: StandardOperation) {

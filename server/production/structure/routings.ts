@@ -25,8 +25,8 @@ import { inStockUnit } from '../../warehouse/stock-units'
 import { checkedName } from '../../org/people'
 import { endDutyAt } from '../floor/duty'
 import { goodsNamed } from '../materials/goods'
-import { keepPrices } from './former-prices'
-import { standardOperations } from './operation-library'
+import { keepPrices, standardOperations } from './former-prices'
+import { correctRates } from './mistyped-rates'
 import { tieToLines } from './line-steps'
 import { ROUTINGS } from './records'
 
@@ -57,6 +57,7 @@ export const routings: Endpoints<RoutingsApi> = {
         lastStep,
       })
       const { code, prod, steps } = routing
+      if (before) await correctRates(change, { rt: code, prod, before: before.steps, now: steps })
       await tieToLines(change, routing)
       const lost = before?.steps.filter(({ id }) => !steps.some((step) => step.id === id)) ?? []
       await endDutyAt(change, code, lost)

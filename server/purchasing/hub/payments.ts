@@ -52,7 +52,7 @@ import { postPayment, postSettledAhead, postPrepayment } from '../../finance/led
 import { dayInBooks } from '../../finance/ledger/balances'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
-import { postPriceGap } from '../../finance/ledger/purchase-invoices'
+import { correctCosts } from '../../finance/ledger/mistyped-costs'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
@@ -61,6 +61,7 @@ import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoiced } from '../../warehouse/invoiced'
+import { papersOf } from '../../warehouse/repriced'
 import {
   fileOf,
   overpaidBeside,
@@ -330,10 +331,12 @@ async function atInvoicedPrice(
 ) {
   const file = await fileOf(change, po)
   const { payable, paid, isFull } = orderFigures(file)
-  const dearer = isFull ? round(paid - payable) : 0
+  const dearer = isFull && payable ? round(paid - payable) : 0
   if (!dearer || (dearer < 0 && !isFinal)) return file
   const summary = `货款差额 ${no} ${sup}`
-  await postPriceGap(change, { dearer, bought: payable, date, summary, party: { id: supId, name: sup } })
+  const bought = { times: 1 + dearer / payable, date, summary, party: { id: supId, name: sup } }
+  for (const { sku } of file.order.items)
+    await correctCosts(change, { ...bought, sku, papers: await papersOf(change, sku, po) })
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 

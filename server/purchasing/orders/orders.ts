@@ -9,22 +9,27 @@ import {
   NewPurchase,
   type OrdersApi,
   type Purchase,
+  PurchasePrice,
 } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, thisMonth } from '../../../api/times'
+import { Editing } from '../../../api/schemas'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { mayDecideOn, mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { correctCosts } from '../../finance/ledger/mistyped-costs'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
-import { materialsByCode } from '../../warehouse/materials'
+import { storePriced } from '../../warehouse/material-master'
+import { MATERIALS, materialsByCode } from '../../warehouse/materials'
+import { papersOf } from '../../warehouse/repriced'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
@@ -117,6 +122,27 @@ export const orders: Endpoints<OrdersApi> = {
       const line = (await PURCHASES.get(change, change.body.iid)) ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，没有待到的货`)
       await endLine(change, line)
+    },
+  },
+
+  'POST /pur/order/price': {
+    right: BUYING,
+    body: Editing(ByLine.properties, PurchasePrice),
+    async run(change) {
+      const { session, body } = change
+      const { price: was = 0 } = (await PURCHASES.get(change, body.iid)) ?? refuse('采购单不存在')
+      const line = await PURCHASES.edited(change, body.iid, PurchasePrice, body)
+      const { no, st, vid, vendor, sku, mat, price = 0 } = await PURCHASES.put(change, line)
+      if (price > was && amountOf([line]) > APPROVAL_LIMIT) demand(session, APPROVING)
+      if (PURCHASE_STATES[st].placed) await countForVendor(change, [{ ...line, price: price - was }], 0)
+      const party = { id: vid, name: vendor }
+      const summary = `更正单价 ${no} ${mat} ${vendor}`.trim()
+      const papers = await papersOf(change, sku, no)
+      await correctCosts(change, { sku, papers, times: price / was, party, summary })
+      // The material may have taken it from its first delivery.
+      const material = await MATERIALS.get(change, sku)
+      if (material?.price === was) await storePriced(change, material, { ...material, price })
+      await audit(change, '更正采购单价', `${no} ${mat} ${yuan(was)} → ${yuan(price)}`)
     },
   },
 

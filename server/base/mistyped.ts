@@ -1,0 +1,15 @@
+/**
+ * A price that changes holds from today, and leaves alone what was entered until now. One that was mistyped has never held: what was
+ * entered with it is put right where it is by now. Only its user knows which, and is asked where anything was.
+ */
+import { type Entering, isSame } from './twins'
+
+/** `what` has the price, and `used` says what was entered with the former one: "3 条报工". */
+export const wasMistyped = (change: Entering, { what, used }: Record<'what' | 'used', string>) =>
+  isSame(change, {
+    id: `price ${what}`,
+    question: `「${what}」已有${used}按原来的单价计算。新单价从什么时候算起？`,
+    same: `一直就是（更正${used}）`,
+    other: '从今天起',
+    again: true,
+  })
