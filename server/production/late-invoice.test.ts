@@ -107,6 +107,8 @@ test.each([
   }
   await deleteVoucher()
   keep(month, { 1403: 13, [account]: -13 })
+  // By then, its order is delivered.
+  if (time === 'before') keep(month, { 6401: 39, 5001: -39 })
   await expectCost(339)
 })
 

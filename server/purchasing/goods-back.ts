@@ -1,8 +1,9 @@
 import { toCents } from '../../api/money'
 import type { Acting } from '../base/lists'
+import { postPurchase } from '../finance/ledger/automatic'
+import { awaitCost } from '../warehouse/invoiced'
 import { bookStock, type Movement } from '../warehouse/stock'
-import { awaitInvoiced } from '../warehouse/invoiced'
-import { moveBack, owedLess, type Papers } from '../warehouse/undoing'
+import { moveBack, type Papers } from '../warehouse/undoing'
 import type { Handed } from '../warehouse/wanted'
 
 /** After so many orders, nobody sends goods back. */
@@ -21,11 +22,10 @@ export async function returnGoods(
   const { sku, wh, unit } = row
   const summary = `退回供应商 ${paper.no} ${paper.vendor}`
   const movement = { rel: `${po} 退回供应商 ${paper.vendor}`, ...paper, summary }
-  await awaitInvoiced(change, { vid: paper.vid ?? '', sku, cents: toCents(worth) })
   const { lines } = await bookStock(change, [{ sku, wh, unit, qty: -qty, paid: -worth, batch }], movement)
   const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
   // The stock has booked what they cost there, which needn't be what they were bought for.
-  await owedLess(change, movement, { sku, cents: toCents(worth) - toCents(cost) })
+  await owedLess(change, movement, sku, toCents(worth) - toCents(cost))
   return after
 }
 
@@ -39,6 +39,16 @@ export async function undoReturn(
   const [{ no, sku, cost }] = papers
   const movement = { ...purchase, summary: `撤回退货 ${no} ${purchase.vendor}` }
   await moveBack(change, papers, movement)
-  await owedLess(change, movement, { sku, cents: toCents(cost) - toCents(worth) })
+  await owedLess(change, movement, sku, toCents(cost) - toCents(worth))
   return movement
+}
+
+async function owedLess(
+  change: Acting,
+  { vid, vendor, summary = '', date }: Omit<Movement, 'rel'>,
+  sku: string,
+  cents: number,
+) {
+  await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
+  if (cents) await awaitCost(change, { vid, sku, cents })
 }

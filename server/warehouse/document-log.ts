@@ -19,20 +19,22 @@ interface Writing extends InCompany {
 type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
   Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string; undo?: string; cost?: number }
 
-/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
+/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', cost = 0 } = document
   if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
+  const id = newId()
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
-    values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
+    values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
       ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo}, ${cost}, 0)`
   if (kind !== '盘盈' && kind !== '盘亏')
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
+  return id
 }
 
 /**

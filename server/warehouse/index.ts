@@ -8,6 +8,7 @@ import { mistakeTables, pruneMistakes } from './corrected'
 import { counts, waitingCounts } from './counts'
 import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
+import { invoicedTables } from './invoiced'
 import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
@@ -19,7 +20,6 @@ import { priceRights } from './price-rights'
 import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
-import { pruneUninvoiced, uninvoicedTables } from './uninvoiced'
 import { undoing } from './undoing'
 import {
   batchesWithinStores,
@@ -54,12 +54,12 @@ export const warehouse: Subsystem<WarehouseApi> = {
     batches: batchTables,
     stockShares: shareTables,
     stockValues: valueTables,
-    uninvoiced: uninvoicedTables,
+    uninvoiced: invoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
     mistakes: mistakeTables,
   },
-  jobs: { pruneMoves, pruneMistakes, pruneUninvoiced },
+  jobs: { pruneMoves, pruneMistakes },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
     forgetLineSideLines,

@@ -1,274 +1,191 @@
 /**
- * What invoices have changed in the cost of goods: they may tell another price, and a tax that is deducted. Whoever holds the
- * goods by then bears the difference.
- *
- * Say 100 kg come for ¥1,130, and production draws 40 of them for the sales order SO-1. Their invoice has ¥130 of tax. Then 10 kg
- * come back, and in the end somebody deletes the invoice's voucher. The two tables hold, in yuan:
- *
- *                   stock_uninvoiced    stock_corrected: what they had cost, and the difference
- *                   stock     SO-1      stock         SO-1
- *     bought        1,130
- *     drawn           678      452
- *     invoiced                          678  -78      452  -52
- *     given back                        791  -91      339  -39
- *     deleted         791      339
+ * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
+ * deducted. Who has used the goods by then is found by `reprice`.
  */
-import { sum } from '../../api/money'
+import { common, sum, toYuan } from '../../api/money'
+import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import {
-  addUninvoiced,
-  costOf,
-  drawnOf,
-  type DrawnBy,
-  expectedFrom,
-  GONE,
-  IN_STOCK,
-  isDrawnBy,
-  isGone,
-  moveDrawn,
-  moveUninvoiced,
-  STOCK,
-  type Uninvoiced,
-  uninvoicedOf,
-} from './uninvoiced'
-import { correctValue, noteUnbooked } from './values'
+import type { More } from './repriced'
+import type { Paper } from './undoing'
 
-/** Their invoice has come, but they haven't: what it takes off their cost waits for them. */
-const AWAITED = 'awaited'
-const NO_VOUCHER = -1
+export const invoicedTables = [
+  // Of what was there before this table, `supplyGoods` finds the suppliers.
+  `create table stock_uninvoiced (
+    company bigint not null, vid text not null, sku text not null, place text not null, cents double precision not null,
+    primary key (company, sku, place, vid));
+  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place);
+  create table stock_corrected (
+    company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
+    place text not null, bought double precision not null, cents bigint not null, primary key (company, id));
+  create index stock_corrected_by_voucher on stock_corrected (company, voucher);
+  insert into stock_uninvoiced (company, vid, sku, place, cents)
+    select company, '', sku, 'stock', cents from stock_values where cents > 0;
+  insert into stock_uninvoiced (company, vid, sku, place, cents)
+    select company, '', sku, order_no, cents from stock_at_work where cents > 0 and order_no <> '';
+  drop table stock_at_work;
+  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
+    select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
+  drop table stock_corrections`,
+  `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
+  `alter table stock_corrected add column wo text not null default '';
+  alter table stock_uninvoiced rename to uninvoiced_before;
+  create table stock_uninvoiced (
+    company bigint not null, vid text not null, sku text not null, place text not null,
+    wo text not null default '', cents double precision not null, primary key (company, sku, place, vid, wo));
+  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
+    select company, vid, sku, place, '', cents from uninvoiced_before;
+  drop table uninvoiced_before;
+  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
+  `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
+  // The tables above only hold what `owePurchases` reads.
+  // What of a purchase's price has no invoice yet, in cents, and what the vouchers of the others have changed in their cost.
+  `alter table stock_docs add column owed bigint not null default 0;
+  create index stock_docs_owed on stock_docs (company, id, vid, sku, owed) where owed <> 0;
+  create table stock_invoiced (
+    company bigint not null, id bigint not null, voucher bigint not null, doc bigint not null, vid text not null,
+    sku text not null, bought bigint not null, cents bigint not null, primary key (company, id));
+  create index stock_invoiced_by_voucher on stock_invoiced (company, voucher);
+  create index stock_invoiced_by_doc on stock_invoiced (company, doc);
+  create table stock_line_uses (
+    company bigint not null, id bigint not null, sku text not null, kind text not null, rel text not null,
+    qty double precision not null, cost double precision not null, primary key (company, id));
+  create index stock_line_uses_by_sku on stock_line_uses (company, sku, id)`,
+]
 
-interface Corrected extends Uninvoiced {
-  id: number
+/** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */
+interface Invoiced {
+  /** The voucher that books it, or the invoice itself. */
   voucher: number
-  bought: number
-}
-
-interface Invoiced extends Omit<Uninvoiced, 'place'> {
-  since?: number
-}
-
-type Listener = (
-  change: InCompany,
-  corrected: Record<'wo' | 'paper' | 'sku', string> & { cents: number },
-) => Promise<void>
-let listener: Listener | undefined
-
-/** Production keeps what its work orders have cost: so much more, in cents, since the invoice of their material has come. */
-export const onCorrected = (own: Listener) => void (listener = own)
-
-async function tellWork(change: InCompany, row: Uninvoiced, cents: number) {
-  const { wo, paper, material } = drawnOf(row)
-  if (wo && cents) await listener?.(change, { wo, paper, sku: material, cents })
-}
-
-export interface Correction {
-  /** In cents; below 0 the goods turned out to be cheaper. */
-  cents: number
-  /** What was paid for the goods that it concerns. */
-  bought: number
-  /** Those who may have delivered them; anybody without it. */
-  vids?: readonly string[]
-  /** Their invoice has come, so no other one concerns them. */
-  invoiced?: boolean
-}
-
-/**
- * Corrects the cost of goods. Answers how much those in stock bear, and for each order those in production and those that it has
- * sold; the rest is borne by what else is sold and used. It belongs to the voucher that `correctedBy` names afterwards.
- */
-export async function correctCost(change: InCompany, correction: Correction) {
-  const { cents, bought, vids, invoiced } = correction
-  const rows = await expectedFrom(change, vids)
-  const held = costOf(rows)
-  const taken = invoiced && held ? Math.min(1, bought / held) : 0
-  const credited = cents > 0 ? await creditAwaited(change, cents, vids) : 0
-  const borne = new Map([[STOCK, credited]])
-  const sold = new Map<string, number>()
-  let [left, rest] = [cents - credited, Math.max(held, bought)]
-  for (const row of rows) {
-    let part = Math.round((left * row.cents) / rest)
-    left -= part
-    rest -= row.cents
-    if (row.place === STOCK) part = await correctValue(change, row.sku, part)
-    // What came back of an order counts as sold by it until the month's voucher takes its whole cost off.
-    const { soldBy } = drawnOf(row)
-    if (soldBy) sold.set(soldBy, (sold.get(soldBy) ?? 0) + part)
-    if (!isGone(row)) borne.set(row.place, (borne.get(row.place) ?? 0) + part)
-    const settled = row.cents * taken
-    await addUninvoiced(change, { ...row, cents: -settled })
-    await noteCorrected(change, { ...row, bought: settled, cents: part })
-    await tellWork(change, row, part)
-  }
-  const stock = borne.get(STOCK)!
-  borne.delete(STOCK)
-  return { stock, orders: borne, sold }
-}
-
-/** Of the tax that comes back, this is for goods that never came: nothing waits for them any more. */
-async function creditAwaited(change: InCompany, cents: number, vids?: readonly string[]) {
-  const { sql, session } = change
-  const all = await sql<Uninvoiced & { bought: number }>`
-    select vid, sku, sum(bought) as bought, sum(cents) as cents from stock_corrected
-    where company = ${session.company} and place = ${AWAITED} group by vid, sku having sum(cents) < 0`
-  let left = cents
-  for (const { vid, sku, ...row } of all.filter((each) => !vids || vids.includes(each.vid))) {
-    const part = Math.min(left, -row.cents)
-    const bought = (row.bought * part) / row.cents
-    await noteCorrected(change, { vid, sku, place: AWAITED, bought, cents: part })
-    await addUninvoiced(change, { vid, sku, place: STOCK, cents: -bought })
-    left -= part
-  }
-  return cents - left
-}
-
-/** An invoice has come that changes nothing: its tax can't be deducted. */
-export async function noteInvoiced(change: InCompany, vid: string, bought: number) {
-  await correctCost(change, { cents: 0, bought, vids: [vid], invoiced: true })
-  await correctedBy(change, NO_VOUCHER)
-}
-
-/**
- * Notes which voucher books the corrections that were just made. `gone` is the part of goods that have left the company: it
- * waits for the month's voucher of the cost of sales.
- */
-export async function correctedBy(change: InCompany, voucher: number, month = '', gone = 0) {
-  const { sql, session } = change
-  if (gone) {
-    await noteUnbooked(change, 'tax', -gone, month)
-    await noteCorrected(change, { vid: '', sku: '', place: GONE, bought: 0, cents: gone })
-  }
-  await sql`update stock_corrected set voucher = ${voucher} where company = ${session.company} and voucher = 0`
-}
-
-/**
- * Gives the goods back the cost that they had before that voucher, which is out of the books. Goods that have left the stock
- * since then bear their part in the month's cost of sales. Answers the cents that the voucher had corrected, and those of goods
- * that have come back into the stock since then, by the order that had them; none where they had been sold or used.
- */
-export async function undoCorrection(change: InCompany, voucher: number, month?: string) {
-  const { sql, session } = change
-  const rows = await sql<Uninvoiced & { bought: number }>`delete from stock_corrected
-    where company = ${session.company} and voucher = ${voucher} returning vid, sku, place, drawn, bought, cents`
-  let rest = 0
-  const returned: { order?: string; cents: number }[] = []
-  for (const { bought, ...row } of rows) {
-    const { cents } = row
-    if (!row.sku && row.place !== GONE) returned.push({ order: isGone(row) ? undefined : row.place, cents })
-    await tellWork(change, row, -cents)
-    if (row.place === STOCK) rest += cents + (await correctValue(change, row.sku, -cents))
-    if (row.place === GONE) rest += cents
-    if (bought)
-      await addUninvoiced(change, { ...row, place: row.place === AWAITED ? STOCK : row.place, cents: bought })
-  }
-  if (rest) await noteUnbooked(change, 'tax', rest, month)
-  // The voucher's own row, which names no goods, has the sum of what was used.
-  const counted = rows.filter((row) => isGone(row) === !row.sku)
-  return { cents: costOf(counted), returned }
-}
-
-/** Goods of this cost have come in; below 0 they never did. */
-export async function noteBought(change: InCompany, vid: string, sku: string, cents: number) {
-  await addUninvoiced(change, { vid, sku, place: STOCK, cents })
-  if (cents > 0) await correctValue(change, sku, await moveCorrections(change, { vid, sku, cents }, STOCK))
-}
-
-/**
- * Goods of this cost are about to leave, as they never came or go back. What their invoice has changed in it waits for the next
- * ones, and they have their whole cost again. Answers whether any invoice has come since the document that had brought them.
- */
-export async function awaitInvoiced(change: InCompany, { vid, sku, cents, since = 0 }: Invoiced) {
-  const open = (await uninvoicedOf(change, sku)).filter((row) => row.vid === vid)
-  const others = open.filter(({ place }) => place !== STOCK)
-  const lacking = cents - (costOf(open) - costOf(others))
-  const corrections = await correctedOf(change, sku)
-  const inStock = corrections.filter((row) => row.place === STOCK && row.vid === vid)
-  const paid = sum(inStock, ({ bought }) => bought)
-  const invoiced = Math.max(0, Math.min(lacking, paid))
-  // What never came isn't used or sold either.
-  if (lacking > invoiced)
-    await moveUninvoiced(change, others, (lacking - invoiced) / costOf(others), IN_STOCK)
-  const corrected = await moveCorrections(change, { vid, sku, cents: invoiced, since }, AWAITED)
-  await correctValue(change, sku, -corrected)
-  return corrected !== 0 || corrections.some(({ id }) => id > since)
-}
-
-/** What has been corrected in the cost of these goods goes with them, out of the stock or back. Answers that. */
-async function moveCorrections(
-  change: InCompany,
-  { vid, sku, cents, since = 0 }: Invoiced,
-  place: typeof STOCK | typeof AWAITED,
-) {
-  const from = place === STOCK ? AWAITED : STOCK
-  const rows = (await correctedOf(change, sku)).filter(
-    // Before the invoice comes, a payment may have changed their price.
-    (row) => row.place === from && row.vid === vid && (row.bought > 0 || row.id > since),
-  )
-  const bought = sum(rows, (row) => row.bought)
-  return moveShare(change, rows, bought > 0 ? cents / bought : 1, place)
-}
-
-interface Returned extends DrawnBy {
+  /** The document that brought the goods. Without one, they are still to come: those that had come were a mistake. */
+  doc: number
+  vid: string
+  /** None where nobody knows the goods. */
   sku: string
-  /** How much comes back of what a work order has drawn: all of it without this. */
-  share?: number
-  /** What goods that were sold or used had cost as they left, by the document `since`. */
-  cents?: number
-  since?: number
+  bought: number
+  cents: number
 }
 
-/**
- * Goods that were used or drawn come back, invoiced and uninvoiced ones in the proportion in which they had left. Answers what
- * invoices have changed in their cost since then, in cents.
- */
-export async function returnInvoiced(
+/** Below 0, goods went back, or never came. */
+interface Owed extends Pick<Paper, 'id' | 'vid' | 'sku'> {
+  owed: number
+}
+
+/** What has no invoice yet, the oldest first. After three months, it seldom comes. */
+const uninvoiced = ({ sql, session: { company } }: InCompany) => sql<Owed>`
+  select * from (
+    select id, at, vid, sku, owed from stock_docs where company = ${company} and owed <> 0
+    union all select 0, '', vid, sku, cast(-sum(bought) as bigint) from stock_invoiced
+      where company = ${company} and doc = 0 and sku <> '' group by vid, sku having sum(bought) <> 0) as purchases
+  order by at < ${dayText(-93)}, id`
+
+/** By supplier: what accepted goods have cost whose invoice hasn't come. */
+export async function uninvoicedGoods(reading: InCompany) {
+  const found = new Map<string, number>()
+  for (const { vid, owed } of await uninvoiced(reading)) found.set(vid, (found.get(vid) ?? 0) + owed)
+  return found
+}
+
+export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+  /** Those who may have delivered the goods; anybody without it. */
+  vids?: readonly string[]
+}
+
+/** An invoice has come. Answers what it changes in the cost of which goods. Those that nobody finds have cost the `rest`. */
+export async function noteInvoice(change: InCompany, { voucher, bought, cents, vids }: Invoice) {
+  const open = (await uninvoiced(change)).filter(({ vid }) => !vids || vids.includes(vid))
+  const exact = neighboursOf(open, bought)
+  const found: Invoiced[] = []
+  let [left, rest] = [bought, cents]
+  for (const { id: doc, vid, sku, owed } of exact ?? open) {
+    const part = exact ? owed : common(left, owed)
+    if (!part) continue
+    const own = Math.round((rest * part) / left)
+    left -= part
+    rest -= own
+    found.push({ voucher, doc, vid, sku, bought: part, cents: own })
+  }
+  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest })
+  for (const row of found) await note(change, row)
+  return { corrections: costing(found), rest }
+}
+
+/** Those that make up just this sum, one after the other. */
+function neighboursOf(all: readonly Owed[], bought: number) {
+  for (const first of all.keys()) {
+    let left = bought
+    const last = all.findIndex(({ owed }, at) => at >= first && !(left -= owed))
+    if (last >= 0) return all.slice(first, last + 1)
+  }
+  return undefined
+}
+
+async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
+  const { voucher, doc, vid, sku, bought, cents } = row
+  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
+    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents})`
+  await sql`update stock_docs set owed = owed - ${bought} where company = ${company} and id = ${doc}`
+}
+
+/** By material and document: how much more the goods have cost. */
+function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
+  const found = new Map<string, Map<number, number>>()
+  for (const { doc, sku, cents } of rows) {
+    if (!doc || !cents) continue
+    const own = found.get(sku) ?? new Map<number, number>()
+    found.set(sku, own.set(doc, (own.get(doc) ?? 0) + cents * times))
+  }
+  return found
+}
+
+/** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods. */
+export async function forgetInvoice({ sql, session: { company } }: InCompany, voucher: number) {
+  const rows = await sql<Invoiced>`
+    delete from stock_invoiced where company = ${company} and voucher = ${voucher} returning *`
+  for (const { doc, bought } of rows)
+    await sql`update stock_docs set owed = owed + ${bought} where company = ${company} and id = ${doc}`
+  const rest = sum(rows, ({ sku, cents }) => (sku ? 0 : cents))
+  return { corrections: costing(rows, -1), cents: sum(rows, ({ cents }) => cents), rest }
+}
+
+/** These goods never came. Their invoice is for the next ones. Answers what it had changed in their cost. */
+export async function awaitAgain({ sql, session: { company } }: InCompany, doc: number) {
+  await sql`update stock_docs set owed = 0 where company = ${company} and id = ${doc}`
+  const rows = await sql<Invoiced>`
+    update stock_invoiced set doc = 0 where company = ${company} and doc = ${doc} returning *`
+  return sum(rows, ({ cents }) => cents)
+}
+
+/** Goods went back for more than they had cost in the stock: the next ones, or a credit note, make up for that. */
+export const awaitCost = (
   change: InCompany,
-  { sku, share = 1, cents = 0, since = 0, ...drawn }: Returned,
-) {
-  const isThere = (row: Uninvoiced) => isDrawnBy(row, drawn)
-  const open = (await uninvoicedOf(change, sku)).filter(isThere)
-  const rows = (await correctedOf(change, sku)).filter((row) => isThere(row) && row.id > since)
-  const sold = costOf(open) + sum(rows, ({ bought }) => bought)
-  const part = drawn.order === undefined && sold > 0 ? Math.min(1, cents / sold) : share
-  await moveDrawn(change, open, part, IN_STOCK)
-  let corrected = 0
+  { vid = '', sku, cents }: { vid?: string; sku: string; cents: number },
+) => note(change, { voucher: 0, doc: 0, vid, sku, bought: cents, cents: -cents })
+
+/** Goods have come, or go back below 0. Their invoice may have been there before them. Answers what it changes in their cost. */
+export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }: Owed) {
+  const { sql, session } = change
+  await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
+  if (owed < 0) return 0
+  const rows = await sql<Invoiced>`delete from stock_invoiced
+    where company = ${session.company} and doc = 0 and vid = ${vid} and sku = ${sku} returning *`
+  const all = sum(rows, ({ bought }) => bought)
+  const share = all > owed ? owed / all : 1
   for (const row of rows) {
-    const own = await moveShare(change, [row], part, STOCK)
-    corrected += own
-    // The voucher has booked it where they were: should it be deleted, so has this.
-    if (own) await noteCorrected(change, { ...row, vid: '', sku: '', drawn: '', bought: 0, cents: -own })
+    const [bought, cents] = [Math.round(row.bought * share), Math.round(row.cents * share)]
+    await note(change, { ...row, doc, bought, cents })
+    if (share < 1) await note(change, { ...row, bought: row.bought - bought, cents: row.cents - cents })
   }
-  return corrected
+  const more = sum(rows, ({ cents }) => Math.round(cents * share))
+  await sql`update stock_docs set cost = cost + ${toYuan(more)} where company = ${session.company} and id = ${doc}`
+  return more
 }
-
-async function moveShare(change: InCompany, rows: readonly Corrected[], part: number, place: string) {
-  const share = Math.min(1, part)
-  if (share <= 0) return 0
-  let moved = 0
-  for (const { id, ...row } of rows) {
-    const [bought, cents] = [row.bought * share, Math.round(row.cents * share)]
-    await change.sql`update stock_corrected set bought = bought - ${bought}, cents = cents - ${cents}
-      where company = ${change.session.company} and id = ${id}`
-    await noteCorrected(change, { ...row, place, drawn: '', bought, cents })
-    moved += cents
-  }
-  return moved
-}
-
-const correctedOf = ({ sql, session }: InCompany, sku: string) =>
-  sql<Corrected>`select * from stock_corrected where company = ${session.company} and sku = ${sku}`
-
-const noteCorrected = (
-  { sql, session }: InCompany,
-  row: Uninvoiced & { bought: number; voucher?: number },
-) => sql`
-  insert into stock_corrected (company, id, voucher, vid, sku, place, drawn, bought, cents)
-  values (${session.company}, ${newId()}, ${row.voucher ?? 0}, ${row.vid}, ${row.sku}, ${row.place}, ${row.drawn ?? ''},
-    ${row.bought}, ${row.cents})`
 
 /** What the invoices of goods that are still to come have changed in their cost. */
 export async function awaitedCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
-    select sum(cents) as cents from stock_corrected where company = ${session.company} and place = ${AWAITED}`
-  return all!.cents ?? 0
+    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc = 0 and sku <> ''`
+  return Number(all!.cents ?? 0)
 }

@@ -17,7 +17,7 @@ import { type Acting, type InCompany, isDemoCompany, nextVersion } from '../base
 import { wasMistyped } from '../base/mistyped'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
-import { correctCosts } from '../finance/ledger/mistyped-costs'
+import { correctCosts } from '../finance/ledger/later-costs'
 import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS } from './materials'

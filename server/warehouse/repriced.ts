@@ -1,19 +1,24 @@
 /**
- * Goods came in at a mistyped price. Each document since then has taken its share of that, so the documents tell who has used the wrong
- * price. They get the right cost, and so does what is left in the stock.
+ * Goods turn out to have cost something else: their price was mistyped, their invoice tells another one, or a tax that is deducted, or
+ * they never came. Each document since then has taken its share of that, so the documents tell who has used it. They get the right
+ * cost, and so does what is left in the stock.
  */
-import { sum, toCents, toYuan } from '../../api/money'
+import { sum, toYuan } from '../../api/money'
 import { numbersIn } from '../../api/warehouse/wanted'
 import type { InCompany } from '../base/lists'
 import type { Paper } from './undoing'
-import { correctLast, correctValue, valueOf } from './values'
+import { correctValue, valueOf } from './values'
 
 export const cameIn = ({ kind }: Pick<Paper, 'kind'>) => kind === '入库' || kind === '盘盈'
 
 /** What has ever moved the value of these goods, the oldest first. */
 export const costingPapers = ({ sql, session }: InCompany, sku: string) =>
-  sql<Paper>`select * from stock_docs
-    where company = ${session.company} and sku = ${sku} and qty > 0 and cost > 0 order by id`
+  sql<Paper>`
+    select id, no, kind, rel, vid, qty, cost, undo, at from stock_docs
+      where company = ${session.company} and sku = ${sku} and qty > 0 and cost > 0
+    union all select id, '', kind, rel, '', qty, cost, '', '' from stock_line_uses
+      where company = ${session.company} and sku = ${sku}
+    order by id`
 
 /** Those that brought goods in for this purchase. */
 export const papersOf = async (reading: InCompany, sku: string, purchase: string) =>
@@ -21,41 +26,58 @@ export const papersOf = async (reading: InCompany, sku: string, purchase: string
     (paper) => cameIn(paper) && numbersIn(paper.rel).includes(purchase),
   )
 
-/**
- * These papers brought goods in at a price that is `times` the one that was typed. Answers in cents how much more the stock is worth,
- * and how much more each later paper has taken out of it, or brought back.
- */
-export async function reprice(change: InCompany, sku: string, wrong: readonly Paper[], times: number) {
-  const { sql, session } = change
-  const ids = new Set(wrong.map(({ id }) => id))
-  const papers = (await costingPapers(change, sku)).filter(({ id }) => id >= wrong[0]!.id)
-  let held = (await valueOf(change, sku))!.qty - sum(papers, signedQty)
-  let more = 0
-  const taken: Taken[] = []
-  for (const paper of papers) {
-    const { id, cost } = paper
-    const qty = signedQty(paper)
-    const share = ids.has(id) ? times - 1 : excessOf(taken, paper)
-    const own = Math.round(qty < 0 ? more * Math.max(-1, qty / held) : toCents(cost) * share)
-    more += own
-    held += qty
-    if (!ids.has(id)) taken.push({ ...paper, cents: -own })
-    await sql`update stock_docs set cost = ${cost + toYuan(Math.sign(qty) * own)}
-      where company = ${session.company} and id = ${id}`
-  }
-  const [{ cost, qty }] = wrong as [Paper]
-  await correctLast(change, sku, toCents(cost) / qty, times)
-  return { stock: await correctValue(change, sku, more), taken }
-}
+/** By the id of a document: how much more its goods have cost, in cents. */
+export type More = ReadonlyMap<number, number>
 
-type Taken = Paper & { cents: number }
+export type Taken = Paper & { cents: number }
+
+/**
+ * Answers in cents how much more the stock is worth, and how much more each later paper has taken out of it, or brought back. Nobody has
+ * used what `never` came, so it is all there to be taken out.
+ */
+export async function reprice(change: InCompany, sku: string, more: More, never?: number) {
+  const { sql, session } = change
+  const papers = await costingPapers(change, sku)
+  const first = Math.min(...more.keys())
+  const value = (await valueOf(change, sku)) ?? { qty: 0, cents: 0 }
+  const was = { qty: value.qty - sum(papers, signedQty), cents: value.cents - sum(papers, signedCents) }
+  const now = { ...was }
+  const taken: Taken[] = []
+  // By the number of a record: what it has got, and how much more that has cost.
+  const records = new Map<string, Record<'cost' | 'more', number>>()
+  let left = 0
+  for (const paper of papers) {
+    const { id, rel, vid } = paper
+    const [qty, cents] = [signedQty(paper), signedCents(paper)]
+    const numbers = vid ? [] : numbersIn(rel)
+    let own = more.get(id) ?? 0
+    if (id > first && !more.has(id)) {
+      // What comes back from a record brings back its share of that.
+      const from = records.get(numbers.find((no) => records.has(no)) ?? '')
+      if (qty < 0) own = priceOf(was) && Math.round(cents * (priceOf(now) / priceOf(was) - 1))
+      else if (from && from.cost > 0) own = Math.round((cents * from.more) / from.cost)
+      if (own) taken.push({ ...paper, cents: -own })
+    }
+    for (const no of numbers) {
+      const { cost, more } = records.get(no) ?? { cost: 0, more: 0 }
+      records.set(no, { cost: cost - cents, more: more - own })
+    }
+    was.qty += qty
+    was.cents += cents
+    if (id === never) left = cents + own
+    else {
+      now.qty += qty
+      now.cents += cents + own
+    }
+    const cost = toYuan(Math.abs(cents + own))
+    if (own && paper.no)
+      await sql`update stock_docs set cost = ${cost} where company = ${session.company} and id = ${id}`
+    else if (own)
+      await sql`update stock_line_uses set cost = ${cost} where company = ${session.company} and id = ${id}`
+  }
+  return { stock: await correctValue(change, sku, Math.round(now.cents + left - was.cents)), taken }
+}
 
 const signedQty = (paper: Paper) => (cameIn(paper) ? paper.qty : -paper.qty)
-
-/** What comes back from a record brings back its share of what that had taken too much, for each cent of its cost. */
-function excessOf(taken: readonly Taken[], { rel }: Paper) {
-  const numbers = numbersIn(rel)
-  const own = taken.filter((paper) => numbersIn(paper.rel).some((no) => numbers.includes(no)))
-  const cost = sum(own, (paper) => (cameIn(paper) ? -paper.cost : paper.cost))
-  return cost && sum(own, ({ cents }) => cents) / toCents(cost)
-}
+const signedCents = (paper: Paper) => (cameIn(paper) ? paper.cost : -paper.cost) * 100
+const priceOf = ({ qty, cents }: Record<'qty' | 'cents', number>) => (qty > 0 && cents > 0 ? cents / qty : 0)

@@ -7,6 +7,7 @@ import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
+import { newId } from '../base/ids'
 import { type InCompany, nextVersion } from '../base/lists'
 import type { Entry } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
@@ -24,8 +25,7 @@ import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
 import { tellGoodsLeft, tellKeepers } from './telling'
-import { noteLeft } from './uninvoiced'
-import { noteUnbooked, revalue, type Unbooked } from './values'
+import { correctValue, noteUnbooked, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
@@ -52,8 +52,6 @@ export interface StockLine {
    * lines before it. What is taken back leaves at what it had cost, below 0.
    */
   paid?: number | 'parts'
-  /** They come back, and `returnInvoiced` has followed them already. */
-  returned?: true
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
   /**
@@ -153,7 +151,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid, vendor } = movement
+  const { rel, order, date, by, vid = '', vendor } = movement
   if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
@@ -180,16 +178,27 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     const { loc = row.loc, st = `已${kind}` } = movement
     const goods = { mat, sku, qty: Math.abs(moved), unit }
     const { undo } = movement
-    await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st, undo, cost: Math.abs(cost) })
+    const id = await addDocument(change, {
+      ...goods,
+      no,
+      kind,
+      loc,
+      wh,
+      by,
+      rel,
+      vid,
+      st,
+      undo,
+      cost: Math.abs(cost),
+    })
+    if (post === postPurchase)
+      await correctValue(change, sku, await noteBought(change, { id, vid, sku, owed: toCents(-cost) }))
   }
+  for (const { row, moved, cost } of log || stays ? [] : booked)
+    if (row && cost) await noteLineUse(change, row.sku, { qty: moved, cost, rel: `${order ?? ''} ${rel}` })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
-  for (const [at, { row, cost }] of booked.entries()) {
-    if (!row || !cost || lines[at]!.returned) continue
-    if (post === postPurchase) await noteBought(change, vid ?? '', row.sku, -toCents(cost))
-    else await noteLeft(change, row.sku, toCents(cost), drawnBy(movement, no))
-  }
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, movement)
@@ -199,11 +208,14 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
-/** Who has drawn the goods of this movement, and by which paper; nobody where they are sold or used. */
-export const drawnBy = ({ as, order = '', serves }: Omit<Movement, 'rel'>, no: string) =>
-  (MOVES[as] as Move).post === postIssue
-    ? { order, wo: serves?.kind === 'work' ? serves.no : '', paper: no }
-    : undefined
+/** A report is the record of what is used at the line. Only its cost is kept beside the documents. */
+const noteLineUse = (
+  { sql, session }: InCompany,
+  sku: string,
+  { qty, cost, rel }: Record<'qty' | 'cost', number> & { rel: string },
+) => sql`
+  insert into stock_line_uses (company, id, sku, kind, rel, qty, cost)
+  values (${session.company}, ${newId()}, ${sku}, ${qty > 0 ? '入库' : '出库'}, ${rel}, ${Math.abs(qty)}, ${Math.abs(cost)})`
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
 export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>

@@ -229,8 +229,8 @@ const state = () =>
       unbooked: await sql`select cause, sum(cents) as cents from stock_unbooked where company = ${company}
         group by cause having sum(cents) <> 0 order by cause`,
       uninvoiced:
-        await sql`select place, round(sum(cents)) as cents from stock_uninvoiced where company = ${company}
-        group by place having round(sum(cents)) <> 0 order by place`,
+        await sql`select sku, vid, sum(owed) as cents from stock_docs where company = ${company} and owed <> 0
+        group by sku, vid order by sku, vid`,
       batches:
         await sql`select sku, batch_no, sum(qty) as qty from batches where company = ${company} and qty > 0
         group by sku, batch_no order by sku, batch_no`,

@@ -3,7 +3,7 @@
  * subsystem that books goods says here how the record follows for which they moved.
  */
 import { figureText } from '../../api/numbers'
-import { sum, toCents, toYuan } from '../../api/money'
+import { toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
 import { dayText, instantOf } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
@@ -13,18 +13,18 @@ import { numbersIn } from '../../api/warehouse/wanted'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
-import { postPurchase } from '../finance/ledger/automatic'
 import { dayInBooks } from '../finance/ledger/balances'
+import { bookLater } from '../finance/ledger/later-costs'
 import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
 import { countedSince } from './counts'
 import { UNDOS } from './document-log'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
-import { bookStock, drawnBy, type Movement, type StockLine } from './stock'
+import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
-import { awaitInvoiced, noteBought, returnInvoiced } from './invoiced'
-import { noteUnbooked, type Value, valueOf } from './values'
+import { awaitAgain } from './invoiced'
+import { type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
 
@@ -103,28 +103,22 @@ export async function moveBack(
     const value = await valueOf(change, sku)
     // What nobody knows a price for takes the first one that is known.
     if (kind === '出库') {
-      const drawn = { sku, cents: toCents(cost), since: paper.id, ...drawnBy(movement, no) }
-      const wasUsed = movement.as !== 'sentBack' && movement.as !== 'purchase'
-      const corrected = wasUsed ? toYuan(await returnInvoiced(change, drawn)) : 0
-      const paid = cost + corrected || (value?.unpriced ? undefined : 0)
-      lines.push({ ...line, qty, paid, returned: wasUsed || undefined })
+      const paid = cost || (value?.unpriced ? undefined : 0)
+      lines.push({ ...line, qty, paid })
     } else {
-      const bought = { vid: movement.vid ?? '', sku, cents: toCents(cost), since: paper.id }
-      const isCorrected = movement.as === 'purchase' && (await awaitInvoiced(change, bought))
       const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
-      lines.push({
-        ...line,
-        qty: -qty,
-        paid: isPaid ? -(isCorrected ? cost : await costLeft(change, paper, value)) : undefined,
-        short,
-      })
+      const paid =
+        movement.as === 'purchase'
+          ? await neverBought(change, paper, movement)
+          : await costLeft(change, paper, value)
+      lines.push({ ...line, qty: -qty, paid: isPaid ? -paid : undefined, short })
     }
   }
   if (parts) {
     lines.push(...parts)
     lines.at(-1)!.paid = 'parts'
   }
-  const { lines: booked } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
     const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
     const entered = {
@@ -135,12 +129,6 @@ export async function moveBack(
     }
     await noteMistake(change, entered, { day: movement.date, told: `${kind} ${no}（${goods}）已撤回` })
   }
-  if (movement.as === 'purchase')
-    for (const [at, paper] of moved.entries())
-      if (paper.kind === '入库') {
-        const cents = toCents(paper.cost) - toCents(booked[at]!.cost ?? 0)
-        await owedLess(change, movement, { sku: paper.sku, cents }, await usedSince(change, paper))
-      }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
@@ -154,51 +142,30 @@ const countedNote = (mat: string, { no, st }: StockCount) =>
     ? `${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`
     : `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n货款或应收有误的，请财务按发票更正`
 
+/** Whoever has used these goods has used others, at the cost of those. Answers what they were bought for. */
+async function neverBought(
+  change: Acting,
+  { id, sku, cost }: Paper,
+  { date, summary = '' }: Omit<Movement, 'rel'>,
+) {
+  const invoiced = await awaitAgain(change, id)
+  await bookLater(change, sku, new Map([[id, -invoiced]]), { date, summary }, [], id)
+  return cost - toYuan(invoiced)
+}
+
 /**
  * What the taken back goods take off the stock's value. They leave at what they had cost, so that the others are worth what they
  * were. Where some have been used since, these have borne their share of a price that differed.
  */
 async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
-  const used = sum(await usedSince(change, { id, sku }), (part) => part.qty)
+  const [since] = await change.sql<{ qty: number | null }>`select sum(qty) as qty from stock_docs
+    where company = ${change.session.company} and sku = ${sku} and id > ${id} and kind = '出库' and qty > 0`
+  const used = since!.qty ?? 0
   const others = value ? value.qty - qty : 0
   const isAlike = unit === (await stockRowOf(change, sku))?.unit
   if (!cost || !value || others <= 0 || !used || !isAlike) return cost
   const average = (toYuan(value.cents) / value.qty) * qty
   return average + ((cost - average) * others) / (others + used)
-}
-
-interface Used {
-  month: string
-  qty: number
-}
-
-/** What has left of these goods after that document, by month. */
-const usedSince = ({ sql, session }: InCompany, { id, sku }: Pick<Paper, 'id' | 'sku'>) => sql<Used>`
-  select substr(at, 1, 7) as month, sum(qty) as qty from stock_docs
-  where company = ${session.company} and sku = ${sku} and id > ${id} and kind = '出库' and qty > 0
-  group by substr(at, 1, 7) order by month`
-
-/**
- * The supplier is owed nothing for goods that never came, also where what was used since has borne a part of their cost. Each
- * month of that use gets its part back.
- */
-export async function owedLess(
-  change: Acting,
-  { vid = '', vendor, summary = '', date }: Omit<Movement, 'rel'>,
-  { sku, cents }: { sku: string; cents: number },
-  used: readonly Used[] = [],
-) {
-  if (!cents) return
-  await postPurchase(change, { gained: -cents, summary, date, party: { id: vid, name: vendor } })
-  await noteBought(change, vid, sku, -cents)
-  let [left, qty] = [cents, sum(used, (part) => part.qty)]
-  for (const part of used) {
-    const own = Math.round((left * part.qty) / qty)
-    await noteUnbooked(change, 'tax', own, part.month)
-    left -= own
-    qty -= part.qty
-  }
-  if (left) await noteUnbooked(change, 'tax', left, date?.slice(0, 7))
 }
 
 /** Documents that were a mistake stay in the log, and say so. */
@@ -208,7 +175,7 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
     where company = ${session.company} and sku = ${sku} and no = ${no} and st <> ${TAKEN_BACK}`
   for (const { id, qty, unit, rel } of own)
     await sql`update stock_docs
-      set qty = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
+      set qty = 0, owed = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
       where company = ${session.company} and id = ${id}`
 }
 

@@ -74,7 +74,7 @@ async function openFactory(company: number, errs: boolean) {
         worth:
           await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
-          await sql`select coalesce(round(sum(cents)), 0) as cents from stock_uninvoiced where company = ${company}`,
+          await sql`select coalesce(sum(owed), 0) as cents from stock_docs where company = ${company}`,
         batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}
           group by sku, wh having sum(qty) > 0 order by sku, wh`,
         origins: await sql`select sku, sum(qty) as qty from goods_origins where company = ${company}

@@ -29,7 +29,6 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
-import { leaveWork, returnToWork } from '../../warehouse/uninvoiced'
 import { openedIn } from './balances'
 import {
   type Posting,
@@ -146,14 +145,12 @@ export function postOtherDebtor(
  */
 export async function postCostOf(change: Posting, order: string, share = 1, date?: string) {
   const cost = Math.round((await heldInWork(change, order)) * share)
-  await leaveWork(change, order, share)
   await postSoldCost(change, order, cost, { date, summary: `结转 ${order} 的材料成本` })
 }
 
 /** A share of an order's goods never left after all, so production holds their cost again. */
 export async function takeBackCostOf(change: Posting, order: string, share: number, date: string) {
   const cost = Math.round((await soldCostOf(change, order)) * share)
-  await returnToWork(change, order, share)
   await postSoldCost(change, order, -cost, { date, summary: `撤回发货，转回 ${order} 的材料成本` })
 }
 
@@ -180,7 +177,6 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
   const held = await heldInWork(change, order)
   const cost = Math.min(toCents(amount), held)
   if (cost <= 0) return 0
-  await leaveWork(change, order, cost / held, to)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
     summary: to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`,

@@ -11,7 +11,6 @@ import { sum, toYuan, yuan } from '../../../api/money'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { correctedBy } from '../../warehouse/invoiced'
 import { ITEMS } from '../expenses/records'
 import { knownOf } from './invoice-facts'
 import { paidBefore, refuseGone, withPurposes } from './invoice-purposes'
@@ -52,10 +51,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const [first] = now
       if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
       const lines: VoucherLine[] = []
-      for (const { invoice, purpose } of now) {
-        lines.push(...(await linesFor(change, invoice, purpose)))
-        await correctedBy(change, invoice.id)
-      }
+      for (const { invoice, purpose } of now) lines.push(...(await linesFor(change, invoice, purpose)))
       const { number, id } = first.invoice
       const head = { source: 'expense', attach: now.length, names: { invoice: id }, seen: true } as const
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`

@@ -21,7 +21,7 @@ import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoice-booking'
 import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
-import { removeBeside, taxOffStock } from './purchase-invoices'
+import { taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import {
   freeBooked,
@@ -113,7 +113,6 @@ export const journal: Endpoints<VouchersApi> = {
       const { id, vno, summary, period } = await storedVoucher(change, change.body.id)
       await refuseIfTaxed(change, id)
       await removeVoucher(change, id)
-      await removeBeside(change, id)
       await freeBooked(change, id, period)
       await audit(change, '删除凭证', `${vno} ${summary}`)
     },

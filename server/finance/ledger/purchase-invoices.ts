@@ -1,51 +1,39 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import {
-  IN_WORK,
-  MATERIAL,
-  PAYABLE,
-  SOLD_COST,
-  type SubjectCode,
-  TAX_PAYABLE,
-} from '../../../api/finance/ledger/subjects'
+import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { common, sum, toCents } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
-import { correctCost, correctedBy, type Correction, undoCorrection } from '../../warehouse/invoiced'
-import { heldInWork } from './automatic'
+import { forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
+import { noteUnbooked } from '../../warehouse/values'
 import type { Purpose } from './invoice-purposes'
+import { bookLater } from './later-costs'
 import { balancesByParty } from './parties'
-import {
-  besideKey,
-  onVoucherGone,
-  type Posting,
-  postVoucher,
-  removeVoucher,
-  type VoucherDraft,
-  type VoucherLine,
-  voucherOf,
-} from './vouchers'
+import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
 
 /** The lines of an invoice for what it is for. What no earlier payment bears is paid now. */
 export async function linesFor(
   change: Posting,
-  { id, total }: FinanceInvoice,
+  { id, number, total }: FinanceInvoice,
   { settles, pays, tax, ahead, on, account }: Purpose,
 ): Promise<VoucherLine[]> {
   const cents = pays - settles - tax
   const { name = '', ids = [] } = account ?? {}
   const bought = pays ? settles : toCents(total)
   const prepaid = ahead?.cents ?? 0
+  const head = { summary: `发票 ${number} 已领用物料的成本` }
+  if (!on) await costInvoiced(change, { voucher: id, cents, bought, vids: ids }, head)
   const lines: VoucherLine[] = [
     { code: PAYABLE, debit: settles, party: ids[0], who: name },
-    ...(on
-      ? [{ ...on, debit: cents }]
-      : await costLines(change, { cents, bought, vids: ids, invoiced: true })),
+    on ? { ...on, debit: cents } : inStock(cents),
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
     ...(ahead ? [{ code: ahead.code, credit: prepaid, party: ahead.party, who: ahead.who }] : []),
     { code: '1002', credit: pays - prepaid },
   ]
   return lines.filter(({ debit, credit }) => debit || credit).map((line) => ({ ...line, invoice: id }))
 }
+
+const inStock = (cents: number): VoucherLine =>
+  cents > 0 ? { code: MATERIAL, debit: cents } : { code: MATERIAL, credit: -cents }
 
 /** A voucher by hand doesn't say what the goods had cost with their tax; nearly all pay this rate. */
 const USUAL_TAX = 0.13
@@ -67,63 +55,31 @@ export async function taxOffStock(
   const month = date.slice(0, 7)
   // An edit adds to what the voucher had corrected, or takes some of it back.
   const cents = (await uncorrect(change, id, month)) - within
-  await removeBeside(change, id)
   if (!cents) return
   const text = [summary, ...lines.map(({ who }) => who)].join(' ')
   const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
   const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
-  const bought = Math.abs(cents) * (1 + 1 / USUAL_TAX)
-  const vids = ids.length ? ids : undefined
-  const { stock, working, inWork } = await corrected(change, { cents, bought, vids, invoiced: cents < 0 })
-  await correctedBy(change, id, month, cents - stock - inWork)
-  if (!inWork) return
-  const head = { source: 'purchase', key: besideKey(id), date } as const
-  const beside: VoucherLine[] = [{ code: MATERIAL, debit: -inWork }, ...working]
-  await postVoucher(change, { ...head, summary: `${summary} 在产品的进项税额`.trim(), lines: beside })
+  const bought = -Math.round(cents * (1 + 1 / USUAL_TAX))
+  const invoice = { voucher: id, cents, bought, vids: ids.length ? ids : undefined }
+  await costInvoiced(change, invoice, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
 }
 
-/** Goods have their cost of before that voucher again, also those that have come back since. Answers the cents that it had corrected. */
+/** An invoice has come: whoever has the goods by now bears what it changes in their cost. */
+async function costInvoiced(change: Posting, invoice: Invoice, head: { date?: string; summary: string }) {
+  const { corrections, rest } = await noteInvoice(change, invoice)
+  for (const [sku, more] of corrections) await bookLater(change, sku, more, head)
+  if (rest) await noteUnbooked(change, 'tax', -rest, head.date?.slice(0, 7))
+}
+
+/** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
 async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { cents, returned } = await undoCorrection(change, voucher, month)
-  const lines = returned.flatMap(({ order, cents }): VoucherLine[] => [
-    { code: MATERIAL, debit: cents },
-    { code: order === undefined ? SOLD_COST : IN_WORK, debit: -cents, memo: order },
-  ])
-  const head = { source: 'purchase', date: closingDay(month), summary: '退回的物料转回进项税额' } as const
-  if (lines.length) await postVoucher(change, { ...head, lines, undoes: true })
+  const { corrections, cents, rest } = await forgetInvoice(change, voucher)
+  const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
+  for (const [sku, more] of corrections) await bookLater(change, sku, more, head)
+  if (rest) await noteUnbooked(change, 'tax', rest, month)
   return cents
 }
 onVoucherGone(uncorrect)
 
-export async function removeBeside(change: Posting, voucher: number) {
-  const beside = await voucherOf(change, besideKey(voucher))
-  if (beside) await removeVoucher(change, beside.id)
-}
-
 const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
   sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))
-
-/** The lines that add a correction to the cost of goods: of those in stock, in production, and sold or used. */
-async function costLines(change: Posting, correction: Correction): Promise<VoucherLine[]> {
-  const { stock, working, inWork, sold } = await corrected(change, correction)
-  const others = correction.cents - stock - inWork - sum([...sold.values()], (cents) => cents)
-  return [
-    stock > 0 ? { code: MATERIAL, debit: stock } : { code: MATERIAL, credit: -stock },
-    ...working,
-    // Whatever of it comes back has cost as much less.
-    ...[...sold].map(([order, debit]) => ({ code: SOLD_COST, debit, memo: order }) as const),
-    { code: SOLD_COST, debit: others },
-  ]
-}
-
-/** Corrects the cost of goods. Answers what those in stock bear, and those in production with their lines. */
-async function corrected(change: Posting, correction: Correction) {
-  const { stock, orders, sold } = await correctCost(change, correction)
-  const working: VoucherLine[] = []
-  for (const [order, cents] of orders) {
-    // An order can't give back more than production still holds for it: somebody may have carried it over by hand.
-    const held = Math.max(0, await heldInWork(change, order))
-    working.push({ code: IN_WORK, debit: Math.max(cents, -held), memo: order })
-  }
-  return { stock, working, inWork: balanceOn(working, IN_WORK), sold }
-}

@@ -108,15 +108,11 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   ]
   const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '进项税额' }
   const { id: voucher } = await post('/fin/voucher', { ...head, items })
-  const sold = { code: '6401', amount: -1065 }
   // Half of it has gone with the goods.
-  expect(await get('/fin/stock/gap')).toMatchObject({
-    worth: 1000,
-    causes: [sold, { amount: 65 }],
-    rests: [],
-  })
+  const sold = (amount: number) => ({ causes: [{ code: '6401', amount }], rests: [] })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, ...sold(-1000) })
   await post('/fin/voucher/del', { id: voucher })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, causes: [sold], rests: [] })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, ...sold(-1065) })
 })
 
 test('invoices that come after a part of the goods was sold take their tax off what is still there, once', async () => {

@@ -230,7 +230,7 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   await invoice('10000003', '金桥钢材', 1200, 156)
   keep(first, { 1403: 2486, 1002: -2486 })
   keep(first, { 1122: 4972, 6001: -4972 })
-  keep(first, { 2221: 286, 6401: -286 })
+  keep(first, { 2221: 286, 1403: -286 })
   // The next invoice is a little lower than its order, and nothing more will be paid.
   await buy(steel, sku, 10, 113)
   keep(first, { 1403: 1130, 2202: -1130 })
@@ -238,7 +238,7 @@ test('one transfer by hand has paid for several invoices, which then deduct thei
   keep(first, { 2202: 1130, 1002: -1100, 1403: -30 })
   keep(first, { 2221: 126.55, 1403: -126.55 })
   await books.expectAlike()
-  // The tax that was taken off what is sold is no cost of sales yet.
+  // What is sold has no cost yet.
   const { items } = await get('/fin/health')
   expect(items.find(({ name }: { name: string }) => name === '销售成本')).toMatchObject({ state: 'missing' })
 })

@@ -210,9 +210,6 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
   return all
 }
 
-/** The key of the voucher that corrects the cost of goods in production beside one that was written by hand. */
-export const besideKey = (voucher: number) => `tax ${voucher}`
-
 /** Answers the lines that stood there. */
 async function takeBack(
   change: Posting,
@@ -225,7 +222,6 @@ async function takeBack(
   await postVoucher(change, { source, date, summary, lines: opposite, undoes: true })
   await sql`update fin_vouchers set undone = 1 where company = ${session.company} and id = ${id}`
   await freeBooked(change, id, date.slice(0, 7))
-  await reverseVouchers(change, besideKey(id), summary)
   await reopenPaidBy(change, id, summary)
   return lines
 }

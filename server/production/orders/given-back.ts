@@ -16,7 +16,6 @@ import { sharesFor } from '../../warehouse/shares'
 import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock-rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
-import { onCorrected, returnInvoiced } from '../../warehouse/invoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
@@ -51,7 +50,6 @@ export async function correctPicked(
     return
   }
 }
-onCorrected(correctPicked)
 
 /** What has partly come back from a work order can't be taken back from it whole. */
 export async function refuseIfGivenBack(
@@ -103,9 +101,8 @@ whoHasGoods({
     if (qty > held.qty) refuse(`${no} 领用的 ${name} 只有 ${held.qty} ${unit}，退回的不能更多`)
     const pick = await keepPick(change, { no }, { items: [asReturned({ sku, name, qty, unit })], by })
     const share = qty / held.qty
-    await returnInvoiced(change, { sku, share, order: workOrder.order ?? '', wo: no })
     const paid = held.cost > 0 ? round(held.cost * share) : undefined
-    const back = { sku, wh, loc, qty, unit, paid, returned: true as const }
+    const back = { sku, wh, loc, qty, unit, paid }
     const laid = await fromLine(change, no, back)
     const { lines } = await bookStock(change, [...laid, back], {
       as: 'issue',

@@ -52,7 +52,7 @@ import { postPayment, postSettledAhead, postPrepayment } from '../../finance/led
 import { dayInBooks } from '../../finance/ledger/balances'
 import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
-import { correctCosts } from '../../finance/ledger/mistyped-costs'
+import { correctCosts } from '../../finance/ledger/later-costs'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
@@ -60,7 +60,7 @@ import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoiced } from '../../warehouse/invoiced'
+import { noteInvoice } from '../../warehouse/invoiced'
 import { papersOf } from '../../warehouse/repriced'
 import {
   fileOf,
@@ -196,7 +196,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       // The tax of the others is booked with 发票管理.
-      if (!paid.invoice.type.includes('专用')) await noteInvoiced(change, paid.supId, toCents(paid.amt))
+      if (!paid.invoice.type.includes('专用'))
+        await noteInvoice(change, { voucher: 0, cents: 0, bought: toCents(paid.amt), vids: [paid.supId] })
       await notifyThoseWho(
         change,
         BUYERS,

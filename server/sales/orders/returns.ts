@@ -20,7 +20,6 @@ import { nameBatch } from '../../warehouse/origins'
 import { bookStock } from '../../warehouse/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { moveBack, onUndo, papersOf } from '../../warehouse/undoing'
-import { returnProducts } from '../../warehouse/uninvoiced'
 import { whoHasGoods } from '../../warehouse/wanted'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './bill-rows'
@@ -168,7 +167,6 @@ async function takeBackCost(
   const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
   if (!billed) return round(inStock)
   const share = await shareOfSold(change, order, goods)
-  await returnProducts(change, id, share, sku)
   return round(inStock + toYuan(await soldCostOf(change, id)) * share)
 }
 
