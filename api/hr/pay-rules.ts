@@ -101,6 +101,12 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
   return { base, cut: Math.min(day * missed, base - day) }
 }
 
+/** What the salary comes to for the days worked. */
+export function salaryDue(salary: number, tally: Work['tally']) {
+  const { base, cut } = salaryFor(salary, tally)
+  return yuan(base - cut)
+}
+
 /**
  * An open slip. Its figures follow from the month's facts and from what somebody typed, in whatever order. Nothing takes
  * more than what is left.

@@ -150,12 +150,13 @@ export interface PayrollApi {
   /** Adds the flow of salary calculations where it is missing. */
   'POST /hr/pay/flow': { data: null }
   /**
-   * Takes back what was typed over the month's work. It names the piece workers without reports, who get their salary,
-   * those who stayed away without leave, and those whose reports wait to be confirmed.
+   * Takes back what was typed over the month's work. It names the piece workers without reports, who get their salary, those
+   * whose pieces bring less than that, those with time pay but no hours, those who stayed away without leave, and those whose
+   * reports wait to be confirmed.
    */
   'POST /hr/pay/auto': {
     body: Static<typeof OfDept>
-    data: Counted & Record<'idle' | 'absent' | 'waiting', string[]>
+    data: Counted & Record<'idle' | 'lower' | 'untimed' | 'absent' | 'waiting', string[]>
   }
   'POST /hr/pay/submit': {
     body: Static<typeof Submission>

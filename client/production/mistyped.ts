@@ -9,37 +9,52 @@ import type { Shift } from '../../api/production/floor/shifts'
 import { isOwnOfToday } from '../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { link } from '../kit/buttons'
-import { askText, say } from '../kit/dialogs'
+import { askText, say, sheet } from '../kit/dialogs'
 import { fmt } from '../kit/figures'
+import { field, form } from '../kit/form'
 import type { View } from '../kit/page'
 import { toast } from '../kit/toast'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
 import { apiPost } from '../shell/rest'
+import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { takeBack } from '../shell/taking-back'
+import { loadWorkers, workerChoices } from './floor/people'
 
 type Logged = NonNullable<ListedReport['log']>
 
-/** Asks for the right quantity, which counts in place of the mistyped one. */
+/** Asks what is right: how much was made, by whom and, where they are paid, in how many hours. */
 export async function correctReport(log: Logged, reload: () => unknown) {
-  const { no, wo, order = wo, by, step, unit, within = {} } = log
+  const { no, wo, order = wo, by, worker = '', step, mode, unit, within = {} } = log
   const elsewhere = sum(Object.values(within))
   const qty = sum([log.qty, elsewhere])
   const note = elsewhere ? `（其中 ${fmt(elsewhere)} ${unit} 记在 ${Object.keys(within).join('、')}）` : ''
   const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
-  const answer = await askText(`${what}\n正确的数量是多少${unit}？没有做过的，留空即可撤回`)
-  if (answer === null) return undefined
-  const right = answer.trim() ? typedNumber(answer) : 0
-  if (!(right >= 0)) return say('请输入有效数量')
-  if (right && right === qty) return toast('数量没有变化', false)
-  return saved(apiPost('/proc/undo', { no, qty: right }), {
-    done(now) {
-      if (now.qty > right) return `同事也报过其中 ${fmt(now.qty)} ${unit}，这部分保留`
-      return right ? '已更正' : '已撤回'
-    },
-    next: reload,
+  await here(loadWorkers())
+  // Whoever has left stays in their report.
+  const people = [...new Map([[worker, by], ...workerChoices()])]
+  const entry = form({
+    qty: field.number(`正确的数量是多少${unit}？`, { value: qty, min: 0, note: '没有做过的，留空即可撤回' }),
+    by: field.select('报工人', people, { value: worker, required: true, when: () => worker !== '' }),
+    hours: field.number('实际工时', { above: 0, hint: '不改可留空', when: () => mode === '计时' }),
   })
+  sheet(
+    what,
+    (box) =>
+      entry.view('确定', ({ qty: right = 0, by: id = worker, hours }) => {
+        const who = id === worker ? undefined : { id, name: '' }
+        if (right === qty && !who && !hours) return toast('没有变化', false)
+        return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours }), {
+          done(now) {
+            if (now.qty > right) return `同事也报过其中 ${fmt(now.qty)} ${unit}，这部分保留`
+            return right ? '已更正' : '已撤回'
+          },
+          next: () => (box.close(), reload()),
+        })
+      }),
+    { as: 'box' },
+  )
 }
 
 /** The same for what was made in a shift. */

@@ -34,8 +34,8 @@ export const reportedBefore = async (change: Booker, target: Target, entered: En
   (await toldByOthers(change, target, entered)) ?? madeByOthers(change, target, entered)
 
 /**
- * What was dispatched for a work order may have been made by colleagues, so whoever reports more on the dispatch than the order
- * needs is asked whether those pieces are the same.
+ * What a work order needs may have been made by colleagues, so whoever reports more than it still lacks is asked whether those
+ * pieces are the same.
  */
 async function madeByOthers(
   change: Booker,
@@ -43,11 +43,11 @@ async function madeByOthers(
   entered: Entered,
 ): Promise<Earlier | undefined> {
   const { by, qty, dispatch } = entered
-  if (!by || !order || !at || !dispatch) return undefined
+  if (!by || !order || !at) return undefined
   const { logs, room } = await paidAt(change, order, { at })
-  const others = logs.filter(({ wo }) => wo !== dispatch.no)
+  const others = logs.filter(({ wo, worker }) => (dispatch ? wo !== dispatch.no : worker !== by.id))
   const log = others.at(-1)
-  const same = round(qty - room, 6)
+  const same = Math.min(round(qty - room, 6), piecesOf(others, entered.unit, at))
   if (!log || same <= 0 || !(await isSameBatch(change, others, questionOf(entered, same)))) return undefined
   return { log, qty: same, within: { [log.no]: same } }
 }

@@ -24,6 +24,7 @@ import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
+import { workerMeant } from './floor/steps'
 import { onlyOnOrder } from './on-order'
 import { NOBODY, stepAt } from './orders/at-step'
 import { chainedOf, eitherWorkOrder } from './orders/chained'
@@ -46,12 +47,13 @@ import {
   workMovesOf,
   workMovesSince,
 } from './work-moves'
+import type { Work } from './work-target'
 
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
 /** Without a right quantity, the work was never done. Answers the quantity that stands now. */
-export async function takeBackWork(change: Acting, { no, qty: right }: Correction) {
+export async function takeBackWork(change: Acting, { no, qty: right, by, hours }: Correction) {
   const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
   if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
@@ -62,12 +64,16 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
   const [was, now] = [enteredQty(found), enteredQty({ ...log, qty })]
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  await replace(own, log, moves, qty)
+  await replace(own, log, moves, qty, { by: by && (await workerMeant(change, by)), hours })
   await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
   if (before) {
+    const order = await workOrderOf(change, before.no)
+    const received = order.inDone && !qty ? (order.receipt?.qty ?? 0) : 0
+    // What was delivered was made, whoever reports it anew.
+    if (order.done < received) await WORKORDERS.put(change, { ...order, done: received })
     await followOrder(change, await workOrderOf(change, before.no))
     await tellNext(change, before)
     await tellNotYet(change, before)
@@ -93,13 +99,16 @@ export async function takeBackWork(change: Acting, { no, qty: right }: Correctio
 const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
   order ?? (wo in dispatches || wo === '—' ? '' : wo)
 
-/** Takes a report off all that it has moved, and enters the right quantity in its place, if any. */
-async function replace(change: Acting, log: Log, moves: Moves, qty: number) {
+/** Whose work it really was, and how long it took, where that was mistyped. */
+type Right = Pick<Work, 'by' | 'hours'>
+
+/** Takes a report off all that it has moved, and enters the right one in its place, if any. */
+async function replace(change: Acting, log: Log, moves: Moves, qty: number, right: Right = {}) {
   const usedUp = await takeOffOrder(change, log, moves)
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
   await dropLog(change, log, { keepsPlace: qty > 0 })
-  await (qty ? enterAgain(change, log, moves, qty) : dropWorkMoves(change, log.no))
+  await (qty ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
 }
 
 /** Other reports may have found too little of its material at the line, or only paid for pieces that it had counted. */
@@ -134,7 +143,7 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
     : settleReport(change, id, '已撤回')
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
-async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
+async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, right: Right) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 1
   const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
@@ -148,18 +157,18 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number) {
     at,
     wo: orderNumberOf(log, moves),
     op: moves.op || undefined,
-    by: name === NOBODY ? undefined : { id, name },
+    by: right.by ?? (name === NOBODY ? undefined : { id, name }),
     dispatch,
     qty,
     bad: log.bad,
     unit: log.unit,
-    hours: moves.worked,
+    hours: right.hours ?? moves.worked,
     machine: moves.machine,
     inputs: moves.inputs && scaled(moves.inputs, part),
     day: log.date,
     filedBy: log.filedBy,
     report: log.report,
-    pay: { mode, rate, wage, unset, unpaid },
+    pay: right.hours === undefined && name !== NOBODY ? { mode, rate, wage, unset, unpaid } : undefined,
     corrects: log,
   })
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))

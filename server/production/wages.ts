@@ -25,7 +25,7 @@ export interface Pay {
   /** Yuan for one unit, or for an hour. */
   rate: number
   wage: number
-  /** Nobody has set a price for the work, so it earned what any piece does. */
+  /** Nobody has set a price for the work, so it earned what any piece does; or nobody has said how long it took. */
   unset?: true
   /** It earned nothing on purpose. */
   unpaid?: true
@@ -48,7 +48,13 @@ export async function payFor(
   if (step && step.mode !== '计件' && (step.rate || step.unpaid || hours)) {
     const wage = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
     const rate = step.rate || (hours ? wage / hours : 0)
-    return { mode: step.mode, rate, wage, unpaid: step.unpaid || undefined }
+    return {
+      mode: step.mode,
+      rate,
+      wage,
+      unset: wage || step.unpaid ? undefined : true,
+      unpaid: step.unpaid || undefined,
+    }
   }
   const library = await pricedOn(reading, { rt: '', day, now: await standardOperations(reading) })
   const named = pieceRate({ ...work, at }, library)

@@ -50,8 +50,6 @@ export interface Work extends Named {
   bad?: number
   /** In which it counts: without it, in the step's unit. */
   unit?: string
-  /** Only so many of the pieces are paid, beside those that a report without a worker had counted. */
-  room?: number
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
   hours?: number
   machine?: string
@@ -70,7 +68,7 @@ export interface Work extends Named {
   corrects?: Stored<'procLogs'>
 }
 
-/** Work as it is entered: by whom, and with its pieces, and the room for them, in the unit of its step. */
+/** Work as it is entered: by whom, and with its pieces in the unit of its step. */
 export type Entered = Work & Required<Pick<Work, 'bad' | 'unit'>> & Teller
 
 export interface Target extends Meant {

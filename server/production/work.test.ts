@@ -138,14 +138,14 @@ test('what a supervisor’s report takes off the line-side store is a cost of it
   expect(await cost()).toBe(90 * 8)
 })
 
-test('an operation that is reported on its work order pays whoever is responsible', async () => {
+test('an operation that is reported on its work order pays whoever is responsible, also beyond the plan', async () => {
   const { dispatch, post, get, operation, wages } = await openPlant()
   const no = await dispatch('货架', 100, '装配')
   const { id } = await operation(no, 0)
   await post('/prod/op/start', { no, id })
   await post('/prod/op/report', { no, id, qty: 150 })
-  expect([await wages(), piecesOf((await get('/oee/board')).total.output)]).toEqual([200, 100])
-  expect((await get('/proc/summary')).people).toEqual([{ by: '陈国梁', reports: 1, wage: 200 }])
+  expect([await wages(), piecesOf((await get('/oee/board')).total.output)]).toEqual([300, 100])
+  expect((await get('/proc/summary')).people).toEqual([{ by: '陈国梁', reports: 1, wage: 300 }])
 })
 
 test('time pay is the same in every way', async () => {
@@ -550,10 +550,9 @@ test('two open forms of the same pieces: the second is asked about, and else pai
   await expect(post('/proc/report', { ...report, seen: opened, twins: {} })).rejects.toThrow(
     /陈国梁 已为 李小满 报过 装配 100件（PR-.*是同一批吗/,
   )
-  // Another worker's report is refused too, since the plan is paid.
-  await expect(post('/proc/report', { ...report, by: { id: 'u2', name: '' }, seen: opened })).rejects.toThrow(
-    '已报满',
-  )
+  // Whoever reports them for another worker is asked too, since the plan is paid.
+  const others = { ...report, by: { id: 'u2', name: '' }, seen: opened, twins: {} }
+  await expect(post('/proc/report', others)).rejects.toThrow('是同一批吗')
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   const confirm = { id: waiting.id, action: 'pass' }
   await expect(post('/prodreport/confirm', { ...confirm, twins: {} })).rejects.toThrow(/李小满 .*是同一批吗/)

@@ -11,11 +11,10 @@ import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
-import { refuse } from '../base/refusal'
 import { askIfCorrected } from '../warehouse/corrected'
 import type { Booker } from '../warehouse/stock'
 import { takePicked, type Use, useAtLine } from './floor/picked'
-import { countOnDispatches } from './floor/progress'
+import { countOnDispatches, plannedHours } from './floor/progress'
 import { chargeOrder } from './floor/report-picks'
 import { countedElsewhere, countedUnpaid } from './counted-unpaid'
 import { countOn } from './on-order'
@@ -76,10 +75,8 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
     return { log: earlier.log, uses: [], consumed: [], named, isSame: true }
   const work = earlier ? partOf(entered, Math.max(0, 1 - earlier.qty / entered.qty)) : entered
   const known = by && (await countedUnpaid(change, target, work))
-  const most = round((work.room ?? Infinity) + (known?.onOrder ?? 0), 6)
-  if (work.qty && !most) refuse('前道工序做好的都已报过，没有可报的数量')
   const { within } = earlier ?? corrects ?? {}
-  return bookNew(change, target, { ...work, qty: Math.min(work.qty, most), day, known, within, named })
+  return bookNew(change, target, { ...work, day, known, within, named })
 }
 
 /** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
@@ -88,8 +85,17 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const { by, qty, bad, unit, day, dispatch, record, corrects, named = [] } = work
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used, consumed, line } = await useMaterial(change, target, work)
+  const entry = {
+    rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
+    stepId: at?.step.id ?? 0,
+    qty,
+    by: by?.name || NOBODY,
+    worker: by?.id || undefined,
+  }
+  const counted = { ...entry, wo, until: corrects?.at }
+  const planned = by && at && !at.step.stdH ? await plannedHours(change, counted) : undefined
   const pay = by
-    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours, day })))
+    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours || planned, day })))
     : UNPAID
   const hours = hoursOf(pay, work.hours)
   await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
@@ -102,15 +108,6 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const onDay = await countInDay(change, day, { newAtStep, finished, bad, unit, product }, ofDay)
-
-  const entry = {
-    rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
-    stepId: at?.step.id ?? 0,
-    qty,
-    by: by?.name || NOBODY,
-    worker: by?.id || undefined,
-  }
-  const counted = { ...entry, wo, until: corrects?.at }
   const dispatches = by ? await countOnDispatches(change, counted, dispatch?.of) : {}
   const log = await keepLog(
     change,
@@ -207,15 +204,15 @@ const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
 
 /** The log adds up what was reported at a step, so it counts in the step's unit, whatever the work order counts in. */
 function inStepOf({ at, order }: Target, work: Work) {
-  const { qty, bad = 0, room } = work
+  const { qty, bad = 0 } = work
   const own = at && stepUnit(at.routing, at.step)
   const unit = work.unit ?? own ?? order?.unit ?? '件'
   const given = { ...work, bad, unit }
   // A mistyped report was logged in that unit already.
   if (!own || !work.unit || work.corrects) return given
-  const [good, spoilt, most] = [qty, bad, room ?? 0].map((pieces) => inStepUnit(at, pieces, unit))
+  const [good, spoilt] = [qty, bad].map((pieces) => inStepUnit(at, pieces, unit))
   if (good === undefined) return given
-  return { ...given, unit: own, qty: good, bad: spoilt!, room: room === undefined ? room : most }
+  return { ...given, unit: own, qty: good, bad: spoilt! }
 }
 
 /** What a step's routing says that this much work has used. */

@@ -77,6 +77,7 @@ test('a worker who has typed 400 for 40 corrects it on the phone, and a planner 
     .getByRole('button', { name: '撤回' })
     .click()
   await sees(office, '正确的数量是多少')
+  await office.getByRole('dialog').getByRole('textbox').fill('')
   await tapInSheet(office, '确定')
   await sees(office, '已撤回')
   expect(await owner.send(`GET /prod/wo?no=${no}` as never)).toMatchObject({ done: 0 })

@@ -35,7 +35,10 @@ export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
   /** It waits, and is the caller's own. */
   mayWithdraw?: boolean
   /** Its entry in the log of work, where the caller may take that back. */
-  log?: Pick<ProcessLog, 'no' | 'wo' | 'order' | 'by' | 'step' | 'qty' | 'unit' | 'within'>
+  log?: Pick<
+    ProcessLog,
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within'
+  >
 }
 
 /** A manager's word on something that waits. */

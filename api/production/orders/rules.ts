@@ -20,13 +20,28 @@ export const doneAfter = ({ done, qty }: Counted, reported: number) =>
 
 type Spoilt = Pick<WorkOrder, 'qty' | 'bad' | 'ops'>
 
+/** Whether both are done at one step. A routing may have another one of that name, such as a second sanding. */
+export const isSameStep = (one: Operation, other: Operation) =>
+  one.step && other.step
+    ? one.step.rt === other.step.rt && one.step.id === other.step.id
+    : one.name === other.name
+
 /**
- * Several workers who share an operation have one of that name each, with their part of the plan. A namesake with a plan
- * of its own, such as a second run, is another operation.
+ * Several workers who share an operation have one at that step each, with their part of the plan. One with a plan of its own,
+ * such as a second run, is another operation.
  */
 export function sharesOf({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>, op: Operation) {
-  const named = ops.filter(({ name }) => name === op.name)
-  return sum(named, (each) => each.qty) <= qty ? named : [op]
+  const shares = ops.filter((each) => isSameStep(each, op))
+  // What was ended early has left the rest to the others.
+  const taken = sum(shares, ({ ended, done, qty }) => (ended === undefined ? qty : done || qty))
+  return taken <= qty ? shares : [op]
+}
+
+/** How many pieces are planned there for all who share an operation. */
+export function plannedAt(order: Pick<Spoilt, 'qty' | 'ops'>, op: Operation) {
+  const planned = sum(sharesOf(order, op), ({ qty }) => qty)
+  // What was ended early is planned anew at another one. An operation alone may count in sheets.
+  return planned === op.qty ? planned : Math.min(planned, order.qty)
 }
 
 /** The last operation of a work order, which all of its workers share. What has passed it is done. */
@@ -39,8 +54,7 @@ export const lastOf = ({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>) =>
  */
 export function spoiltOf(order: Spoilt, some = order.ops) {
   const last = lastOf(order)
-  const piecesOf = (op: Operation) =>
-    last.includes(op) ? 1 : order.qty / sum(sharesOf(order, op), ({ qty }) => qty)
+  const piecesOf = (op: Operation) => (last.includes(op) ? 1 : order.qty / plannedAt(order, op))
   return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
 }
 

@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
+import { Worker } from '../floor/steps'
 import type { OperationState, WorkOrderState } from '../states'
 
 export interface WorkOrder {
@@ -169,6 +170,10 @@ export const NewOperation = Adding(
   Type.Object({
     no,
     name: Filled('工序名称', 40),
+    /** The routing's step, which may have namesakes there. */
+    step: Type.Optional(
+      Type.Object({ rt: Text('工艺路线'), id: Type.Integer({ minimum: 1, title: '工序' }) }),
+    ),
     machine: Text('机台', 40),
     owner: Filled('负责人', 40),
     /** The owner's user id, which tells namesakes apart. */
@@ -188,7 +193,11 @@ const id = Type.Integer({ minimum: 0, title: '工序' })
 export const ByOperation = Type.Object({ no, id })
 export type ByOperation = Static<typeof ByOperation>
 
-export const OperationOutput = Adding({ done: Figure('已完成') }, Type.Object({ no, id, qty }))
+export const OperationOutput = Adding(
+  { done: Figure('已完成') },
+  /** `by` has done the work. Without it, that is whoever is responsible. */
+  Type.Object({ no, id, qty, by: Type.Optional(Worker) }),
+)
 export type OperationOutput = Static<typeof OperationOutput>
 
 const signed = (title: string) => Type.Number({ minimum: -1e6, maximum: 1e6, title })

@@ -118,8 +118,13 @@ export const StepReport = Adding(
 )
 export type StepReport = Static<typeof StepReport>
 
-/** A mistyped report, and the quantity that is right; 0 where the work was never done. */
-export const Correction = Type.Object({ ...ByNumber.properties, qty: Figure('正确的数量') })
+/** A mistyped report, and what is right: the quantity, which is 0 where the work was never done, the worker and the hours. */
+export const Correction = Type.Object({
+  ...ByNumber.properties,
+  qty: Figure('正确的数量'),
+  by: Type.Optional(Worker),
+  hours: Type.Optional(Figure('工时')),
+})
 export type Correction = Static<typeof Correction>
 
 /** The quantity that stands now: what somebody else has reported as well stays. */

@@ -134,11 +134,13 @@ export async function vSalaryCalc() {
 function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
-    async next({ idle, absent, waiting }) {
+    async next({ idle, lower, untimed, absent, waiting }) {
       await show('vSalaryCalc')
       const warnings = [
         absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
         idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
+        lower.length && `${lower.join('、')} 按计件发放，低于按月薪应得，请确认`,
+        untimed.length && `${untimed.join('、')} 有计时报工没填工时，未计工资，请在报工汇总里更正`,
         waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
       ].filter(Boolean)
       if (warnings.length) await say(`请核对\n${warnings.join('\n')}`)

@@ -3,8 +3,10 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { sum } from '../../../api/money'
+import { bareName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
+import type { Worker } from '../../../api/production/floor/steps'
 import {
   isNamed,
   isOpen,
@@ -23,9 +25,9 @@ import {
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
 import { link, links, step } from '../../kit/buttons'
-import { ask, askText, say } from '../../kit/dialogs'
+import { ask, askText, askWhich, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { form } from '../../kit/form'
+import { field, form } from '../../kit/form'
 import { card, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
@@ -33,6 +35,7 @@ import { worded } from '../../shell/industry-words'
 import { DEVICES } from '../../equipment/devices/records'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
@@ -125,10 +128,12 @@ export async function vWoOps(woNo: string) {
           next.view('＋ 添加工序', async ({ owner, ...values }) => {
             const worker = WORKERS.find(({ id }) => id === owner)!
             const whose = { owner: worker.name, ownerId: userOf(worker) }
-            const rate = await askPrice(workOrder, values.name, library)
+            const at = await askStep(workOrder, values.name)
+            if (at === null) return
+            const rate = await askPrice(workOrder, { name: values.name, step: at }, library)
             if (rate === null) return
             const seen = { newest: newestOf(workOrder).id }
-            await addOperation({ no: woNo, ...values, ...whose, rate, seen }, act)
+            await addOperation({ no: woNo, ...values, ...whose, step: at, rate, seen }, act)
             await propose()
           }),
         ),
@@ -140,6 +145,7 @@ export async function vWoOps(woNo: string) {
           [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
           { none: '还没有人报工' },
         ),
+        logsReach.more('查看更早的报工', reported.more),
       ),
       notes(
         '工序按顺序流转：前道完工后道才能开工',
@@ -150,14 +156,28 @@ export async function vWoOps(woNo: string) {
   draw()
 }
 
-const reportsOf = (of: string) => windowOf('procLogs', { of, newest: 15 })
+const logsReach = reach(15)
+const reportsOf = (of: string) => windowOf('procLogs', { of, newest: logsReach.newest })
+
+/** Asks which of its routing's steps is meant, where several have that name; null once the user gives up. */
+async function askStep({ rt = '' }: WorkOrder, name: string) {
+  const steps = ROUTINGS.find(({ code }) => code === rt)?.steps.filter((each) => each.name === name) ?? []
+  if (steps.length < 2) return undefined
+  const choices = steps.map(({ id, seq }) => [id, `第 ${seq} 道`] as const)
+  const id = await askWhich(`「${name}」在工艺中有 ${steps.length} 道，是哪一道？`, choices)
+  return id === undefined ? null : { rt, id }
+}
 
 /**
  * Asks what the operation pays, where its named price can't be converted to the order's unit; null once the user gives
  * up.
  */
-async function askPrice(order: WorkOrder, name: string, library: StandardOperation[]) {
-  const asked = priceAsked({ at: stepOfOperation(ROUTINGS, order, { name }), name }, order.unit, library)
+async function askPrice(
+  order: WorkOrder,
+  op: Pick<Operation, 'name' | 'step'>,
+  library: StandardOperation[],
+) {
+  const asked = priceAsked({ at: stepOfOperation(ROUTINGS, order, op), name: op.name }, order.unit, library)
   if (!asked) return undefined
   const answer = await askText(`${asked.why}\n每${asked.unit}多少元？`)
   if (answer === null) return null
@@ -253,13 +273,37 @@ function startOperation(no: string, { id }: Operation, act: Act) {
   })
 }
 
-async function reportOperation({ no, ops: before, unit }: WorkOrder, op: Operation, act: Act) {
-  const { id, qty: planned, done } = op
-  const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）\n单位：${unit}`)
-  if (answer === null) return
-  const qty = typedNumber(answer)
-  if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
-  return act(apiPost('/prod/op/report', { no, id, qty, seen: { done } }), (now) => {
+/** It pays whoever has done the work. That is proposed to be the one who is responsible. */
+function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
+  const { qty: planned, done, owner, ownerId } = op
+  const own = WORKERS.find((each) => (ownerId ? userOf(each) === ownerId : each.name === bareName(owner)))
+  const entry = form({
+    qty: field.number(`本次完成数量（计划 ${planned}，已完成 ${done}）`, {
+      note: `单位：${workOrder.unit}`,
+      required: '请输入有效数量',
+      above: 0,
+    }),
+    by: field.select('报工人', [...workerChoices(), ['', '不计工资']], { value: own?.id, required: true }),
+  })
+  sheet(
+    '工序报工',
+    (box) =>
+      entry.view('确定', ({ qty, by }) => {
+        box.close()
+        return bookOutput(workOrder, op, { qty, by: { id: by, name: '' } }, act)
+      }),
+    { as: 'box' },
+  )
+}
+
+function bookOutput(
+  { no, ops: before, unit }: WorkOrder,
+  { id, done }: Operation,
+  made: { qty: number; by: Worker },
+  act: Act,
+) {
+  const { qty } = made
+  return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
     const op = opOf(now, id)
     const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     // Colleagues who share the operation take what exceeds this worker's part.

@@ -10,6 +10,7 @@ import {
   money,
   ofDept,
   overtimePay,
+  salaryDue,
   salaryFor,
   type Typed,
   yuan,
@@ -17,6 +18,7 @@ import {
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
 import { grouped, round, sum } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
 import { together } from '../../../api/warehouse/units'
 import { audit } from '../../base/audit'
 import type { Endpoints } from '../../base/endpoints'
@@ -26,7 +28,7 @@ import { demoWork } from '../demo'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
 import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
 import { payrollOf, payScopeOf, reckoningOf } from './payslips'
-import { pieceWork, unpricedSteps, whoseReportsWait } from './pieces'
+import { pieceWork, stepsWithout, whoseReportsWait } from './pieces'
 import { type Facts, workIn } from './work'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>
@@ -46,7 +48,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         return slips.map((slip) => ({ no: slip.no, ...autoOf(slip) }))
       }
       const workOf = payroll.workOf ?? (await workIn(reading, month, people))
-      const unsetOf = await unpricedSteps(reading, month)
+      const unsetOf = await stepsWithout(reading, month, '单价')
       return slips.map(({ no, typed }) => {
         const auto = explained(workOf(employees.get(no)!, typed))
         return { no, ...auto, unset: auto.wt === '计件' ? unsetOf(no) : undefined }
@@ -70,7 +72,7 @@ export const calculations: Endpoints<CalculationsApi> = {
           const salary = employees.get(slip.no)!.salary || slip.base
           await keepTyped(change, slip, calculated(slip, salary, autoOf(slip)))
         }
-        return { count: open.length, idle: [], absent: [], waiting: [] }
+        return { count: open.length, idle: [], lower: [], untimed: [], absent: [], waiting: [] }
       }
       const workOf = payroll.workOf ?? (await workIn(change, month, people))
       // Without a salary on record, the typed basic pay is the salary, and stays.
@@ -81,17 +83,20 @@ export const calculations: Endpoints<CalculationsApi> = {
         await takeBack(change, slip, keys)
       }
       const waiting = await whoseReportsWait(change, month)
+      const untimedOf = await stepsWithout(change, month, '工时')
       const scope = await payScopeOf(change)
       const named = (holds: (work: Facts) => boolean) =>
         open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed)) ? name : []))
+      // Whoever has left, or owns the company, gets a slip only once their reports earn something.
+      const amongAll = (holds: (employee: Employee) => boolean) =>
+        ofDept(people, dept).flatMap((each) => (holds(each) && inScope(scope, each) ? each.name : []))
       return {
         count: open.length,
-        idle: named(({ isPaidByPiece, reported, tally }) => isPaidByPiece && !reported && tally.here > 0),
+        idle: named(({ isPaidByPiece, made, tally }) => isPaidByPiece && !made.length && tally.here > 0),
+        lower: named(({ wages = Infinity, salary, tally }) => wages < salaryDue(salary, tally)),
+        untimed: amongAll(({ no }) => untimedOf(no) !== undefined),
         absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
-        // Whoever has left gets a slip only once their reports are confirmed, so they are looked for among all people.
-        waiting: ofDept(people, dept).flatMap((each) =>
-          waiting.has(each.no) && inScope(scope, each) ? each.name : [],
-        ),
+        waiting: amongAll(({ no }) => waiting.has(no)),
       }
     },
   },
@@ -134,20 +139,24 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 
 /** What the screens tell of the month's work, beside the slip. */
 function explained({ salary, tally, otH, made, reported, wages, late = 0, ...facts }: Facts): AutoPay {
-  const { isPaidByPiece, isUndated, isDatedByAccount } = facts
+  const { isPaidByPiece, before, isUndated, isDatedByAccount } = facts
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
     const done = together(made)
       .map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`)
       .join('、')
-    const parts = [`完成 ${done}，报工工资合计 ${money(wages)}`, lateText]
+    const parts = [
+      done && `完成 ${done}，报工工资合计 ${money(wages - before)}`,
+      before && `转为计件前按月薪 ${money(before)}`,
+      lateText,
+    ]
     const amount = round(wages + late)
     return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, made }
   }
   const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing } = tally
   const parts = [
-    isPaidByPiece && '本月没有报工',
+    isPaidByPiece && (made.length ? '本月报工没有工资' : '本月没有报工'),
     lateText,
     salary ? `月薪 ${money(salary)}` : '档案未填月薪',
     `出勤 ${days} 天`,

@@ -70,10 +70,10 @@ export async function ownPieces(
   return { made, wages, others: others.filter(({ amount }) => amount), paid }
 }
 
-/** Answers a function that tells which steps paid an employee in the month although nobody has set their price. */
-export async function unpricedSteps(reading: InCompany, month: string) {
+/** Answers a function that tells at which steps an employee's work of the month had no price, or no hours. */
+export async function stepsWithout(reading: InCompany, month: string, what: '单价' | '工时') {
   const userOf = await accountsOf(reading)
-  const all = (await unpricedWork(reading)).filter((work) => work.month === month)
+  const all = (await unpricedWork(reading)).filter((work) => work.month === month && work.lacks === what)
   const byWorker = groupBy(all, ({ worker }) => worker)
   return (no: string) => {
     const own = workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])

@@ -1,5 +1,5 @@
 /** The facts of a month from which pay is reckoned: attendance, overtime, reports, and the year so far. */
-import { isPieceWorker, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
+import { isPieceWorker, salaryDue, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
 import type { Tally } from '../../../api/hr/statistics'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
@@ -11,6 +11,7 @@ import { timeOfId } from '../../base/ids'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { employeesOf } from '../../org/employees'
+import { recordOn } from '../../org/former'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
 import { fixedSlips, keepSlip, keptSlips, paidBetween, slipsForPieces } from './kept'
@@ -19,6 +20,8 @@ import { isPieceWorkPaid, pieceWork } from './pieces'
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
+  /** The part of the piece wages that a salary brings for the days before somebody went over to pieces. */
+  before: number
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
   /** They are paid from the day on which their account came, which needn't be that of their entry. */
@@ -43,8 +46,10 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const { made, reported, due, late } = piecesOf(employee.no)
     const isPaidByPiece = isPieceWorker(employee, due)
     const lateWages = sum(Object.values(late), (amount) => amount)
+    const before = isPaidByPiece ? salaryBefore(employee, month, (left) => tallyOf({ ...stay, left })) : 0
     // Whoever has reported nothing gets the salary.
-    const wages = isPaidByPiece && reported ? round(due - Math.max(0, lateWages)) : undefined
+    const wages =
+      isPaidByPiece && (reported || before) ? round(before + due - Math.max(0, lateWages)) : undefined
     return {
       salary,
       // Whoever typed the pay of a month knew how much of it was worked.
@@ -53,6 +58,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       wages,
       late: Math.max(0, lateWages),
       isPaidByPiece,
+      before,
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       made,
@@ -63,6 +69,16 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
           : undefined,
     }
   }
+}
+
+/** What the days bring on which somebody who is paid by the piece by now still had a salary. */
+function salaryBefore(employee: Employee, month: string, tallyUntil: (day: string) => Tally) {
+  const changes = employee.past?.filter(({ until }) => until.startsWith(month)) ?? []
+  for (const { until } of changes.toReversed()) {
+    const then = recordOn(employee, until)
+    if (then.salary && !isPieceWorker(then)) return salaryDue(then.salary, tallyUntil(until))
+  }
+  return 0
 }
 
 /**

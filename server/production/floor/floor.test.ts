@@ -330,10 +330,9 @@ describe('step dispatches', () => {
     )
     expect(done.filter(({ ok }) => ok)).toHaveLength(1)
     expect((await logsOf(step.rt)).map(({ by, qty, wage }) => `${by} ${qty} ${wage}`).sort()).toEqual([
-      '李小满 50 1',
       '李小满 600 12',
+      '陈国梁 100 2',
       '陈国梁 300 6',
-      '陈国梁 50 1',
     ])
   })
 

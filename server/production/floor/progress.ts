@@ -3,16 +3,20 @@
  * never shows paid work as still to do, and nobody is led to report or pay it again.
  */
 import { round, sum, takenInTurn } from '../../../api/money'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { instantOf } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
+import { firstIdAt } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
+import { workMovesSince } from '../work-moves'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
@@ -28,10 +32,7 @@ type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'
  */
 export async function countOnDispatches(change: InCompany, log: Counted, on?: 'line' | 'step') {
   const isTheirs = await isWorker(change, { id: log.worker ?? '', name: log.by })
-  const own = (await STEP_DISPATCHES.open(change)).filter(
-    ({ rt, stepId, members, ...order }) =>
-      rt === log.rt && stepId === log.stepId && members.some(isTheirs) && !isOther(order, log),
-  )
+  const own = await ownDispatches(change, log, isTheirs)
   const atLine = await atLineOf(change, log, isTheirs)
   const areApart = atLine && (await needsBoth(change, log, own, atLine))
   // What was reported on one of them is nothing that the other one waits for.
@@ -41,6 +42,28 @@ export async function countOnDispatches(change: InCompany, log: Counted, on?: 'l
   if (!atLine || on === 'line' || left <= 0) return counted
   await advance(change, atLine.dispatch, atLine.step, left)
   return { ...counted, [atLine.dispatch.no]: left }
+}
+
+type IsTheirs = Awaited<ReturnType<typeof isWorker>>
+
+const ownDispatches = async (reading: InCompany, log: Counted, isTheirs: IsTheirs) =>
+  (await STEP_DISPATCHES.open(reading)).filter(
+    ({ rt, stepId, members, ...order }) =>
+      rt === log.rt && stepId === log.stepId && members.some(isTheirs) && !isOther(order, log),
+  )
+
+/** How long so much of the work takes by the worker's own dispatch; nothing where none has planned that. */
+export async function plannedHours(reading: InCompany, log: Counted) {
+  const isTheirs = await isWorker(reading, { id: log.worker ?? '', name: log.by })
+  const planned = (await ownDispatches(reading, log, isTheirs)).find(({ hours }) => hours)
+  return planned && round((planned.hours * planned.members.length * log.qty) / planned.qty)
+}
+
+/** How much of a dispatch one of its workers has reported, on whatever screen. */
+export async function reportedOn(reading: InCompany, order: StepDispatch, worker: string) {
+  const { no, rt, stepId, date, at = date } = order
+  const since = { id: firstIdAt(instantOf(at)), step: stepCode(rt, { id: stepId }), worker }
+  return sum(await workMovesSince(reading, since), ({ dispatches }) => dispatches[no] ?? 0)
 }
 
 /** How many of a line's newest dispatches are looked through for the work order's. */
@@ -72,11 +95,7 @@ interface AtLine {
 }
 
 /** What was dispatched to the worker's line for the pieces' work order, or else what the line is making now. */
-async function atLineOf(
-  reading: InCompany,
-  log: Counted,
-  isTheirs: Awaited<ReturnType<typeof isWorker>>,
-): Promise<AtLine | undefined> {
+async function atLineOf(reading: InCompany, log: Counted, isTheirs: IsTheirs): Promise<AtLine | undefined> {
   for (const { id, cur, members } of await LINES.all(reading)) {
     if (!members.some(isTheirs)) continue
     const open = (await LINE_DISPATCHES.all(reading, { of: id, newest: LATELY })).filter(

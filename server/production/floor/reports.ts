@@ -282,8 +282,8 @@ const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, step, qty, unit, within } = log
-  return { no, wo, order, by, step, qty, unit, within }
+  const { no, wo, order, by, worker, step, mode, qty, unit, within } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, within }
 }
 
 /** What users read of work that was reported on another screen. */

@@ -22,6 +22,7 @@ import { bookWork } from '../work'
 import { twinMessage } from './dispatch-twins'
 import { seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
+import { reportedOn } from './progress'
 import { standingAt } from './standing'
 import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
@@ -138,7 +139,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 }
 
-/** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */
+/** Logs what nobody has reported, for those who haven't reported their part and at the pay that was promised. */
 async function logTheRest(change: Acting, order: StepDispatch) {
   const { no, stepName: name, mode, rate, unit, members } = order
   let left = round(order.qty - order.reported, 6)
@@ -154,11 +155,15 @@ async function logTheRest(change: Acting, order: StepDispatch) {
     if (unpaid.has(id)) refuse(`${name} 在本工序的报工还待确认，请先处理报工，再确认完工`)
   }
   const promised = { ...step, name, mode, rate, outUnit: unit }
-  const hours = (order.hours * left) / order.qty
+  const part = order.qty / members.length
+  const lacks: number[] = []
+  for (const { id } of members) lacks.push(Math.max(0, part - (await reportedOn(change, order, id))))
   for (const [place, member] of members.entries()) {
-    const others = members.length - place
-    const qty = Math.min(left, round(left / others, others > 1 ? 2 : 6))
+    const others = sum(lacks.slice(place + 1))
+    const share = (left * lacks[place]!) / (lacks[place]! + others || 1)
+    const qty = Math.min(left, round(share, others ? 2 : 6))
     if (!qty) continue
+    const hours = (order.hours * qty) / part
     const [at, dispatch] = [
       { routing, step: promised },
       { of: 'step' as const, no },

@@ -4,7 +4,14 @@
  * can be painted.
  */
 import { exact, round, sum } from '../../../api/money'
-import { doneAfter, isOpen, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
+import {
+  doneAfter,
+  isOpen,
+  lastOf,
+  plannedAt,
+  sharesOf,
+  spoiltOf,
+} from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 
@@ -44,26 +51,32 @@ const plus = (bad = 0, more: number) => exact(bad + more) || undefined
  * How many pieces have passed an operation after a report, for each of the workers who share it. What exceeds a worker's own
  * part counts on the others' that are still open.
  */
-export function passedAfter(order: WorkOrder, op: Operation, good: number) {
+function passedAfter(order: WorkOrder, op: Operation, good: number) {
   const passed = new Map<Operation, number>()
-  let left = good
-  for (const share of [op, ...sharesOf(order, op).filter((other) => other !== op && isOpen(other))]) {
-    const done = Math.max(share.done, Math.min(doneAfter(share, left), mostAt(order, share)))
+  const shares = sharesOf(order, op)
+  const room = round(mostAt(order, op) - sum(shares, ({ done }) => done), 6)
+  let left = Math.max(0, Math.min(good, room))
+  for (const share of [op, ...shares.filter((other) => other !== op && isOpen(other))]) {
+    const done = doneAfter(share, left)
     passed.set(share, done)
     left = round(left - (done - share.done), 6)
   }
   return passed
 }
 
-/** No more pieces reach an operation than have left those before it that have ended, as far as any were reported there. */
+/**
+ * No more pieces reach an operation and those that share it than have left those before it that have ended, as far as any were
+ * reported there.
+ */
 function mostAt(order: WorkOrder, op: Operation) {
+  const planned = plannedAt(order, op)
   const most = order.ops.slice(0, order.ops.indexOf(op)).map((earlier) => {
     const shares = sharesOf(order, earlier)
     const left = sum(shares, ({ done }) => done)
-    if (!left || shares.includes(op) || shares.some(isOpen)) return op.qty
-    return round((op.qty * left) / sum(shares, ({ qty }) => qty), 6)
+    if (!left || shares.includes(op) || shares.some(isOpen)) return planned
+    return round((planned * left) / plannedAt(order, earlier), 6)
   })
-  return Math.min(op.qty, ...most)
+  return Math.min(planned, ...most)
 }
 
 /** Whether nothing is left to do at an operation. */

@@ -162,7 +162,7 @@ const margins = reckonedFrom(
     // No piece price is missing where an operation costs its hours.
     const timed = new Map(all.map((workOrder) => [workOrder.no, workOrder.timed]))
     const unset = (await unpricedWork(reading)).filter(
-      ({ wo, step }) => timed.get(wo)?.includes(step) === false,
+      ({ wo, step, lacks }) => lacks === '单价' && timed.get(wo)?.includes(step) === false,
     )
     const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
     return {

@@ -1,11 +1,11 @@
 /** A work order's operations, which run strictly one after another. */
-import { exact, sum } from '../../../api/money'
+import { exact } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
-import { isNamed, isOpen, isRunning } from '../../../api/production/orders/rules'
+import { isNamed, isOpen, isRunning, isSameStep } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -33,7 +33,7 @@ import { workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardOperations } from '../structure/former-prices'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork } from '../work'
-import { movedOn, passedAfter, started } from './after-report'
+import { movedOn, started } from './after-report'
 import { stepOfOrder } from './at-step'
 import { keepMoved } from './progress'
 import { tellNext } from './next-operation'
@@ -57,7 +57,7 @@ export const operations: Endpoints<OperationsApi> = {
       return { newest: twin.id, why: `同事刚添加了工序「${twin.name}」（负责人：${twin.owner}）` }
     },
     async run(change) {
-      const { no, name, machine, owner, ownerId, qty } = change.body
+      const { no, name, step, machine, owner, ownerId, qty } = change.body
       const workOrder = await workOrderOf(change, no)
       await refuseStopped(change, { order: workOrder })
       if (qty <= 0) refuse('请输入计划数量')
@@ -65,7 +65,7 @@ export const operations: Endpoints<OperationsApi> = {
       const called = checkedName(name, '工序名称')
       const whose = { id: ownerId ? workerId(ownerId) : '', name: checkedName(owner, '负责人') }
       const worker = (await workerMeant(change, whose)) ?? refuse('请选择负责人')
-      const found = await stepOfOrder(change, workOrder, { name: called })
+      const found = await stepOfOrder(change, workOrder, { name: called, step })
       const price = await priceNamed(change, called)
       const op: Operation = {
         id: await nextCount(change, 'operations', FIRST_ID),
@@ -144,14 +144,12 @@ export const operations: Endpoints<OperationsApi> = {
       return op && { done: op.done }
     },
     async run(change) {
-      const { qty } = change.body
+      const { qty, by } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
-      // It pays whoever is responsible, for no more than was planned.
-      const room = sum([...passedAfter(workOrder, op, qty)], ([share, done]) => done - share.done)
-      const by = await ownerOf(change, op)
-      await bookWork(change, { wo: no, op: op.id, by, qty, room, unit })
+      const worker = by ? await workerMeant(change, by) : await ownerOf(change, op)
+      await bookWork(change, { wo: no, op: op.id, by: worker, qty, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
       if (now.ops.some((each) => each.id === op.id && !isOpen(each))) await tellEnd(change, now, op)
@@ -217,11 +215,11 @@ export async function operationsOf(change: InCompany, { code, steps }: Routing, 
 }
 
 /**
- * The operations with another one. It takes over as much of the plan as nobody is responsible for at the operation of its
- * name, and otherwise comes last.
+ * The operations with another one. It takes over as much of the plan as nobody is responsible for at its step, and otherwise
+ * comes last.
  */
 function withOperation(ops: Operation[], added: Operation) {
-  const at = ops.findIndex((op) => op.name === added.name && !isNamed(op) && !op.done && !isRunning(op))
+  const at = ops.findIndex((op) => isSameStep(op, added) && !isNamed(op) && !op.done && !isRunning(op))
   const rest = at < 0 ? 0 : exact(ops[at]!.qty - added.qty)
   const next =
     at < 0 ? [...ops, added] : ops.toSpliced(at, 1, added, ...(rest > 0 ? [{ ...ops[at]!, qty: rest }] : []))

@@ -8,7 +8,7 @@
  */
 import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { isOpen, isRunning, lastOf, sharesOf } from '../../../api/production/orders/rules'
+import { isOpen, isRunning, lastOf, plannedAt, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
@@ -157,6 +157,5 @@ function newAt(order: WorkOrder, op: Operation, good: number, before: readonly C
     before.filter((each) => here.has(each.op)),
     (each) => each.good,
   )
-  const plan = sum(sharesOf(order, op), ({ qty }) => qty)
-  return Math.max(0, Math.min(good, exact(plan - known)))
+  return Math.max(0, Math.min(good, exact(plannedAt(order, op) - known)))
 }

@@ -22,10 +22,11 @@ export const PROCESS_LOGS = list('procLogs', {
   at: ({ date }) => date,
 })
 
-/** Paid work for which nobody had set a price. */
-export const unpricedWork = PROCESS_LOGS.derived(({ unset, worker, date, order, wo, step }) =>
-  unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step } : undefined,
-)
+/** Work for which nobody had set a price, or said how long it took. */
+export const unpricedWork = PROCESS_LOGS.derived(({ unset, mode, worker, date, order, wo, step }) => {
+  const lacks = mode === '计件' ? ('单价' as const) : ('工时' as const)
+  return unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step, lacks } : undefined
+})
 
 export const processTables = [
   `create table process_totals (

@@ -21,6 +21,7 @@ import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { newestIn, windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, show, to } from '../../../shell/routing'
@@ -163,11 +164,13 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   ]
 }
 
+const logsReach = reach(15)
+
 export async function vProcLogs() {
   const [{ all, today, steps, people }, latest] = await ready(
     [ROUTINGS],
     apiGet('/proc/summary'),
-    windowOf('procLogs', { newest: 15 }),
+    windowOf('procLogs', { newest: logsReach.newest }),
   )
   const byStep = table(
     steps,
@@ -202,6 +205,7 @@ export async function vProcLogs() {
       table(latest.rows, [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(vProcLogs)], {
         none: '暂无',
       }),
+      logsReach.more('查看更早的报工', latest.more),
     ),
   )
 }

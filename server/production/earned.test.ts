@@ -1,0 +1,177 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { AutoPay } from '../../api/hr/pay-rules'
+import { round } from '../../api/money'
+import { daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { shareTestApp } from '../testing/app'
+import { openPlant, WORKER } from '../testing/plant'
+
+const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+let companies = 9300
+const COLLEAGUE = { id: 'u2', name: '陈国梁' }
+const LEADER = { id: 'u1', name: '岚峪' }
+
+/** A plant that tells what each of its people has earned. */
+async function newPlant(steps?: object[]) {
+  const plant = await openPlant(app, ++companies, '货架', steps)
+  const { post, get, order } = plant
+  const earned = async () =>
+    Object.fromEntries(
+      (await get('/proc/summary')).people.map(({ by, wage }: { by: string; wage: number }) => [by, wage]),
+    )
+  const add = async (no: string, name: string, qty: number, { id, name: owner } = WORKER, more = {}) => {
+    const whose = { owner, ownerId: Number(id.slice(1)) }
+    const { ops } = await post('/prod/op/add', { no, name, machine: '', ...whose, qty, ...more })
+    return ops.toSorted((a: { id: number }, b: { id: number }) => b.id - a.id)[0].id as number
+  }
+  const report = async (no: string, id: number, qty: number, by?: typeof WORKER) => {
+    await post('/prod/op/start', { no, id }).catch(() => undefined)
+    return post('/prod/op/report', { no, id, qty, by })
+  }
+  return { ...plant, order, earned, add, report }
+}
+
+test('a colleague goes on with a step that was ended half-done, and is paid for all of it', async () => {
+  const { dispatch, add, report, post, earned, order } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const first = await add(no, '裁切', 100)
+  await report(no, first, 60)
+  await post('/prod/op/done', { no, id: first })
+  await report(no, await add(no, '裁切', 40, COLLEAGUE), 40)
+  expect(await earned()).toEqual({ 李小满: 30, 陈国梁: 20 })
+  expect(await order(no)).toMatchObject({ done: 100, st: '已完工' })
+})
+
+test('pieces that were mended or made beyond the plan are paid, and the order counts its plan', async () => {
+  const { dispatch, add, report, earned, order } = await newPlant()
+  const no = await dispatch('货架', 100)
+  const [cutting, assembly] = [await add(no, '裁切', 100), await add(no, '装配', 100)]
+  await report(no, cutting, 90)
+  await report(no, cutting, 30)
+  await report(no, assembly, 120)
+  expect(await earned()).toEqual({ 李小满: 60 + 240 })
+  expect((await order(no)).done).toBe(100)
+})
+
+test('pieces of a colleague among those of the owner are paid once, and twice only if they are others', async () => {
+  for (const [answer, wage] of [
+    ['same', 30],
+    ['other', 50],
+  ] as const) {
+    const { dispatch, add, post, rt, earned, order } = await newPlant([{}])
+    const no = await dispatch('货架', 100)
+    const id = await add(no, '裁切', 100)
+    const { log } = await post('/proc/report', { rt, step: 1, qty: 40, wo: no, by: COLLEAGUE })
+    await post('/prod/op/start', { no, id }).catch(() => undefined)
+    await post('/prod/op/report', { no, id, qty: 100, twins: { [`work ${log.no} 1`]: answer } })
+    expect(await earned()).toEqual({ 陈国梁: 20, 李小满: wage })
+    expect((await order(no)).done).toBe(100)
+  }
+})
+
+test('a step that ended short leaves its rest to nobody, however the next one is shared', async () => {
+  const { dispatch, add, report, post, earned, order } = await newPlant()
+  const no = await dispatch('货架', 100)
+  const cutting = await add(no, '裁切', 100)
+  const [most, rest] = [await add(no, '装配', 60), await add(no, '装配', 40, COLLEAGUE)]
+  await report(no, cutting, 90)
+  await post('/prod/op/done', { no, id: cutting })
+  await report(no, most, 60)
+  await report(no, rest, 40)
+  expect((await order(no)).ops.map(({ done }: { done: number }) => done)).toEqual([90, 60, 30])
+  expect(await earned()).toEqual({ 李小满: 45 + 120, 陈国梁: 80 })
+})
+
+test('what nobody has reported of a dispatch is paid to those who lack it', async () => {
+  const { post, rt, earned } = await newPlant([{ rate: 6 }])
+  const members = [WORKER, COLLEAGUE, LEADER].map(({ id }) => id)
+  const work = { rt, step: 1, qty: 90, hours: 0, plan: '', members }
+  const { no } = await post('/floor/dispatch/save', work)
+  for (const by of [WORKER, COLLEAGUE]) await post('/proc/report', { rt, step: 1, qty: 30, by })
+  await post('/floor/dispatch/done', { no })
+  expect(await earned()).toEqual({ 李小满: 180, 陈国梁: 180, 岚峪: 180 })
+})
+
+test('a step that occurs twice earns its own price each time', async () => {
+  const steps = [
+    { name: '打磨', rate: 1 },
+    { name: '上漆', rate: 2 },
+    { name: '打磨', rate: 3 },
+  ]
+  const { rt, dispatch, add, report, earned, order } = await newPlant(steps)
+  const no = await dispatch('货架', 100)
+  for (const [at, name] of ['打磨', '上漆', '打磨'].entries())
+    await report(no, await add(no, name, 100, WORKER, { step: { rt, id: at + 1 } }), 100)
+  expect(await earned()).toEqual({ 李小满: 600 })
+  expect((await order(no)).done).toBe(100)
+})
+
+test('an operation pays whoever has done the work, and its owner where nobody else is named', async () => {
+  const { dispatch, add, report, earned } = await newPlant([{}])
+  const no = await dispatch('货架', 100)
+  const id = await add(no, '裁切', 100)
+  await report(no, id, 40)
+  await report(no, id, 60, COLLEAGUE)
+  expect(await earned()).toEqual({ 李小满: 20, 陈国梁: 30 })
+})
+
+test('time pay without standard hours goes by those that were planned', async () => {
+  for (const isReported of [true, false]) {
+    const { post, rt, earned } = await newPlant([{ mode: '计时', rate: 30 }])
+    const work = { rt, step: 1, qty: 100, hours: 4, plan: '', members: [WORKER.id] }
+    const { no } = await post('/floor/dispatch/save', work)
+    if (isReported) await post('/proc/report', { rt, step: 1, qty: 100, by: WORKER })
+    await post('/floor/dispatch/done', { no })
+    expect(await earned()).toEqual({ 李小满: 120 })
+  }
+})
+
+test('nobody loses worked days, or hours, without being named', async () => {
+  const month = thisMonth()
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
+  on('01')
+  const { post, get, rt, earned } = await newPlant([{}, { name: '装配', mode: '计时', rate: 30 }])
+  await post('/hr/emp/enrol')
+  const people: { no: string; name: string; pos: string }[] = await get('/hr/emps')
+  const employ = (name: string, was: object, now: object) =>
+    post('/hr/emp/save', { no: people.find((each) => each.name === name)!.no, from: month, was, now })
+  const posOf = (name: string) => people.find((each) => each.name === name)!.pos
+  await employ('陈国梁', { pos: posOf('陈国梁') }, { pos: '机长', salary: 9900 })
+  await employ('李小满', { pos: posOf('李小满') }, { pos: '计划员', salary: 6000 })
+  on('12')
+  await employ('李小满', { pos: '计划员', salary: 6000 }, { pos: '操作工', salary: 0 })
+  await post('/proc/report', { rt, step: 1, qty: 1000, by: WORKER })
+  await post('/proc/report', { rt, step: 1, qty: 60, by: COLLEAGUE })
+  const { log } = await post('/proc/report', { rt, step: 2, qty: 60, by: LEADER })
+  on('28')
+  const auto = () => post('/hr/pay/auto', { month, dept: '全部部门' })
+  expect(await auto()).toMatchObject({ lower: ['陈国梁'], untimed: ['岚峪'] })
+  await post('/proc/undo', { no: log.no, qty: 60, hours: 2 })
+  expect([await auto(), await earned()]).toMatchObject([{ untimed: [] }, { 岚峪: 60 }])
+  const basis: AutoPay[] = await get(`/hr/pay/basis?month=${month}`)
+  // 6,000 for a month of 21.75 days, and ¥0.5 for each of 1,000 pieces.
+  const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day < `${month}-12`).length
+  expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
+})
+
+test('who has done the work is put right after the delivery, and the order stays delivered', async () => {
+  for (const way of ['corrected', 'entered anew']) {
+    const { post, get, earned, order, rt } = await newPlant([{}])
+    const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 10, price: 50 }]
+    const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
+    const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+    const plan = { order: order_no, rt, qty: 10, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', plan)
+    const { log } = await post('/proc/report', { rt, step: 1, qty: 10, wo: no, by: WORKER })
+    await post('/prod/wo/receive', { no, qty: 10, wh: 'WH-02', loc: '', quality: '合格' })
+    await post('/so/deliver', { order_id })
+    if (way === 'corrected') await post('/proc/undo', { no: log.no, qty: 10, by: COLLEAGUE })
+    else {
+      await post('/proc/undo', { no: log.no, qty: 0 })
+      await post('/proc/report', { rt, step: 1, qty: 10, wo: no, by: COLLEAGUE })
+    }
+    expect([way, await order(no)]).toMatchObject([way, { done: 10, st: '已完工' }])
+    expect(await earned()).toEqual({ 陈国梁: 5 })
+    expect((await get('/prod/wo/margins')).rows).toMatchObject([{ revenue: 500, operations: 5 }])
+  }
+})
