@@ -63,6 +63,18 @@ export const documentsOf = (
   where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
   order by id desc`
 
+/** The stores into which the goods of these work orders came, wherever they lie now. */
+export async function storesOfWork({ sql, session }: InCompany, sku: string, works: readonly string[]) {
+  const stores = new Set<string>()
+  for (const no of works) {
+    const rows = await sql<{ wh: string }>`
+      select distinct wh from stock_docs where company = ${session.company} and sku = ${sku}
+        and (rel = ${`完工入库 ${no}`} or rel = ${`${no} 完工入库`})`
+    for (const { wh } of rows) stores.add(wh)
+  }
+  return stores
+}
+
 /** The next number with that prefix: "W-1000", "PR-1100". */
 export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
   return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`

@@ -3,8 +3,8 @@
  * the work order that brought it, and a batch that somebody types keeps the purchase with which it came. Only `bookStock`
  * and the batches write here; the traces read it.
  */
-import { round } from '../../api/money'
-import { newId } from '../base/ids'
+import { round, sum } from '../../api/money'
+import { firstIdAt, newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { displaced, type Shelf } from './shelves'
 
@@ -193,6 +193,18 @@ export async function originsFor(
   const own = uses.filter((use) => use.paper === paper)
   const origins = new Set((own.length ? own : uses).map(({ origin }) => origin))
   return origins.has(BEFORE) ? [] : [...origins]
+}
+
+/** How many of the goods that a work order has made are in the stores. */
+export const leftOfWork = async (reading: InCompany, sku: string, no: string) =>
+  sum(await leftOf(reading, sku), ({ origin, qty }) => (origin === no ? qty : 0))
+
+/** How much has left since then for no record: it was scrapped, given away, or not found. */
+export async function droppedSince({ sql, session }: InCompany, sku: string, since: number) {
+  const [gone] = await sql<{ qty: number | null }>`
+    select sum(qty) as qty from goods_uses
+    where company = ${session.company} and used_by = '' and sku = ${sku} and id >= ${firstIdAt(since)}`
+  return gone?.qty ?? 0
 }
 
 /** For which orders or shipments the goods of a work order have left the stores. */

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
-import type { ChainOrderStatus, ChainWorkStatus } from './states'
+import type { ChainOrderStatus, ChainWorkStatus, Kept } from './states'
 
 export interface ChainOrder {
   id: number
@@ -150,6 +150,8 @@ export const Delivery = Adding(
     order_id: Id,
     goods: Type.Optional(Type.Array(Figure('发货数量'), { maxItems: 50, title: '发货数量' })),
     close: Type.Optional(Type.Boolean()),
+    /** The store that gives the goods first. Without it, only 成品仓 does, and where they came in. */
+    wh: Type.Optional(Text('发货仓库', 20)),
     confirmed: Type.Optional(Type.Boolean()),
   }),
 )
@@ -173,14 +175,38 @@ export const Finish = Adding(
   }),
 )
 
+/** Goods that fit an order, and lie together in one store. */
+export interface Fitting {
+  sku: string
+  name: string
+  /** As the store counts them. */
+  qty: number
+  unit: string
+  wh: string
+  store: string
+  /** The line that they are for, and how many they are in its unit; none for more than the order wants. */
+  item?: number
+  ordered?: number
+  /** The order for which they were made; none for what anybody may have. */
+  of?: string
+  kept?: Kept
+  /** Another customer for whom production had made them: they may bear that one's print. */
+  first?: string
+}
+
 /** Goods in stock, how much of them an order wants, and what that is sold for. */
-export interface Held {
+interface Held {
   sku: string
   name: string
   qty: number
   unit: string
   wanted: number
   worth: number
+  /** The store that gives them first, and its name. */
+  wh: string
+  store: string
+  /** The orders, or the customer, for whom they were made. */
+  whose: string
 }
 
 export interface ChainOrdersApi {
@@ -198,8 +224,10 @@ export interface ChainOrdersApi {
       items: OrderLine[]
       wos: WorkOrderSummary[]
       stopped: string
+      /** All that fits the order, wherever it lies. */
+      goods: Fitting[]
       atHand: Held[]
-      promised: (Held & { whose: string })[]
+      promised: Held[]
       leaving: number[]
       moving?: string
       unbilled: number

@@ -79,3 +79,15 @@ export const INVOICE_STATES: Record<InvoiceState, Invoice> = {
   已开票: { tone: 'green', issued: true },
   已红冲: { tone: 'amber' },
 }
+
+/** What keeps goods where they lie, and what is to be done about it. */
+export const KEPT = {
+  待检: '还没有检验',
+  不合格: '检验不合格',
+  /** Neither in 成品仓 nor where the order's goods came in: a dealer's store, or that of recalled goods. */
+  别仓: '要从那里发货，请先选择该仓',
+  在途: '到货后再发',
+  待入库: '入库后再发',
+  非成品仓: '销售只能从成品仓出货，请先用「跨仓调拨」调到成品仓',
+} as const
+export type Kept = keyof typeof KEPT

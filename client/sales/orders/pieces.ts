@@ -128,6 +128,7 @@ export interface Wanted {
   party: string
   order: string
   sku: string
+  wh: string
   qty: number
   amount: number
 }
@@ -138,7 +139,17 @@ export function wantedFrom({
 }: Pick<DataOf<'GET /so/detail'>, 'order' | 'atHand'>): Wanted | undefined {
   const { id, party, order_no } = order
   const [first] = atHand
-  return first && { id, party, order: order_no, sku: first.sku, qty: first.wanted, amount: first.worth }
+  return (
+    first && {
+      id,
+      party,
+      order: order_no,
+      qty: first.wanted,
+      amount: first.worth,
+      sku: first.sku,
+      wh: first.wh,
+    }
+  )
 }
 
 export type Reload = () => unknown

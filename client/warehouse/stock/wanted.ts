@@ -25,7 +25,7 @@ export async function askForOrder(sku: string, handed: number, text = '') {
     ...orders.map(({ no, whose, way, qty, unit }) => {
       if (way === '退货') return [no, `退回 ${whose}（采购单 ${no}）`] as const
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
-      return [no, `${way === '领料' ? '工单' : '订单'} ${no} ${whose}${missing}`] as const
+      return [no, `${way === '领料' ? '工单' : '发给客户，订单'} ${no} ${whose}${missing}`] as const
     }),
     ['', '另外的用途'] as const,
   ])

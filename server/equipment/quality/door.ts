@@ -1,11 +1,15 @@
 /** The way by which other subsystems send goods to inspection, and hear of the verdict. */
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
-import { timeText } from '../../../api/times'
+import { round } from '../../../api/money'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { settleNoticesOf } from '../../messaging/notices'
+import { droppedSince, leftOfWork } from '../../warehouse/origins'
+import { stockRowOf } from '../../warehouse/stock-rows'
+import { inUnitOfRow } from '../../warehouse/stock-units'
 
 export const inspectionTables = [
   `create table inspection_orders (
@@ -57,6 +61,35 @@ export async function dropInspection(
       order by case when hat = '' then 0 else 1 end, id desc limit 1)
     returning *`
   if (gone) await settleNoticesOf(change, '质检', gone.qc_no)
+}
+
+/**
+ * What was made or came back, has failed its inspection and is still there; of the goods `only`, also what waits for it. What has
+ * left for no record since then is thought to be the rejected. Where nobody ever inspects what was made, none of that waits.
+ */
+export async function doubtfulGoods(reading: InCompany, only = '') {
+  const { sql, session } = reading
+  const { company } = session
+  const rows = await sql<InspectionOrder>`
+    select * from inspection_orders where company = ${company} and source_type in ('finish', 'return')
+      and idt >= ${dayText(-90)} and (${only} = '' or sku = ${only})
+      and (ng_qty > 0 or (result = '待检' and ${only} <> '' and (source_type = 'return' or exists (
+        select 1 from inspection_orders where company = ${company} and source_type = 'finish' and inspector <> ''))))
+    order by id desc`
+  const gone = new Map<string, number>()
+  const found = []
+  for (const { hat, ...each } of rows.map(orderOf)) {
+    const { sku, unit, qty, ng_qty, source_type, source_no } = each
+    const row = await stockRowOf(reading, sku)
+    const doubtful = await inUnitOfRow(reading, hat ? ng_qty : qty, { unit }, row)
+    const before = gone.get(sku) ?? 0
+    const dropped = hat ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(hat))) - before) : 0
+    gone.set(sku, before + dropped)
+    const there = source_type === 'finish' ? await leftOfWork(reading, sku, source_no) : doubtful
+    const left = Math.min(there, round(doubtful - dropped, 6))
+    if (left || !row) found.push({ ...each, left, waiting: !hat })
+  }
+  return found
 }
 
 type Listener = (change: Acting, order: InspectionOrder) => Promise<unknown>

@@ -1,17 +1,12 @@
 /** Inspection orders: each waits until an inspector says how many pieces passed. */
-import {
-  Findings,
-  type InspectionOrder,
-  type InspectionsApi,
-  type Rejected,
-} from '../../../api/equipment/quality'
+import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { ById } from '../../../api/schemas'
 import { sum } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
-import { dayText, thisMonth, timeText } from '../../../api/times'
+import { thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -24,7 +19,7 @@ import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
 import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { inspectedEver, inspectedSince } from './board'
-import { orderOf, raiseInspection, tellVerdict } from './door'
+import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
 
 onReceived((change, { no }, { sku, mat, qty, unit }) =>
   raiseInspection(change, { source_type: 'finish', source_no: no, mat_name: mat, sku, unit, qty }),
@@ -64,10 +59,12 @@ export const inspections: Endpoints<InspectionsApi> = {
 
   'GET /qc/rejected': {
     right: 'member',
-    run: ({ json, session: { company } }) => json<Rejected>`
-      select qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit from inspection_orders
-      where company = ${company} and ng_qty > 0 and source_type in ('finish', 'return') and hat >= ${dayText(-90)}
-      order by id desc`,
+    async run(reading) {
+      const rejected = (await doubtfulGoods(reading)).filter(({ waiting }) => !waiting)
+      return rejected.map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }) => {
+        return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit }
+      })
+    },
   },
 
   'POST /qc/insp/submit': {

@@ -3,13 +3,8 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
-import {
-  type ChainOrder,
-  type ChainOrdersApi,
-  Delivery,
-  type OrderLine,
-} from '../../../api/sales/orders/chain'
-import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { type ChainOrder, type ChainOrdersApi, Delivery, type Fitting } from '../../../api/sales/orders/chain'
+import { deliveredWorth, keptText, mayLeave, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
@@ -24,12 +19,10 @@ import { ended, questionBefore } from '../../org/endings'
 import { openOrders } from '../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../production/orders/team'
 import { askIfCorrected, enteredMoney } from '../../warehouse/corrected'
-import { inTransit } from '../../warehouse/in-transit'
-import { inStockUnit } from '../../warehouse/stock-units'
-import { usableRowsOf } from '../../warehouse/taken'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { CUSTOMERS } from '../customers/parties'
-import { addShipment, heldIn, takeGoods } from './goods'
+import { addShipment, takeGoods } from './goods'
+import { ownGoods } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
@@ -48,17 +41,23 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         : { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
     },
     async run(change) {
-      const { order_id, goods, close, confirmed } = change.body
+      const { order_id, goods, close, confirmed, wh } = change.body
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const { order, there: ready, moving } = await asInStock(change, stored)
+      const held = await ownGoods(change, stored, { chosen: wh })
+      const { order, leaving, there: ready, moving } = asInStock(stored, held)
       const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
-        if (!again) refuse(moving ? `在途 ${moving}，到货后再发` : `该订单状态为「${state}」，还没有可发的货`)
+        if (!again)
+          refuse(
+            moving
+              ? `在途 ${moving}，到货后再发`
+              : keptText(held) || `该订单状态为「${state}」，还没有可发的货`,
+          )
         await storeOrder(change, order)
         return { amount: 0, again, moving }
       }
@@ -66,7 +65,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (question) return { amount: 0, ...question }
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      await sendGoods(change, order, there, cus)
+      await sendGoods(change, order, { leaving, there }, cus)
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -130,53 +129,40 @@ const chosenOf = ({ items }: ChainOrder, there: readonly number[], goods: readon
   })
 
 /**
- * The order with what the company still holds for it. Goods that have left for another order are to be made again. `there`
- * is how much of each line can leave now, and `moving` tells what is on its way between two warehouses.
+ * The order with what of the `goods` the company still holds for it. What has left for another order is to be made again. `there`
+ * is how much of each line is `leaving` now, and `moving` tells what is on its way between two warehouses.
  */
-export async function asInStock(
-  reading: InCompany,
-  order: ChainOrder,
-  // What the lines so far leave of each code, in the stores and on the road.
-  left = new Map<string, { held: number; coming: number }>(),
-) {
-  const items: OrderLine[] = []
-  const there: number[] = []
-  const moving: string[] = []
-  for (const [item, line] of order.items.entries()) {
-    const wanted = undeliveredOf(line)
-    // An older order may count in a unit that its goods don't have. It can be closed all the same.
-    if (!wanted) {
-      items.push(line)
-      there.push(0)
-      continue
-    }
-    const { sku, name, unit, qty } = goodsOf(order, item, wanted)
-    const rows = await usableRowsOf(reading, sku)
-    const { held, coming } = left.get(sku) ?? {
-      held: heldIn(rows),
-      coming: await inTransit(reading, rows[0]),
-    }
-    const needed = await inStockUnit(reading, { qty, unit }, rows[0] ?? {})
-    const ready = Math.min(held, needed)
-    const onRoad = Math.min(coming, round(needed - ready, 6))
-    left.set(sku, { held: round(held - ready, 6), coming: round(coming - onRoad, 6) })
-    const parted = (part: number) => (part < needed ? round(wanted * (part / needed), 6) : wanted)
-    there.push(parted(ready))
-    if (onRoad) moving.push(`${name} ${onRoad} ${rows[0]!.unit}`)
-    const existing = round(ready + onRoad, 6)
-    items.push(
-      existing < needed ? { ...line, produced_qty: round(line.delivered_qty + parted(existing), 6) } : line,
-    )
+export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
+  const own = goods.filter(({ of, kept }) => of === order.order_no && kept !== '待入库')
+  const leaving = own.filter(mayLeave)
+  const ofLine = (lots: readonly Fitting[], at: number) =>
+    sum(lots, ({ item, ordered = 0 }) => (item === at ? ordered : 0))
+  const items = order.items.map((line, item) => {
+    const held = ofLine(own, item)
+    return held < undeliveredOf(line) ? { ...line, produced_qty: round(line.delivered_qty + held, 6) } : line
+  })
+  const moving = own.flatMap(({ kept, name, qty, unit }) => (kept === '在途' ? `${name} ${qty} ${unit}` : []))
+  return {
+    order: withProduced(order, items),
+    leaving,
+    there: items.map((_, item) => ofLine(leaving, item)),
+    moving: moving.join('、') || undefined,
   }
-  return { order: withProduced(order, items), there, moving: moving.join('、') || undefined }
 }
 
 /** Takes what is there for the order out of the stock, with a shipment for each line and store. */
-async function sendGoods(change: Acting, order: ChainOrder, there: readonly number[], cus: string) {
+async function sendGoods(
+  change: Acting,
+  order: ChainOrder,
+  { leaving, there }: { leaving: readonly Fitting[]; there: readonly number[] },
+  cus: string,
+) {
   const { order_no, party, items } = order
   const goods = items.flatMap((line, item) => {
     const qty = there[item]!
-    return qty ? { ...goodsOf(order, item, qty), item, ordered: qty, amount: round(qty * line.price) } : []
+    const from = leaving.flatMap((lot) => (lot.item === item ? lot.wh : []))
+    const amount = round(qty * line.price)
+    return qty ? { ...goodsOf(order, item, qty), item, ordered: qty, amount, from } : []
   })
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const taken = await takeGoods(

@@ -23,10 +23,9 @@ import { audit } from '../../base/audit'
 import { dispatchedFor } from '../../production/orders/chained'
 import { asChained } from '../../production/orders/running'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
-import { inStockUnit } from '../../warehouse/stock-units'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
-import { atHandFor } from './at-hand'
 import { billOf, billsNamed, billsOf } from './product-bills'
 import { ORDERS } from './orders'
 import { overCredit } from './credit'
@@ -43,6 +42,7 @@ import {
 import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
 import { asInStock, isReady, unbilledOf } from './chain-delivery'
+import { goodsFor, offered } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
 const LATELY = 200
@@ -74,14 +74,15 @@ export const chainOrders: Endpoints<
         ? await dispatchedWork(reading, order)
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
-      const held = await atHandFor(reading, order)
-      const { there, moving } = await asInStock(reading, order)
+      const goods = await goodsFor(reading, order, reading.query.wh || undefined)
+      const { there, moving } = asInStock(order, goods)
       return {
         order: orderSummary(order),
         items: order.items,
         wos,
         stopped,
-        ...held,
+        goods,
+        ...offered(order, goods),
         leaving: there,
         moving,
         unbilled: unbilledOf(order),
@@ -119,14 +120,22 @@ export const chainOrders: Endpoints<
             `「${product_name}」有多个产品编码（${codes.join('、')}），不填产品编码就找不到它的 BOM 和库存`,
           )
         const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
+        const [alike] = stocked ? [] : await codesNamed(change, `成品·${product_name}`)
         const before = await lastOrderedAs(change, product)
         const inWork = await lastOrderedAs(change, product, ({ status }) => SO_STATES[status].open)
-        const usual = stocked?.unit || agreedUnit || (await unitNamed(change, product_name)) || before?.unit
+        const usual =
+          stocked?.unit ||
+          alike?.unit ||
+          agreedUnit ||
+          (await unitNamed(change, product_name)) ||
+          before?.unit
         const unit = line.unit.trim() || usual || refuse('请填写单位（如 件、张、箱）')
         // Otherwise it could be made, but neither stored nor delivered.
         const kept =
           stocked ?? (product_code && inWork && { ...inWork, name: product_name, sku: product_code })
         if (kept) await inStockUnit(change, { qty, unit }, kept)
+        if (alike && (await inStockUnitIfKnown(change, { qty, unit }, alike)) === undefined)
+          unclear.push(`「${alike.name}」的库存按「${alike.unit}」计量，按「${unit}」下单就用不上`)
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }

@@ -6,6 +6,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
+import { takenFrom } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { SHIPMENTS } from './records'
@@ -34,6 +35,8 @@ interface Wanted {
   qty: number
   /** As in a line of the stock: its own unit where nobody could name another. */
   unit?: string
+  /** The stores that give them, in this turn. */
+  from?: readonly string[]
 }
 
 /**
@@ -48,11 +51,11 @@ export async function takeGoods(
 ) {
   const place = only ? `「${(await warehouseOf(change, only)).name}」` : ''
   const stock = new Map<string, Awaited<ReturnType<typeof usableRowsOf>>>()
-  for (const { sku } of wanted)
-    stock.set(
-      sku,
-      (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only),
-    )
+  for (const { sku, from } of wanted) {
+    const rows = await usableRowsOf(change, sku)
+    const own = from?.flatMap((wh) => rows.filter((row) => row.wh === wh))
+    stock.set(sku, own ?? rows.filter(({ wh }) => !only || wh === only))
+  }
   const totals = new Map<string, { sku: string; name: string; qty: number }>()
   for (const line of wanted) {
     const { sku, name } = line
@@ -67,8 +70,11 @@ export async function takeGoods(
   if (short.length) refuse(`${place}库存不足：${short.join('；')}`)
 
   const lines = []
-  for (const { sku, qty } of totals.values())
-    lines.push(...(await takenByDate(change, stock.get(sku)!, qty, first)))
+  for (const { sku, qty } of totals.values()) {
+    const [from] = wanted.find((line) => line.sku === sku)!.from ?? []
+    const rows = stock.get(sku)!
+    lines.push(...(from ? takenFrom(rows, qty, from) : await takenByDate(change, rows, qty, first)))
+  }
   const booked = await bookStock(change, made ? lines.map(asMade) : lines, movement)
   await dropShipments(change, booked.replaced)
   const shelves = lines.map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))

@@ -137,7 +137,7 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wo/finish', { wo_id, good_qty: 1000, bad_qty: 0 })
   const move = (qty: number) =>
     post('/wms/move/send', { sku: 'Y', fromWh: 'WH-02', toWh: second, toLoc: '', qty, note: '' })
-  const deliver = () => post('/so/deliver', { order_id })
+  const deliver = (wh = '') => post('/so/deliver', { order_id, wh })
   const held = (wh: string) => inside(async (change) => (await stockAt(change, 'Y', wh))!.qty)
 
   // 1,000 were there before: without them, all that was made is on the road.
@@ -150,12 +150,12 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
 
   const { no: late } = await move(300)
-  expect(await deliver()).toEqual({ amount: 8000 })
+  expect(await deliver(second)).toEqual({ amount: 8000 })
   expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 1000 })
   expect(await bills()).toEqual([8000])
   expect(await shipments()).toMatchObject([
-    { whId: second, wh: '二号成品仓', qtyN: 400, amount: 3200 },
     { whId: 'WH-02', qtyN: 600, amount: 4800 },
+    { whId: second, wh: '二号成品仓', qtyN: 400, amount: 3200 },
   ])
   await post('/wms/move/receive', { no: late })
 

@@ -10,6 +10,7 @@ import { postCostOfLost } from '../../finance/ledger/automatic'
 import { asInStock } from './chain-delivery'
 import { goodsOf, productOf, storeOrder } from './chain-store'
 import { costOfGoods } from './cost-share'
+import { ownGoods, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from './records'
 
 onGoodsLeft(async (change, skus, { record, bearer }) => {
@@ -21,9 +22,9 @@ onGoodsLeft(async (change, skus, { record, bearer }) => {
   )
   // What is left goes to those who are due first.
   const inTurn = concerned.toSorted((a, b) => (a.dd || '~').localeCompare(b.dd || '~') || a.id - b.id)
-  const left = new Map()
+  const shelves: Shelves = new Map()
   for (const before of inTurn) {
-    const { order } = await asInStock(change, before, left)
+    const { order } = asInStock(before, await ownGoods(change, before, { shelves }))
     const missing = order.items.map((line, item) =>
       Math.max(0, round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)),
     )

@@ -1,68 +1,85 @@
 /** An order of the chain leaves, whole or in part, and is billed. */
 import { nothing } from 'lit-html'
 import type { BodyOf, DataOf } from '../../../../api/contract'
-import type { Rejected } from '../../../../api/equipment/quality'
 import { round, sum, yuan } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
-import { deliveredWorth } from '../../../../api/sales/orders/rules'
+import { deliveredWorth, keptText, mayLeave } from '../../../../api/sales/orders/rules'
 import { button, ways } from '../../../kit/buttons'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, note } from '../../../kit/page'
 import { may } from '../../../shell/may'
-import { loaded } from '../../../shell/ready'
+import { loaded, ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
-import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
+import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
 import { type Reload, wantedFrom } from '../pieces'
 
 type Detail = DataOf<'GET /so/detail'>
 
 /** Says what can leave now, so that its user may send less of it, or only bill what has left before. */
-export async function deliverOrder({ id: order_id, missing }: ListedOrder, next: Reload) {
-  const [detail, rejected] = await Promise.all([loaded(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
+export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
+  const { id: order_id, missing } = listed
+  await ready([WAREHOUSES])
+  const detail = await loaded(apiGet(`/so/detail?id=${order_id}&wh=${wh}`))
   if (!detail) return
-  const { order, items, leaving, moving, unbilled, atHand } = detail
+  const { order, items, goods, leaving, stopped, unbilled, atHand } = detail
+  const own = goods.filter(({ of }) => of === order.order_no)
+  const hasOthers = goodsStores().length > 1
   const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
-  if (!leaving.some(Boolean)) return deliver({ order_id }, next, shown)
+  if (!leaving.some(Boolean))
+    return own.some(({ kept }) => kept === '别仓')
+      ? fromOther(listed, next)
+      : deliver({ order_id }, next, shown)
   const entry = form(
     Object.fromEntries(
       items.flatMap(({ product_name, product_code, unit }, item) => {
         const most = leaving[item]!
-        const label = `${product_name || product_code}（可发 ${fmt(most)} ${unit}）`
+        const stores = new Set(own.flatMap((lot) => (lot.item === item && mayLeave(lot) ? lot.store : [])))
+        const from = hasOthers ? `${[...stores].join('、')} ` : ''
+        const label = `${product_name || product_code}（${from}可发 ${fmt(most)} ${unit}）`
         return most ? [[item, field.number(label, { value: most, required: true, min: 0, max: most })]] : []
       }),
     ),
   )
   const chosen = () => leaving.map((_, item) => entry.draft[item] ?? 0)
   const wanted = may('erp.edit') ? wantedFrom(detail) : undefined
-  const doubts = doubtsOf(detail, rejected.data ?? [])
+  const kept = keptText(own)
   sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
     const done = () => (box.close(), next())
     return [
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
-      doubts ? callout(doubts, 'red') : nothing,
-      moving ? callout(`在途 ${moving}，到货后再发`, 'amber') : nothing,
+      stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
+      kept ? callout(kept, 'amber') : nothing,
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
       wanted
         ? ways(
             button(
-              `成品仓里另有 ${atHand[0]!.name} ${fmt(atHand[0]!.qty)} ${atHand[0]!.unit}，先从库存发货`,
+              `${atHand[0]!.store}另有 ${atHand[0]!.name} ${fmt(atHand[0]!.qty)} ${atHand[0]!.unit}，先从库存发货`,
               () => (box.close(), show('vShipNew', wanted)),
               'small',
             ),
           )
         : nothing,
-      entry.view('确认发货', () => deliver({ order_id, goods: chosen() }, done, shown), {
+      hasOthers ? ways(button('换个仓库发', () => (box.close(), fromOther(listed, next)), 'small')) : nothing,
+      entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
         beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
       }),
     ]
   })
+}
+
+async function fromOther(order: ListedOrder, next: Reload) {
+  const wh = await askWhich(
+    '从哪个仓库发货？',
+    goodsStores().map(({ id, name }) => [id, name] as const),
+  )
+  if (wh) await deliverOrder(order, next, wh)
 }
 
 function billText(items: Detail['items'], goods: readonly number[], unbilled: number) {
@@ -101,11 +118,4 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
     },
     next,
   })
-}
-
-/** What speaks against the delivery: the customer was given up, or goods that were made for them, or came back, were rejected. */
-function doubtsOf({ order, wos, stopped }: Detail, rejected: readonly Rejected[]) {
-  const sources = new Set([order.order_no, ...wos.map(({ wo_no }) => wo_no)])
-  const failed = rejectionNote(rejected.filter(({ source_no }) => sources.has(source_no)))
-  return [stopped && `⚠ ${stopped}`, failed].filter(Boolean).join('\n')
 }

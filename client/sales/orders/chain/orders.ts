@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
+import { keptText } from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
@@ -83,7 +84,7 @@ function leavingButtons(order: ListedOrder, reload: Reload) {
     !ready && missing
       ? ifMay(
           'erp.edit',
-          button('发货', () => shipFromStock(order), 'small'),
+          button('发货', () => shipFromStock(order, reload), 'small'),
         )
       : nothing,
     ifMay(
@@ -152,7 +153,7 @@ async function firstCustomer(): Promise<readonly [id: number, name: string] | un
 async function showOrder(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  const { order, items, wos } = detail
+  const { order, items, wos, goods } = detail
   const lines = rows(
     items,
     ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price }) => {
@@ -176,6 +177,7 @@ async function showOrder(id: number) {
   sheet(order.customer_name || '—', (box) => [
     note(`${order.order_no} · ${SO_STATES[order.status].name}`),
     card('产品明细', lines),
+    note(keptText(goods.filter(({ of }) => of === order.order_no))),
     wos.length ? card('关联工单', work) : nothing,
     isSent
       ? [
@@ -191,36 +193,35 @@ async function showOrder(id: number) {
   ])
 }
 
-/** What the stores hold for an order, in words, and the shipment that its form proposes. */
-async function heldFor({ id }: ListedOrder) {
+/** What is in stock already can be sent at once. */
+async function isToBeMade({ id }: ListedOrder) {
   const { data } = await settled(apiGet(`/so/detail?id=${id}`))
   const wanted = data && may('erp.edit') ? wantedFrom(data) : undefined
-  const goods = data?.atHand.map(({ name, qty, unit }) => `${name} ${fmt(qty)} ${unit}`).join('、')
-  return wanted && { wanted, goods }
-}
-
-/** What is in stock already can be sent at once. */
-async function isToBeMade(order: ListedOrder) {
-  const held = await heldFor(order)
-  if (!held) return ask(TO_PRODUCTION)
-  const way = await askWhich(`成品仓里有 ${held.goods}，可以直接发货。\n\n${TO_PRODUCTION}`, [
+  if (!wanted) return ask(`${data ? keptText(data.goods) : ''}\n\n${TO_PRODUCTION}`.trim())
+  const goods = data!.atHand.map(({ store, name, qty, unit, whose }) => {
+    const first = whose && `（原是为 ${whose} 做的，请先核对）`
+    return `${store}有 ${name} ${fmt(qty)} ${unit}${first}`
+  })
+  const way = await askWhich(`${goods.join('，')}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew', held.wanted)
+  if (way === 'ship') await show('vShipNew', wanted)
   return way === 'make'
 }
 
 /** Nothing was made for the order yet, but its goods may lie in the store. */
-async function shipFromStock({ id }: ListedOrder) {
-  const detail = await loaded(apiGet(`/so/detail?id=${id}`))
+async function shipFromStock(order: ListedOrder, next: Reload) {
+  const detail = await loaded(apiGet(`/so/detail?id=${order.id}`))
   if (!detail) return
+  // They have come in since the page was drawn.
+  if (detail.leaving.some(Boolean)) return deliverOrder(order, next)
   const wanted = wantedFrom(detail)
   if (wanted) return show('vShipNew', wanted)
   const [held] = detail.promised
-  if (!held) return toast('成品仓里还没有这张订单的货，请先生产', false)
+  if (!held) return toast(keptText(detail.goods) || '成品仓里还没有这张订单的货，请先生产', false)
   const goods = `${held.name} ${fmt(held.qty)} ${held.unit}`
-  const question = `成品仓里的 ${goods} 是为 ${held.whose} 做的。\n先发给这张订单？那边会重新安排生产。`
+  const question = `${held.store}的 ${goods} 是为 ${held.whose} 做的。\n先发给这张订单？那边会重新安排生产。`
   if (await ask(question)) await show('vShipNew', wantedFrom({ ...detail, atHand: detail.promised })!)
 }
 

@@ -61,7 +61,7 @@ export async function vShipNew(wanted?: Wanted) {
     loadRejected(),
     newestIn('shipments'),
   )
-  const row = goodsInStock().find(({ sku }) => sku === wanted?.sku)
+  const row = goodsInStock().find(({ sku, wh }) => sku === wanted?.sku && wh === wanted.wh)
   const chosen = {
     party: wanted?.party || customers[0]?.id,
     goods: row && keyOf(row),

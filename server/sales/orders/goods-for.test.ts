@@ -1,0 +1,137 @@
+/** Which goods can go to the customer of an order, where they lie, and what keeps the others there. */
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { material, newStore } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
+import { stockAt } from '../../warehouse/stock-rows'
+
+const app = await shareTestApp()
+let companies = 7800
+
+async function openCosmetics() {
+  const company = await openCompany(app, ++companies)
+  const { inside, post, get } = company
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '美妆行' })
+  const { id: other } = await post('/bizdata/customer/save', { ...untyped, n: '药房' })
+  async function order(qty: number, unit = '瓶', product_code = '', from = party) {
+    const head = { customer_id: Number(from.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    const item = { product_code, product_name: '面霜', unit, qty, price: 10 }
+    const taken = await post('/so/save', { ...head, items: [item] })
+    const detail = () => get(`/so/detail?id=${taken.id}`)
+    return { ...taken, detail, deliver: (body = {}) => post('/so/deliver', { order_id: taken.id, ...body }) }
+  }
+  /** By a work order of production, which stores its goods under a code of its own. */
+  async function report(order_no: string, qty: number) {
+    const plan = { order: order_no, rt: '', qty, unit: '瓶', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', plan)
+    const { sku } = await post('/mat/save', material({ name: '香精' }))
+    const some = { sku, wh: 'WH-01', qty: 1, by: '' }
+    await post('/wms/doc/book', { ...some, kind: '入库', loc: '', rel: '' })
+    await post('/prod/wo/pick', { ...some, no })
+    await post('/prod/wo/report', { no, qty })
+    const store = { wh: 'WH-02', loc: '', quality: '合格' }
+    return (received: number) => post('/prod/wo/receive', { no, qty: received, ...store })
+  }
+  const shelve = (sku: string, wh: string, qty: number) =>
+    inside((change) =>
+      stockShelf(change, [{ sku, wh, qty, fresh: { name: '面霜', unit: '瓶', cat: '成品' } }]),
+    )
+  const held = async (sku: string, wh: string) => (await inside((change) => stockAt(change, sku, wh)))?.qty
+  const drop = (sku: string, qty: number) =>
+    post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty, loc: '', rel: '报废', by: '' })
+  return { ...company, other, order, report, shelve, held, drop }
+}
+
+test('what lies at a dealer and expires first stays there, unless somebody chooses that store', async () => {
+  const { post, order, shelve, held } = await openCosmetics()
+  const { id: dealer } = await post('/wms/warehouse/save', newStore('杭州门店仓', '成品'))
+  await shelve('C', dealer, 80)
+  await post('/inv/batch/in', { sku: 'C', qty: 80, exp_date: dayText(30) })
+  const { id: order_id, deliver, detail } = await order(100, '瓶', 'C')
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await detail()).wos
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  await deliver({ goods: [60] })
+  expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([40, 80])
+  await deliver({ goods: [40], wh: dealer })
+  expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([40, 40])
+})
+
+test('what production has made too many of is offered for the next order of the product', async () => {
+  const { other, order, report } = await openCosmetics()
+  const first = await order(10)
+  const receive = await report(first.order_no, 10)
+  expect((await first.detail()).goods).toMatchObject([{ ordered: 10, store: '车间', kept: '待入库' }])
+  await receive(10)
+  await first.deliver({ goods: [7] })
+  const next = await order(5)
+  expect(await next.detail()).toMatchObject({
+    atHand: [],
+    promised: [{ name: '成品·面霜', qty: 3, wanted: 3, whose: `${first.order_no} 美妆行` }],
+  })
+  await first.deliver({ goods: [], close: true, confirmed: true })
+  expect((await next.detail()).atHand).toMatchObject([{ name: '成品·面霜', qty: 3, wanted: 3, worth: 30 }])
+  // They may bear the first customer's print.
+  const { atHand } = await (await order(5, '瓶', '', other)).detail()
+  expect(atHand).toMatchObject([{ wanted: 3, whose: '美妆行' }])
+  // Whoever orders them in boxes hears that none of these fit.
+  expect((await order(2, '箱')).question).toContain('「成品·面霜」的库存按「瓶」计量')
+})
+
+test('what came into the wrong store is named with it, and can be brought to where it is sold', async () => {
+  const { post, order, shelve } = await openCosmetics()
+  const { detail } = await order(100)
+  await shelve('C', 'WH-01', 600)
+  const lying = { name: '面霜', store: '原料仓', kept: '非成品仓' }
+  expect(await detail()).toMatchObject({
+    atHand: [],
+    goods: [
+      { ...lying, ordered: 100 },
+      { ...lying, qty: 500 },
+    ],
+  })
+  const moved = { sku: 'C', fromWh: 'WH-01', toWh: 'WH-02', toLoc: '', qty: 600, note: '' }
+  await post('/wms/move/receive', { no: (await post('/wms/move/send', moved)).no })
+  expect((await detail()).atHand).toMatchObject([{ qty: 600, wanted: 100, wh: 'WH-02' }])
+})
+
+test('an order is never offered its own goods, nor any that came back and failed, until those are dropped', async () => {
+  const { post, get, order, drop } = await openCosmetics()
+  const first = await order(10, '瓶', 'C')
+  await post('/so/to-wo', { order_id: first.id })
+  const [{ id: wo_id }] = (await first.detail()).wos
+  await post('/wo/finish', { wo_id, good_qty: 6, bad_qty: 0 })
+  expect(await first.detail()).toMatchObject({ leaving: [6], atHand: [], promised: [] })
+  await first.deliver()
+
+  const inspect = async (ok_qty: string, ng_qty: string) => {
+    const [{ id }] = (await get('/qc/insp/list?result=待检')).list
+    await post('/qc/insp/submit', { id, ok_qty, ng_qty, defect_type: '', note: '' })
+  }
+  await inspect('6', '0')
+  const [{ no }] = await get('/wms/sent?sku=C')
+  await post('/wms/doc/book', {
+    kind: '入库',
+    sku: 'C',
+    wh: 'WH-02',
+    qty: 4,
+    loc: '',
+    rel: '',
+    by: '',
+    order: no,
+  })
+  const next = await order(10, '瓶', 'C')
+  expect(await next.detail()).toMatchObject({ atHand: [], goods: [{ qty: 4, kept: '待检' }] })
+  await inspect('1', '3')
+  expect(await next.detail()).toMatchObject({
+    atHand: [{ qty: 1 }],
+    goods: [{ qty: 1 }, { qty: 3, kept: '不合格' }],
+  })
+  expect(await get('/qc/rejected')).toHaveLength(1)
+  await drop('C', 3)
+  expect(await get('/qc/rejected')).toEqual([])
+  expect((await next.detail()).goods).toMatchObject([{ qty: 1 }])
+})
