@@ -3,7 +3,8 @@ import type { Acting } from '../base/lists'
 import { postPurchase } from '../finance/ledger/automatic'
 import { awaitCost } from '../warehouse/invoiced'
 import { bookStock, type Movement } from '../warehouse/stock'
-import { moveBack, type Papers } from '../warehouse/undoing'
+import type { Papers } from '../warehouse/papers'
+import { moveBack } from '../warehouse/undoing'
 import type { Handed } from '../warehouse/wanted'
 
 /** After so many orders, nobody sends goods back. */

@@ -7,7 +7,7 @@ import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import type { More } from './repriced'
-import type { Paper } from './undoing'
+import type { Paper } from './papers'
 
 export const invoicedTables = [
   // Of what was there before this table, `supplyGoods` finds the suppliers.

@@ -6,25 +6,8 @@
 import { sum, toYuan } from '../../api/money'
 import { numbersIn } from '../../api/warehouse/wanted'
 import type { InCompany } from '../base/lists'
-import type { Paper } from './undoing'
+import { cameIn, costingPapers, type Paper } from './papers'
 import { correctValue, valueOf } from './values'
-
-export const cameIn = ({ kind }: Pick<Paper, 'kind'>) => kind === '入库' || kind === '盘盈'
-
-/** What has ever moved the value of these goods, the oldest first. */
-export const costingPapers = ({ sql, session }: InCompany, sku: string) =>
-  sql<Paper>`
-    select id, no, kind, rel, vid, qty, cost, undo, at from stock_docs
-      where company = ${session.company} and sku = ${sku} and qty > 0 and cost > 0
-    union all select id, '', kind, rel, '', qty, cost, '', '' from stock_line_uses
-      where company = ${session.company} and sku = ${sku}
-    order by id`
-
-/** Those that brought goods in for this purchase. */
-export const papersOf = async (reading: InCompany, sku: string, purchase: string) =>
-  (await costingPapers(reading, sku)).filter(
-    (paper) => cameIn(paper) && numbersIn(paper.rel).includes(purchase),
-  )
 
 /** By the id of a document: how much more its goods have cost, in cents. */
 export type More = ReadonlyMap<number, number>

@@ -5,10 +5,10 @@
 import { figureText } from '../../api/numbers'
 import { toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
-import { dayText, instantOf } from '../../api/times'
+import { dayText } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
 import { COUNT_STATES } from '../../api/warehouse/states'
-import type { DocumentsApi, StockDocument } from '../../api/warehouse/stock'
+import type { DocumentsApi } from '../../api/warehouse/stock'
 import { numbersIn } from '../../api/warehouse/wanted'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -21,25 +21,13 @@ import { countedSince } from './counts'
 import { UNDOS } from './document-log'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
+import { type Paper, type Papers, papersOf } from './papers'
 import { bookStock, type Movement, type StockLine } from './stock'
 import { stockRowOf } from './stock-rows'
 import { awaitAgain } from './invoiced'
 import { type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
-
-/** A document as it can be taken back. */
-export interface Paper extends Pick<
-  StockDocument,
-  'id' | 'no' | 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'at' | 'st'
-> {
-  vid: string
-  undo: string
-  cost: number
-}
-
-/** The documents of one movement, one for each of the goods. */
-export type Papers = readonly [Paper, ...Paper[]]
 
 /** `record` is the one that the movement's `undo` named. */
 export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
@@ -68,14 +56,6 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       await audit(change, '撤回单据', `${no} ${goods.join('、')}`)
     },
   },
-}
-
-/** The documents of a movement, by its `undo` and the day on which it was entered, or anew on a later one. */
-export async function papersOf({ sql, session }: InCompany, undo: string, day: string, last = day) {
-  const [first, ...others] = await sql<Paper>`select * from stock_docs
-    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(last))} and undo = ${undo}
-    order by id`
-  return first && ([first, ...others] as const)
 }
 
 /**

@@ -61,7 +61,7 @@ import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { noteInvoice } from '../../warehouse/invoiced'
-import { papersOf } from '../../warehouse/repriced'
+import { purchasePapers } from '../../warehouse/papers'
 import {
   fileOf,
   overpaidBeside,
@@ -337,7 +337,7 @@ async function atInvoicedPrice(
   const summary = `货款差额 ${no} ${sup}`
   const bought = { times: 1 + dearer / payable, date, summary, party: { id: supId, name: sup } }
   for (const { sku } of file.order.items)
-    await correctCosts(change, { ...bought, sku, papers: await papersOf(change, sku, po) })
+    await correctCosts(change, { ...bought, sku, papers: await purchasePapers(change, sku, po) })
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 

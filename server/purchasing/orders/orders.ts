@@ -29,7 +29,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
 import { storePriced } from '../../warehouse/material-master'
 import { MATERIALS, materialsByCode } from '../../warehouse/materials'
-import { papersOf } from '../../warehouse/repriced'
+import { purchasePapers } from '../../warehouse/papers'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
@@ -137,7 +137,7 @@ export const orders: Endpoints<OrdersApi> = {
       if (PURCHASE_STATES[st].placed) await countForVendor(change, [{ ...line, price: price - was }], 0)
       const party = { id: vid, name: vendor }
       const summary = `更正单价 ${no} ${mat} ${vendor}`.trim()
-      const papers = await papersOf(change, sku, no)
+      const papers = await purchasePapers(change, sku, no)
       await correctCosts(change, { sku, papers, times: price / was, party, summary })
       // The material may have taken it from its first delivery.
       const material = await MATERIALS.get(change, sku)
