@@ -37,8 +37,11 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
-  /** What its billed goods that came back were worth. */
+  /** What its billed goods that came back were worth, and how many they were: those that were replaced don't count. */
   returned?: number
+  returned_qty?: number
+  /** How many of `qty` replace goods that came back. The customer has paid for those already. */
+  replaced?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
   /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
@@ -101,6 +104,8 @@ export interface ListedOrder extends OrderSummary {
   unbilled: boolean
   /** How much is still to be made, all lines together. */
   missing: number
+  /** How much came back after its bill, and has neither been replaced nor taken off the bill. */
+  back: number
 }
 
 interface Trade {
@@ -216,6 +221,8 @@ export interface ChainOrdersApi {
     body: Static<typeof NewOrder>
     data: { id: number; order_no: string } & Partial<Question>
   }
+  /** What came back is to be made, or taken from the stock, and sent once more. Nobody is billed for that. */
+  'POST /so/replace': { body: Static<typeof ByOrder>; data: null }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
   /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
   'POST /so/deliver': {

@@ -108,9 +108,9 @@ export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produce
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
   Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 6))
 
-/** What the delivered part of an order's line is worth. */
+/** What the delivered part of an order's line is worth. What replaces goods that came back is paid for already. */
 export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
-  delivered_qty < qty ? round(delivered_qty * price) : amount
+  delivered_qty < qty ? Math.min(amount, round(delivered_qty * price)) : amount
 
 /** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
 export const ORDERS_LACK = 'orders'

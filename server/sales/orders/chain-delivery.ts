@@ -91,7 +91,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         )
         const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
         await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
-      } else if (close) await postCostOf(change, order_no)
+      } else if (close || isWhole) await postCostOf(change, order_no)
       const billed = items.map((line) => ({
         ...line,
         billed_qty: line.delivered_qty,

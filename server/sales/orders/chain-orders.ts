@@ -39,7 +39,7 @@ import {
   newestAndOpen,
   workSummary,
 } from './records'
-import { earnedBy, orderOf, storeOrder } from './chain-store'
+import { earnedBy, orderOf, storeOrder, toReplace } from './chain-store'
 import { unplanned } from './chain-making'
 import { isReady, unbilledOf } from './chain-delivery'
 import { goodsFor } from './goods-for'
@@ -220,6 +220,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && unbilledOf(order) > 0,
     missing: sum(order.items, unmadeOf),
+    back: sum(toReplace(order)),
   }
 }
 

@@ -23,7 +23,7 @@ type Detail = DataOf<'GET /so/detail'>
 
 /** Says what can leave now, so that its user may send less of it, or only bill what has left before. */
 export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
-  const { id: order_id, missing } = listed
+  const { id: order_id, missing, back } = listed
   await ready([WAREHOUSES])
   const detail = await loaded(apiGet(`/so/detail?id=${order_id}&wh=${wh}`))
   if (!detail) return
@@ -58,6 +58,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
       kept ? callout(kept, 'amber') : nothing,
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
+      back ? note(`客户退回的 ${fmt(back)} 要补发的，请先在订单上点「补发」，否则会少发。`) : nothing,
       offer
         ? ways(button(`${offer.text}，先从库存发货`, () => (box.close(), show('vShipNew', offer)), 'small'))
         : nothing,
@@ -103,7 +104,8 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
   return savedAfterAsking(send, {
     done({ amount, again }) {
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
-      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : close ? '已结单' : '没有可发的货'
+      const rest = close ? '已结单' : again ? '没有可发的货' : '已发货，不再收款'
+      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : rest
       return again ? `${message}；${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产` : message
     },
     next,

@@ -54,6 +54,12 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
             )
           : nothing,
         SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
+        order.back
+          ? ifMay(
+              'chain.edit',
+              button('补发', () => replaceGoods(order, reload), 'small'),
+            )
+          : nothing,
       ],
     })
   }
@@ -64,6 +70,13 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     ),
     rows(orders, draw, empty('还没有销售订单', begunBy('chain.edit'))),
   ]
+}
+
+/** The customer has sent goods back, and wants others for them. */
+async function replaceGoods({ id, back }: ListedOrder, next: Reload) {
+  const question = `客户退回的 ${fmt(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
+  if (await ask(question, '补发'))
+    await saved(apiPost('/so/replace', { order_id: id }), { done: '订单已重新打开，请安排补发', next })
 }
 
 function leavingButtons(order: ListedOrder, reload: Reload) {
@@ -156,12 +169,17 @@ async function showOrder(id: number) {
   const { order, items, wos, goods } = detail
   const lines = rows(
     items,
-    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price }) => {
+    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price, replaced = 0 }) => {
+      const paid = round(qty - replaced, 6)
       // Closed short, a line is worth what was delivered.
-      const charged = amount === round(qty * price) ? qty : delivered_qty
+      const charged = amount === round(paid * price) ? paid : delivered_qty
       return row({
         title: product_name || '—',
-        text: dotted(product_code, `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`),
+        text: dotted(
+          product_code,
+          `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`,
+          replaced && `其中补发 ${fmt(replaced)}`,
+        ),
         end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
       })
     },
