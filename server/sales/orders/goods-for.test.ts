@@ -31,8 +31,17 @@ async function openCosmetics() {
     }
   }
   /** By a work order of production, which stores its goods under a code of its own. */
-  async function report(order_no: string, qty: number) {
-    const plan = { order: order_no, rt: '', qty, unit: '瓶', machine: '', team: '', plan: '', due: '' }
+  async function report(order_no: string, qty: number, planned = qty) {
+    const plan = {
+      order: order_no,
+      rt: '',
+      qty: planned,
+      unit: '瓶',
+      machine: '',
+      team: '',
+      plan: '',
+      due: '',
+    }
     const { no } = await post('/prod/wo/save', plan)
     const { sku } = await post('/mat/save', material({ name: '香精' }))
     const some = { sku, wh: 'WH-01', qty: 1, by: '' }
@@ -40,7 +49,9 @@ async function openCosmetics() {
     await post('/prod/wo/pick', { ...some, no })
     await post('/prod/wo/report', { no, qty })
     const store = { wh: 'WH-02', loc: '', quality: '合格' }
-    return (received: number) => post('/prod/wo/receive', { no, qty: received, ...store })
+    return Object.assign((received: number) => post('/prod/wo/receive', { no, qty: received, ...store }), {
+      no,
+    })
   }
   const shelve = (sku: string, wh: string, qty: number) =>
     inside((change) =>
@@ -140,3 +151,32 @@ test('an order is never offered its own goods, nor any that came back and failed
   expect(await get('/qc/rejected')).toEqual([])
   expect((await next.detail()).goods).toMatchObject([{ qty: 1 }])
 })
+
+test.each([
+  ['pass', 20],
+  ['reject', 0],
+])(
+  'what was reported before its order was closed can be received once it is confirmed: %s',
+  async (action, more) => {
+    const { post, get, order, report, held } = await openCosmetics()
+    const { order_no, deliver } = await order(100)
+    const receive = await report(order_no, 5, 100)
+    const { sku } = await receive(5)
+    const pieces = {
+      wo_no: receive.no,
+      op_id: 0,
+      op_seq: 0,
+      op_name: '',
+      machine: '',
+      bad_qty: 0,
+      remark: '',
+    }
+    await post('/prodreport/save', { ...pieces, good_qty: 20 }, 'staff')
+    await deliver({ close: true, confirmed: true })
+    const [{ id }] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id, action }, 'manager')
+    if (more) await receive(more)
+    expect(await held(sku, 'WH-02')).toBe(more)
+    await expect(receive(1)).rejects.toThrow('该工单已入库')
+  },
+)
