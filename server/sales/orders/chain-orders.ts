@@ -41,8 +41,8 @@ import {
 } from './records'
 import { earnedBy, orderOf, storeOrder } from './chain-store'
 import { unplanned } from './chain-making'
-import { asInStock, isReady, unbilledOf } from './chain-delivery'
-import { goodsFor, offered } from './goods-for'
+import { isReady, unbilledOf } from './chain-delivery'
+import { goodsFor } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
 const LATELY = 200
@@ -75,16 +75,12 @@ export const chainOrders: Endpoints<
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
       const goods = await goodsFor(reading, order, reading.query.wh || undefined)
-      const { there, moving } = asInStock(order, goods)
       return {
         order: orderSummary(order),
         items: order.items,
         wos,
         stopped,
         goods,
-        ...offered(order, goods),
-        leaving: there,
-        moving,
         unbilled: unbilledOf(order),
       }
     },
