@@ -1,3 +1,5 @@
+import type { RequestedPurchase } from '../purchasing/requested'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations, with their id, and step dispatches, with their step's code. */
@@ -43,6 +45,8 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Purchases that were agreed to, and are to be ordered. */
+  request: RequestedPurchase
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -102,6 +106,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'transit',
   'return',
   'count',
+  'request',
   'purchase',
   'payable',
   'payment',

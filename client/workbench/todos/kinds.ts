@@ -182,6 +182,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
     text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
   },
+  request: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDocTrace', item.no) : show('vPurchases')),
+    text: ({ no, by, at, goods }) => [goods.join('、') || no, no, by, at],
+  },
   purchase: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchases'), item?.no),
