@@ -159,6 +159,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vDevices'), item?.no),
     text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
   },
+  check: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDevCheck', item.id) : show('vDevices')),
+    text: ({ dev, next }) => [dev, given('应点检', next)],
+  },
   upkeep: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vMaintPlans'), item?.id),
@@ -263,8 +268,9 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   repair: {
     colour: 'red',
-    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
-    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+    open: (item) =>
+      !item || item.assignee ? bringIntoSight(show('vDevices'), item?.no) : show('vFixAssign', item.no),
+    text: ({ no, dev, fault, level, assignee }) => [no, dev, fault, `${level}级`, given('维修人', assignee)],
   },
   expense: {
     colour: 'amber',
