@@ -60,7 +60,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
         ? ways(
             button(
               `${atHand[0]!.store}另有 ${atHand[0]!.name} ${fmt(atHand[0]!.qty)} ${atHand[0]!.unit}，先从库存发货`,
-              () => (box.close(), show('vShipNew', wanted)),
+              () => show('vShipNew', wanted),
               'small',
             ),
           )
