@@ -58,9 +58,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
       kept ? callout(kept, 'amber') : nothing,
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
-      offer
-        ? ways(button(`${offer.text}，先从库存发货`, () => (box.close(), show('vShipNew', offer)), 'small'))
-        : nothing,
+      offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
       hasOthers ? ways(button('换个仓库发', () => (box.close(), fromOther(listed, next)), 'small')) : nothing,
       entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
