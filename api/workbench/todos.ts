@@ -1,7 +1,11 @@
+import type { RequestedPurchase } from '../purchasing/requested'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations, with their id, and step dispatches, with their step's code. */
   task: { no: string; op?: number; prod: string; step: string; left: number; unit: string; code?: string }
+  /** Devices whose point check is due. */
+  check: { id: string; dev: string; next: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
   upkeep: { id: string; dev: string; type: string; next: string }
@@ -38,11 +42,13 @@ export interface TodoItems {
   join: { id: number; name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { id: number; name: string; room: string; by: string; time: string }
-  /** Repair orders that have no repairer yet; `dev` is the device's id. */
-  repair: { no: string; dev: string; fault: string; level: string }
+  /** Repair orders that have no repairer yet, or an `assignee` without an account. */
+  repair: { no: string; dev: string; fault: string; level: string; assignee?: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Purchases that were agreed to, and are to be ordered. */
+  request: RequestedPurchase
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -82,6 +88,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'alarm',
   'task',
   'mend',
+  'check',
   'upkeep',
   'patrol',
   'qc',
@@ -102,6 +109,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'transit',
   'return',
   'count',
+  'request',
   'purchase',
   'payable',
   'payment',

@@ -6,6 +6,7 @@ import { mayUse } from '../base/caller'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
+import { takeTurn } from '../../api/approval/documents/engine'
 import {
   type ApprovalDocument,
   awaited,
@@ -234,7 +235,7 @@ export async function decide<Row extends Request>(
     const asked = awaitedAt(node)[0]!
     const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
     if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
-    node.users = node.users.map((who) => (who.id === asked.id ? { id, name } : who))
+    takeTurn(node, asked, { id, name })
   }
   // A document of the general form isn't rejected without an opinion.
   const op = ok || doc.source ? '' : '不同意'

@@ -315,6 +315,27 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       )
     },
 
+    'the workshop asks for what the stores have never had': async () => {
+      const vals = {
+        采购类别: '辅料',
+        采购明细: '切削液  2  ¥ ｜ 合计 ¥0.00',
+        采购总金额: '0',
+        采购事由: '换液',
+      }
+      const { no } = await step(4, '车间主任', 'POST /approval/docs', { template: 'purchase', vals }, [
+        '采购员：采购申请待下单',
+        '采购员 🛒 采购申请已通过，请下单',
+      ])
+      expect((await by('采购员', `GET /approval/doc?no=${no}`)).vals).toMatchObject(vals)
+      const [{ id: supId }] = await by('采购员', 'GET /pur/po/suppliers')
+      const order = { supId, name: '切削液', qty: 2, price: 90, expectDate: dayText(), unit: '桶' }
+      const unsaid = blank('contractNo', 'payTerm', 'terms')
+      await step(4, '采购员', 'POST /pur/po/save', { ...order, ...unsaid }, [])
+      const told: { record: string; is_read: boolean }[] = (await by('采购员', 'GET /notice/list')).list
+      expect(told.find(({ record }) => record === no)?.is_read).toBe(true)
+      expect(await by('采购员', 'GET /lists/window?list=requestedPurchases')).toMatchObject({ rows: [] })
+    },
+
     'stores, devices, people and money': async () => {
       await by('仓管员', 'POST /mat/save', material({ name: '手套', unit: '双', price: 1, min: 100 }))
       const held = await stocked('WH-01')

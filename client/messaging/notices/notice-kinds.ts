@@ -113,8 +113,11 @@ const KINDS = {
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
   缺料: { needs: MRP, open: within('vMRP') },
-  // What the store lacks has been asked for, and is to be ordered.
-  补货: { needs: 'wms.view', open: () => bringIntoSight(show('vReplenish'), 'low') },
+  // What somebody has asked for was agreed to, and is to be ordered.
+  补货: {
+    needs: 'wms.view',
+    open: (no) => (no ? show('vDocTrace', no) : bringIntoSight(show('vReplenish'), 'low')),
+  },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },

@@ -159,6 +159,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vDevices'), item?.no),
     text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
   },
+  check: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDevCheck', item.id) : show('vDevices')),
+    text: ({ dev, next }) => [dev, given('应点检', next)],
+  },
   upkeep: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vMaintPlans'), item?.id),
@@ -181,6 +186,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'blue',
     open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
     text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
+  },
+  request: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDocTrace', item.no) : show('vPurchases')),
+    text: ({ no, by, at, goods }) => [goods.join('、') || no, no, by, at],
   },
   purchase: {
     colour: 'amber',
@@ -258,8 +268,9 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   repair: {
     colour: 'red',
-    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
-    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+    open: (item) =>
+      !item || item.assignee ? bringIntoSight(show('vDevices'), item?.no) : show('vFixAssign', item.no),
+    text: ({ no, dev, fault, level, assignee }) => [no, dev, fault, `${level}级`, given('维修人', assignee)],
   },
   expense: {
     colour: 'amber',

@@ -26,6 +26,7 @@ import { addShipment, takeGoods } from './goods'
 import { ownGoods } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
+import { awaitGoods } from './invoices'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
 import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
@@ -104,6 +105,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
       await storeOrder(change, { ...after, status })
+      await awaitGoods(change, after)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }

@@ -59,9 +59,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       kept ? callout(kept, 'amber') : nothing,
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
       back ? note(`客户退回的 ${fmt(back)} 要补发的，请先在订单上点「补发」，否则会少发。`) : nothing,
-      offer
-        ? ways(button(`${offer.text}，先从库存发货`, () => (box.close(), show('vShipNew', offer)), 'small'))
-        : nothing,
+      offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
       hasOthers ? ways(button('换个仓库发', () => (box.close(), fromOther(listed, next)), 'small')) : nothing,
       entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
