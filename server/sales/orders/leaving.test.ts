@@ -242,6 +242,11 @@ test('what is there of the material is issued, its part is finished, and the res
   await expect(issue(true)).rejects.toThrow('库存不足')
   await arrive(60)
   await expect(issue()).rejects.toThrow('鲜奶 需 100，现有 60')
+  // A bill that was mistyped is put right.
+  const [{ id }] = (await get('/cost/bom')).list
+  await post('/cost/bom/save', { id, was: { qty: 1 }, now: { qty: 0.5 } })
+  expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ need_qty: 50 }])
+  await post('/cost/bom/save', { id, was: { qty: 0.5 }, now: { qty: 1 } })
   expect(await issue(true)).toEqual({ issued: 1 })
   expect(await work()).toMatchObject({ status: 1, unissued: true })
   await post('/wo/finish', { wo_id, good_qty: 60, bad_qty: 0 })
