@@ -58,6 +58,16 @@ export interface TodoItems {
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
   report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
   record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
+  /** Contracts that end soon, and those of which a step is due: then with its name and id. */
+  contract: {
+    party: string
+    no: string
+    name: string
+    partyName: string
+    due: string
+    step?: string
+    node?: number
+  }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -112,6 +122,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'payment',
   'invoice',
   'overdue',
+  'contract',
   'review',
   'field',
   'fix',

@@ -221,6 +221,15 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
+  contract: {
+    colour: 'amber',
+    open: (item) =>
+      item
+        ? bringIntoSight(show('vContractDetail', item.party, item.no, 'contracts'), item.node)
+        : show('vContractsDue'),
+    text: ({ no, name, partyName, due, step }) =>
+      step ? [step, `${name} · ${no}`, partyName, `应于 ${due} 完成`] : [name, no, partyName, `${due} 到期`],
+  },
   review: {
     colour: 'amber',
     open: (item) => (item ? show('vCtrReviewDetail', item.id) : show('vCtrReviewList')),
