@@ -79,6 +79,8 @@ export interface TodoItems {
   /** Punches away from the plant, and applications to add a forgotten punch. */
   field: { no: string; name: string; reason: string; time: string }
   fix: { id: string; name: string; reason: string; date: string; period: string }
+  /** Transfers that were agreed to, and that the employees' records don't tell yet. */
+  move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
@@ -126,6 +128,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'review',
   'field',
   'fix',
+  'move',
   'ann',
   'guest',
   'join',

@@ -250,6 +250,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vFixApprove'), item?.id),
     text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
   },
+  move: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vTransfer'), item?.no),
+    text: ({ no, name, from, to, date }) => [`${name}：${from} → ${to}`, no, `${date} 生效`],
+  },
   visitor: {
     colour: 'green',
     open: (item) => bringIntoSight(show('vVisitorApprove'), item?.id),
