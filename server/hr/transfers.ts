@@ -52,7 +52,7 @@ export const transfers: Endpoints<Pick<RequestsApi, 'POST /hr/transfer/done'>> =
   },
 }
 
-const settle = (change: Acting, { toDo: _, ...transfer }: Transfer) => TRANSFERS.put(change, transfer)
+const settle = (change: Acting, transfer: Transfer) => TRANSFERS.put(change, { ...transfer, toDo: undefined })
 
 async function settleThoseOf(change: Acting, { no }: { no: string }) {
   for (const transfer of await TRANSFERS.open(change))

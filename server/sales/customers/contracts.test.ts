@@ -220,6 +220,16 @@ test('without a flow a review is complete at once, with the score that the back 
   expect((await send('GET /ctrreview/list', staff)).data!.list).toEqual([])
 })
 
+test('a text that was kept as a round is handed in by the same request', async () => {
+  const round = (case_key: string) =>
+    send('POST /ctrreview/save', manager, { case_key, name: '', text: TEXT, advice: [], twins: {} })
+  const { case_key } = (await round('')).data!
+  const [kept, handedIn] = [await round(case_key), await round(case_key)]
+  expect([kept.msg, handedIn.msg]).toEqual([undefined, undefined])
+  await send('POST /ctrreview/confirm', manager, { id: handedIn.data!.id, note: '' })
+  expect(await reviewOf(handedIn.data!.id)).toMatchObject({ status: '已完成', version: 3 })
+})
+
 test('a review passes its own flow node by node, is returned, and comes again as a new version', async () => {
   expect((await setFlow(3, [2], manager)).status).toBe(403)
   expect((await setFlow(3, [2, 0])).msg).toBe('请为每一级指定审批人')
