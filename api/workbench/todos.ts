@@ -60,6 +60,16 @@ export interface TodoItems {
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
   report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
   record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
+  /** Contracts that end soon, and those of which a step is due: then with its name and id. */
+  contract: {
+    party: string
+    no: string
+    name: string
+    partyName: string
+    due: string
+    step?: string
+    node?: number
+  }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -71,6 +81,8 @@ export interface TodoItems {
   /** Punches away from the plant, and applications to add a forgotten punch. */
   field: { no: string; name: string; reason: string; time: string }
   fix: { id: string; name: string; reason: string; date: string; period: string }
+  /** Transfers that were agreed to, and that the employees' records don't tell yet. */
+  move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
@@ -115,9 +127,11 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'payment',
   'invoice',
   'overdue',
+  'contract',
   'review',
   'field',
   'fix',
+  'move',
   'ann',
   'guest',
   'join',

@@ -386,6 +386,43 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const asked = await step(6, '操作工', 'POST /hr/leave/submit', leave, [])
       await step(6, OWNER, 'POST /hr/leave/decide', { no: asked?.no, ok: true }, ['操作工 ✅ 请假申请已通过'])
 
+      const people: { no: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+      const [worker, ...leaders] = ['操作工', '车间主任', '质检员'].map(
+        (who) => people.find(({ userId }) => userId === idOf(who))!.no,
+      )
+      const places = await by(OWNER, 'GET /dept/list')
+      const [workshop] = places.filter(({ name }: { name: string }) => name === '生产部')
+      const [checks] = (await by(OWNER, 'POST /dept/save', { name: '质检部' })).filter(
+        ({ name }: { name: string }) => name === '质检部',
+      )
+      for (const [at, { id }] of [workshop, checks].entries())
+        await by(OWNER, 'POST /dept/save', { id, was: { heads: [] }, now: { heads: [leaders[at]] } })
+      await by(OWNER, 'POST /hr/emp/save', { no: worker, was: { deptId: 0 }, now: { deptId: workshop.id } })
+      const move = {
+        emp: worker,
+        dept: '质检部',
+        pos: '检验员',
+        date: dayText(3),
+        kind: '平级调动',
+        reason: '',
+      }
+      const { no: moved } = await by('人事专员', 'POST /hr/transfer/submit', move)
+      await step(1, OWNER, 'POST /hr/transfer/decide', { no: moved, ok: true }, [
+        '操作工 🔄 调岗已批准',
+        '车间主任 🔄 调岗已批准',
+        '质检员 🔄 调岗已批准',
+        '人事专员 ✅ 调岗申请已通过',
+      ])
+      const waits = async () =>
+        (await by(OWNER, 'GET /todo/board')).groups.some(({ type }: any) => type === 'move')
+      expect(await waits()).toBe(true)
+      await by(OWNER, 'POST /hr/emp/save', {
+        no: worker,
+        was: { deptId: workshop.id },
+        now: { deptId: checks.id },
+      })
+      expect(await waits()).toBe(false)
+
       const blanks = {
         customer: '远帆机械',
         material: '毛坯',

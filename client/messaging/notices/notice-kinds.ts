@@ -132,7 +132,19 @@ const KINDS = {
   // The fee of toll work becomes a receivable by a tap there.
   加工费: { needs: 'fin.view', open: () => bringIntoSight(show('vFinHealth'), 'tollFees') },
   // Whoever is put in charge of a customer or supplier.
-  档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
+  档案: {
+    open: (id = '') =>
+      /\d/.test(id) ? show('vEntityDetail', kindOf(id), id) : show('vEntityAdmin', kindOf(id)),
+  },
+  // Somebody is to see to a step of a contract: the party, the step's id and the contract's number.
+  履约: {
+    open(record = '') {
+      const [, party, node, no] = /^(\S+) (\d+) (.+)$/.exec(record) ?? []
+      return party && no
+        ? bringIntoSight(show('vContractDetail', party, no, 'contracts'), node)
+        : show('vContracts')
+    },
+  },
   费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
   预算: { needs: SEES_BUDGETS, open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
