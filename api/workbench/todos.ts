@@ -69,6 +69,8 @@ export interface TodoItems {
   fix: { id: string; name: string; reason: string; date: string; period: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
+  /** Visitors who haven't left by the evening, as far as the gate has noted. */
+  inside: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
   release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
@@ -96,6 +98,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'ship',
   'appr',
   'visitor',
+  'inside',
   'camera',
   'repair',
   'rectify',

@@ -85,8 +85,9 @@ export class Switchboard {
       where l.backend = ${this.backend} and l.company = ${company} and ${line} in ('', l.id)
         and n.kind = ${URGENT} and n.record is not null and n.is_read = 0 order by n.id desc`
     for (const [to, unread] of groupBy(rows, ({ line }) => line)) {
-      const { line, ...notice } = gravestOf(unread)!
-      const news: UrgentNews = { t: 'urgent', ...notice, others: unread.length - 1, newest: unread[0]!.id }
+      const { id, title, content, record } = gravestOf(unread)!
+      const others = unread.length - 1
+      const news: UrgentNews = { t: 'urgent', id, title, content, record, others, newest: unread[0]!.id }
       this.sockets.get(to)?.send(JSON.stringify(news))
     }
   }
