@@ -34,6 +34,8 @@ export interface TodoItems {
   alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
   camera: { id: number; name: string }
+  /** Faults of office devices. */
+  ticket: { id: number; title: string; level: string; dev: string; by: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
@@ -102,6 +104,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'camera',
   'repair',
   'rectify',
+  'ticket',
   'report',
   'record',
   'pick',

@@ -136,6 +136,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
+  ticket: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vHome', 'ticket'), item?.id),
+    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, given('报修人', by)],
+  },
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
