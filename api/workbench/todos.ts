@@ -36,6 +36,8 @@ export interface TodoItems {
   alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
   camera: { id: number; name: string }
+  /** Faults of office devices. */
+  ticket: { id: number; title: string; level: string; dev: string; by: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
@@ -85,6 +87,8 @@ export interface TodoItems {
   move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
+  /** Visitors who haven't left by the evening, as far as the gate has noted. */
+  inside: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
   release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
@@ -112,9 +116,11 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'ship',
   'appr',
   'visitor',
+  'inside',
   'camera',
   'repair',
   'rectify',
+  'ticket',
   'report',
   'record',
   'pick',

@@ -289,9 +289,9 @@ test('somebody asks for an account, and the company gets another owner', async (
   expect(missed.splice(0)).toEqual([])
 })
 
-test('the next day, a device is due for its point check', async () => {
+test('the next day, a device is due for its point check, and a visitor has never left', async () => {
   house.setClock(`${dayText(1)} 09:00`)
-  await openNews('设备管理员')
+  await Promise.all([OWNER, '设备管理员'].map(openNews))
   expect(missed.splice(0)).toEqual([])
 })
 

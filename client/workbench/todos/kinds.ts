@@ -1,5 +1,6 @@
 /** What each kind of waiting thing says on the board, and where it is settled. */
 import { DISPATCHING } from '../../../api/production/duties'
+import { shortTime } from '../../../api/times'
 import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
 import { jobKey, waitingKey } from '../../production/floor/record-keys'
@@ -135,6 +136,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
+  ticket: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vHome', 'ticket'), item?.id),
+    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, given('报修人', by)],
+  },
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
@@ -264,6 +270,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'green',
     open: (item) => bringIntoSight(show('vVisitorApprove'), item?.id),
     text: ({ name, org, time }) => [name, org, time],
+  },
+  inside: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vAccess', 'vis'), item?.id),
+    text: ({ name, org, time }) => [name, org, given('入厂', shortTime(time))],
   },
   release: {
     colour: 'red',
