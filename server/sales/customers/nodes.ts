@@ -21,7 +21,7 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
-import { theOneCalled } from '../../org/typed-names'
+import { checkColleague, theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
 import { addRow, CONTRACTS, NODES } from './records'
 
@@ -64,6 +64,7 @@ export const nodes: Endpoints<NodesApi> = {
       const responsible = change.body.ownerId
         ? await memberById(change, change.body.ownerId)
         : theOneCalled(await activeMembers(change), owner)
+      if (owner && !responsible) await checkColleague(change, owner)
       await addRow(change, NODES, {
         contract: id,
         kind,
