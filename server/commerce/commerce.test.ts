@@ -4,6 +4,7 @@ import type { SheetRow } from '../../api/commerce/shop/catalogue'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { round } from '../../api/money'
+import { dayText } from '../../api/times'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
 import type { InCompany } from '../base/lists'
@@ -480,6 +481,17 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },
   ])
+})
+
+test('a counter order that nobody completes is missed among the takings', async () => {
+  const order = { store_id: 0, customer: '周姐', phone: '13900000001', product: '台灯', spec: '', remark: '' }
+  await ask('POST /store/orders/save', { ...order, qty: 2, price: 89, need_date: dayText(-1) })
+  const missed = async () =>
+    (await ask('GET /fin/health')).items.find(({ name }) => name === '未完成的门店订单')
+  expect(await missed()).toMatchObject({ state: 'part', hint: expect.stringContaining('178.00') })
+  const { id, status } = (await ask('GET /store/orders'))[0]!
+  await ask('POST /store/orders/update', { id, was: { status }, now: { status: '已完成' } })
+  expect(await missed()).toBeUndefined()
 })
 
 test('flour and boxes that a customer brings are two stocks, and tons add to kilograms', async () => {
