@@ -16,7 +16,7 @@ import './orders/sent-back'
 import { quotations } from './quotations'
 import { replenishing } from './replenishing'
 import { market } from './market'
-import { bookOffsets, nameOrdersThatAreOver, owePurchases, supplyGoods } from './upgrades'
+import { bookOffsets, nameOrdersThatAreOver } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -38,8 +38,6 @@ export const purchasing: Subsystem<PurchasingApi> = {
   upgrades: {
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
-    suppliersOfUninvoiced: supplyGoods,
-    owePurchases,
   },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
