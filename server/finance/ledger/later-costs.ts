@@ -69,12 +69,14 @@ async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: r
   const add = ({ code, memo = '' }: Account, cents: number) =>
     sums.set(`${code} ${memo}`, { code, memo, cents: (sums.get(`${code} ${memo}`)?.cents ?? 0) + cents })
   for (const line of before ? await linesOf(change, before.id) : []) add(line, line.debit - line.credit)
+  const unbooked = new Map<Unbooked, number>()
   for (const { to, from, cents } of parts)
-    if (typeof to === 'string') await noteUnbookedIn(change, month, to, -cents)
+    if (typeof to === 'string') unbooked.set(to, (unbooked.get(to) ?? 0) - cents)
     else {
       add(to, cents)
       add(from, -cents)
     }
+  for (const [cause, cents] of unbooked) await noteUnbookedIn(change, month, cause, cents)
   const lines = [...sums.values()]
     .filter(({ cents }) => cents)
     .map(({ cents, ...account }): VoucherLine =>
