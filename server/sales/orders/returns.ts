@@ -118,6 +118,7 @@ whoHasGoods({
       as: 'sale',
       by,
       rel: `客户退货 ${source} · ${cus}`,
+      record: batchedFor(shipment),
       undo: `return ${no}`,
     })
     await returnToOwnBatches(change, shipment, returned, wh)
