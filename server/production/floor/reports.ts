@@ -12,7 +12,7 @@ import {
 import { isOpenFor } from '../../../api/production/floor/crews'
 import { isOpen } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { REPORT_STATES, type ReportState } from '../../../api/production/states'
+import { REPORT_STATES, type ReportState, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { asksForHours, stepOfOperation } from '../../../api/production/structure/routing-rules'
@@ -30,6 +30,7 @@ import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { notify } from '../../messaging/notices'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
+import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
@@ -246,6 +247,8 @@ async function bookReport(change: Acting, report: ReportColumns) {
 async function noteUnbooked(change: Acting, report: ReportColumns, what: string) {
   const { wo_no, op_name, user_name, good_qty, wd: day } = report
   const order = await workOrderOf(change, wo_no)
+  // One that has ended may have waited for this report alone.
+  if (!WORK_ORDER_STATES[order.st].open) await keepMoved(change, order)
   const told = `报工（${user_name} ${op_name} ${figureText(good_qty)}${order.unit}）${what}`
   await noteMistake(change, await eventOf(change, workIn(report, order)), { day, told })
 }
