@@ -8,7 +8,7 @@ import { figureText } from '../../../api/numbers'
 import type { Employee } from '../../../api/org/people'
 import { dayText, instantOf, lastDayOf, monthText, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
-import { type Amount, inEachUnit } from '../../../api/warehouse/units'
+import { type Amount, inEachUnit, inUnit, singleUnit } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { recordOn } from '../../org/former'
@@ -74,12 +74,20 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
     const own = ids.flatMap((worker) => byWorker.get(worker) ?? [])
     for (const [of, rows] of groupBy(own, (row) => row.month)) {
       const covered = await coveredBySalary(reading, employee, of, ids)
-      const made = inEachUnit([...rows, ...covered.map(({ unit, qty }) => ({ unit, qty: -qty }))])
+      const made = inEachUnit(
+        [...rows, ...covered.map(({ unit, qty }) => ({ unit, qty: -qty }))].map(inSingles),
+      )
       const wages = toYuan(sum(rows, ({ cents }) => cents)) - sum(covered, ({ wage }) => wage)
       work.set(no + of, { made: made.filter(({ qty }) => qty), wages: round(wages) })
     }
   }
   return (no: string, of = month) => work.get(no + of) ?? NOTHING
+}
+
+/** "2 万件" are 20,000 件, but boxes are no pieces. */
+function inSingles({ qty, unit }: Amount): Amount {
+  const one = singleUnit(unit)
+  return { qty: inUnit(qty, unit, one) ?? qty, unit: one }
 }
 
 /** The ids under which somebody's work was reported. */

@@ -84,7 +84,9 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
     if (!line) continue
     const isOpen = WORK_ORDER_STATES[st].open
     const all = pricedPieces(work) * perPiece(line)
-    const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen ? (needsFor(line, all) ?? (await needsByRouting(reading, work))) : []
+    const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen
+      ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
+      : []
     const soFar = Math.max(work.done, work.receipt?.qty ?? 0) * perPiece(line)
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
