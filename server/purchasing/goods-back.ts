@@ -13,7 +13,7 @@ export const LATELY = 100
 /** Whether the text of a paper by hand says that its goods go back to their supplier. */
 export const isReturn = (text: string) => text.includes('退')
 
-/** Goods of an order go back to their supplier, who is owed their `worth` less. Answers their row after that. */
+/** Goods of an order go back to their supplier, who is owed their `worth` less. Answers their row after that, and the voucher's number. */
 export async function returnGoods(
   change: Acting,
   po: string,
@@ -23,11 +23,15 @@ export async function returnGoods(
   const { sku, wh, unit } = row
   const summary = `退回供应商 ${paper.no} ${paper.vendor}`
   const movement = { rel: `${po} 退回供应商 ${paper.vendor}`, ...paper, summary }
-  const { lines } = await bookStock(change, [{ sku, wh, unit, qty: -qty, paid: -worth, batch }], movement)
+  const { lines, vno } = await bookStock(
+    change,
+    [{ sku, wh, unit, qty: -qty, paid: -worth, batch }],
+    movement,
+  )
   const [{ row: after, cost = 0 }] = lines as [(typeof lines)[0]]
   // The stock has booked what they cost there, which needn't be what they were bought for.
   await owedLess(change, movement, sku, toCents(worth) - toCents(cost))
-  return after
+  return { after, vno }
 }
 
 /** They never went back, so the supplier is owed their `worth` again. Answers how that was booked. */
