@@ -4,6 +4,8 @@ import type { RequestedPurchase } from '../purchasing/requested'
 export interface TodoItems {
   /** The reader's own operations, with their id, and step dispatches, with their step's code. */
   task: { no: string; op?: number; prod: string; step: string; left: number; unit: string; code?: string }
+  /** Devices whose point check is due. */
+  check: { id: string; dev: string; next: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
   upkeep: { id: string; dev: string; type: string; next: string }
@@ -34,14 +36,16 @@ export interface TodoItems {
   alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
   camera: { id: number; name: string }
+  /** Faults of office devices. */
+  ticket: { id: number; title: string; level: string; dev: string; by: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { id: number; name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { id: number; name: string; room: string; by: string; time: string }
-  /** Repair orders that have no repairer yet; `dev` is the device's id. */
-  repair: { no: string; dev: string; fault: string; level: string }
+  /** Repair orders that have no repairer yet, or an `assignee` without an account. */
+  repair: { no: string; dev: string; fault: string; level: string; assignee?: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
@@ -83,6 +87,8 @@ export interface TodoItems {
   move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
+  /** Visitors who haven't left by the evening, as far as the gate has noted. */
+  inside: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
   release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
@@ -106,6 +112,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'alarm',
   'task',
   'mend',
+  'check',
   'upkeep',
   'patrol',
   'qc',
@@ -117,9 +124,11 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'ship',
   'appr',
   'visitor',
+  'inside',
   'camera',
   'repair',
   'rectify',
+  'ticket',
   'report',
   'record',
   'pick',

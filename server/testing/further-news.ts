@@ -76,6 +76,7 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /park/access/visitor/save', { ...visit, host: '', host_id: idOf('仓管员') })
     const [{ id }] = (await by('仓管员', 'GET /park/access/visitor/approve/list')).list
     await step('仓管员', 'POST /park/access/visitor/approve', { id, pass: 1 })
+    await by(OWNER, 'POST /park/access/visitor/in', { id })
     const room = { name: '小会议室', location: '2F', capacity: 4, open_h: 7, close_h: 20, note: '' }
     const keeping = { admin_ids: [idOf('会议室管理员')], need_approve: 1, remind_min: 15, photos: [] }
     const layout = { device_ids: [], seat_layout: gridOfSeats([], 1, 2) }

@@ -1,5 +1,6 @@
 /** What each kind of waiting thing says on the board, and where it is settled. */
 import { DISPATCHING } from '../../../api/production/duties'
+import { shortTime } from '../../../api/times'
 import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
 import { jobKey, waitingKey } from '../../production/floor/record-keys'
@@ -135,6 +136,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
+  ticket: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vHome', 'ticket'), item?.id),
+    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, given('报修人', by)],
+  },
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
@@ -158,6 +164,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'red',
     open: (item) => bringIntoSight(show('vDevices'), item?.no),
     text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
+  },
+  check: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDevCheck', item.id) : show('vDevices')),
+    text: ({ dev, next }) => [dev, given('应点检', next)],
   },
   upkeep: {
     colour: 'amber',
@@ -260,6 +271,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vVisitorApprove'), item?.id),
     text: ({ name, org, time }) => [name, org, time],
   },
+  inside: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vAccess', 'vis'), item?.id),
+    text: ({ name, org, time }) => [name, org, given('入厂', shortTime(time))],
+  },
   release: {
     colour: 'red',
     open: (item) => bringIntoSight(show('vReleases'), item?.id),
@@ -277,8 +293,9 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   repair: {
     colour: 'red',
-    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
-    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+    open: (item) =>
+      !item || item.assignee ? bringIntoSight(show('vDevices'), item?.no) : show('vFixAssign', item.no),
+    text: ({ no, dev, fault, level, assignee }) => [no, dev, fault, `${level}级`, given('维修人', assignee)],
   },
   expense: {
     colour: 'amber',

@@ -1,9 +1,8 @@
-/** Point checks and fault reports open repair orders, which are assigned and then closed. */
+/** A fault opens a repair order, which is assigned and then closed. */
 import {
   Assignment,
   ByKey,
   FaultReport,
-  NewCheck,
   type RepairsApi,
   type Reported,
 } from '../../../api/equipment/devices'
@@ -31,9 +30,7 @@ import { colleagues, theOneCalled } from '../../org/typed-names'
 import { bookStock } from '../../warehouse/stock'
 import { stopLineOf } from './lines'
 import {
-  DEVICE_CHECKS,
   deviceNames,
-  deviceOf,
   DEVICES,
   edit,
   MAINTENANCE_LOG,
@@ -64,45 +61,6 @@ export const repairs: Endpoints<RepairsApi> = {
   'GET /device/repair/stats': {
     right: read,
     run: statsOfRepairs,
-  },
-
-  'POST /device/check': {
-    right: read,
-    body: NewCheck,
-    again: true,
-    async run(change) {
-      const { id, results } = change.body
-      const [who, note] = [await reporter(change, change.body), change.body.note.trim()]
-      const abnormal = results.filter((result) => result === '异常').length
-      const before = await deviceOf(change, id)
-      const dates = { last: dayText(), next: dayText(before.cycle) }
-      const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
-      await DEVICE_CHECKS.put(change, {
-        id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
-        dev: id,
-        by: who.by,
-        at: dates.last,
-        result: abnormal ? '异常' : '合格',
-        items: results.length,
-        note: abnormal ? note || `${abnormal} 项异常` : '',
-      })
-      const checked = { st: device.st, next: device.next, abnormal }
-      if (!abnormal) {
-        await audit(change, '设备点检', `${id} 合格`)
-        return checked
-      }
-      const fault = note || `点检异常 ${abnormal} 项`
-      const reported = await openRepair(change, device, {
-        ...who,
-        dev: id,
-        fault,
-        level: abnormal >= 3 ? '高' : '中',
-      })
-      const message = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
-      await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)
-      await audit(change, '设备点检异常', `${id} ${abnormal}项`)
-      return { ...checked, reported }
-    },
   },
 
   'POST /device/repair/report': {
@@ -193,7 +151,7 @@ export const repairs: Endpoints<RepairsApi> = {
 }
 
 /** Files the order. A running line stops with its device, unless the device was out of use anyway. */
-async function openRepair(
+export async function openRepair(
   change: Acting,
   device: Device | undefined,
   report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level'>,
@@ -246,7 +204,7 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
 }
 
 /** Whoever files for a colleague without an account hears of the repair in their place. */
-async function reporter(reading: Acting, { by, byId }: { by: string; byId?: number }) {
+export async function reporter(reading: Acting, { by, byId }: { by: string; byId?: number }) {
   const { user, name } = reading.session
   const person = by.trim() ? await personNamed(reading, checkedName(by, '姓名'), byId) : { name, id: user }
   return { by: person.name, byId: person.id ?? user }
@@ -266,32 +224,33 @@ async function personNamed(
 }
 
 /** Who hears of a fault: the heads of the department that keeps the devices, else whoever keeps them. */
-async function supervisors(reading: InCompany) {
+export async function supervisors(reading: InCompany) {
   const heads = await headsOf(reading, await departmentOfDuty(reading, '设备部'))
   return heads.length ? heads.map(({ id }) => id) : whoSeesTo(reading, edit)
 }
 
-/** A repair is nobody's until somebody is named for it, and again when that person has left. */
-async function nobodysRepairs(reading: InCompany) {
+/**
+ * Those who keep the devices see to a repair until somebody is named for it, and again when that person has left. Whoever
+ * mends it without an account can't report that, so they do.
+ */
+async function repairsToSeeTo(reading: InCompany) {
   const open = await REPAIRS.open(reading)
   const isAssigned = open.some(({ assigneeId }) => assigneeId)
   const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
-  return open.filter(
-    ({ st, assigneeId }) => REPAIR_STATES[st].waiting || (assigneeId && !members.has(assigneeId)),
-  )
+  return open.filter(({ assigneeId }) => !assigneeId || !members.has(assigneeId))
 }
 
-export const unassignedRepairs: Waiting<'repair'> = {
+export const untakenRepairs: Waiting<'repair'> = {
   type: 'repair',
   icon: '🛠',
   name: '设备报修',
-  title: '已报修、还未指派维修人的设备',
-  sub: '去指派维修人',
+  title: '等待指派维修人，或维修人没有账号、修好后由你标记的设备',
+  sub: '有报修等待指派或标记修复',
   right: edit,
   async find(reading, most) {
     const nameOf = await deviceNames(reading)
-    return firstOf(await nobodysRepairs(reading), most, ({ id, dev, fault, level }) => {
-      return { no: id, dev: nameOf(dev), fault, level }
+    return firstOf(await repairsToSeeTo(reading), most, ({ id, dev, fault, level, assignee, assigneeId }) => {
+      return { no: id, dev: nameOf(dev), fault, level, assignee: assigneeId ? undefined : assignee }
     })
   },
 }

@@ -54,10 +54,10 @@ export async function vDevices() {
       kpi('运行正常', DEVICES.filter(isUsable).length, '台', '无异常'),
       kpi(
         '待点检',
-        DEVICES.filter((device) => isUnchecked(device)).length,
+        DEVICES.filter(isUnchecked).length,
         '台',
         '超周期未检',
-        DEVICES.some((device) => isUnchecked(device)) ? 'wn' : '',
+        DEVICES.some(isUnchecked) ? 'wn' : '',
       ),
       kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
     ),
