@@ -14,7 +14,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import './orders/sent-back'
 import { quotations } from './quotations'
-import { replenishing } from './replenishing'
+import { lowStock, replenishing } from './replenishing'
 import { requested, requestedPurchases } from './requested'
 import { market } from './market'
 import { bookOffsets, keepRequested, nameOrdersThatAreOver } from './upgrades'
@@ -43,5 +43,5 @@ export const purchasing: Subsystem<PurchasingApi> = {
     keepRequested,
   },
   demo: { purchaseHub: fillTheDemo },
-  waiting: [requestedPurchases, waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
+  waiting: [lowStock, requestedPurchases, waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
 }
