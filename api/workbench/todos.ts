@@ -1,3 +1,5 @@
+import type { RequestedPurchase } from '../purchasing/requested'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations, with their id, and step dispatches, with their step's code. */
@@ -47,6 +49,8 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Purchases that were agreed to, and are to be ordered. */
+  request: RequestedPurchase
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -58,6 +62,16 @@ export interface TodoItems {
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
   report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
   record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
+  /** Contracts that end soon, and those of which a step is due: then with its name and id. */
+  contract: {
+    party: string
+    no: string
+    name: string
+    partyName: string
+    due: string
+    step?: string
+    node?: number
+  }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -69,6 +83,8 @@ export interface TodoItems {
   /** Punches away from the plant, and applications to add a forgotten punch. */
   field: { no: string; name: string; reason: string; time: string }
   fix: { id: string; name: string; reason: string; date: string; period: string }
+  /** Transfers that were agreed to, and that the employees' records don't tell yet. */
+  move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
   /** Visitors who haven't left by the evening, as far as the gate has noted. */
@@ -111,14 +127,17 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'transit',
   'return',
   'count',
+  'request',
   'purchase',
   'payable',
   'payment',
   'invoice',
   'overdue',
+  'contract',
   'review',
   'field',
   'fix',
+  'move',
   'ann',
   'guest',
   'join',

@@ -20,7 +20,7 @@ import { apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { takeBack } from '../shell/taking-back'
-import { loadWorkers, workerChoices } from './floor/people'
+import { loadWorkers, reporterChoices } from './floor/people'
 
 type Logged = NonNullable<ListedReport['log']>
 
@@ -33,7 +33,7 @@ export async function correctReport(log: Logged, reload: () => unknown) {
   const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
   await here(loadWorkers())
   // Whoever has left stays in their report.
-  const people = [...new Map([[worker, by], ...workerChoices()])]
+  const people = [...new Map([[worker, by], ...reporterChoices()])]
   const entry = form({
     qty: field.number(`正确的数量是多少${unit}？`, { value: qty, min: 0, note: '没有做过的，留空即可撤回' }),
     by: field.select('报工人', people, { value: worker, required: true, when: () => worker !== '' }),

@@ -41,7 +41,7 @@ export const OVERTIME = list('overtime', {
 export const TRANSFERS = list('transfers', {
   key: 'no',
   ...PERSONAL,
-  open: isOpen,
+  open: (transfer) => isOpen(transfer) || transfer.toDo === true,
   demo: demoTransfers,
 })
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })

@@ -4,6 +4,7 @@ import { round } from '../../api/money'
 import { daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
+import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -124,6 +125,51 @@ test('time pay without standard hours goes by those that were planned', async ()
     await post('/floor/dispatch/done', { no })
     expect(await earned()).toEqual({ 李小满: 120 })
   }
+})
+
+test('a step that the routing has lost is paid as it was, as long as a work order has it', async () => {
+  const steps = [
+    { rate: 3, outUnit: '张', outQty: 2 },
+    { name: '装配', rate: 2 },
+  ]
+  const { dispatch, add, report, post, inside, earned, rt } = await newPlant(steps)
+  const no = await dispatch('货架', 100)
+  const id = await add(no, '裁切', 100)
+  const { rev: _, code, ...routing } = (await inside((change) => ROUTINGS.get(change, rt)))!
+  await post('/route/save', { code, was: { steps: routing.steps }, now: { steps: routing.steps.slice(1) } })
+  await report(no, id, 100)
+  expect(await earned()).toEqual({ 李小满: 600 })
+})
+
+test('hours that were typed are paid on every road, also once somebody has left', async () => {
+  const { dispatch, add, post, get, rt, earned } = await newPlant([{ mode: '计时', rate: 30 }])
+  await post('/hr/emp/enrol')
+  const no = await dispatch('货架', 100)
+  const id = await add(no, '裁切', 100)
+  expect((await get('/prodreport/orders', 'staff')).orders[0].ops).toMatchObject([{ id, asksForHours: true }])
+  const own = {
+    wo_no: no,
+    op_id: id,
+    op_seq: 1,
+    op_name: '裁切',
+    good_qty: 10,
+    bad_qty: 0,
+    remark: '',
+    hours: 2,
+  }
+  await post('/prodreport/save', own, 'staff')
+  await post('/prodreport/confirm', {
+    id: (await get('/prodreport/list?pending=1')).list[0].id,
+    action: 'pass',
+  })
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 10, hours: 1 })
+  const people: { no: string; name: string }[] = await get('/hr/emps')
+  const leaver = people.find(({ name }) => name === '李小满')!.no
+  await post('/hr/emp/state', { no: leaver, st: '离职', account: true })
+  expect(await earned()).toEqual({ 李小满: 90 })
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER, hours: 4 })
+  expect(await earned()).toEqual({ 李小满: 210 })
 })
 
 test('nobody loses worked days, or hours, without being named', async () => {

@@ -52,7 +52,7 @@ export async function dayOfReport(
   step: string,
   { by, filedBy, day: filed = reading.entry?.day, unit, ...report }: Entered,
 ) {
-  const day = filed ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
+  const day = filed ?? by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
   if (!by?.id) return day
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.

@@ -24,7 +24,7 @@ import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
-import { workerMeant } from './floor/steps'
+import { reporterMeant } from './floor/steps'
 import { onlyOnOrder } from './on-order'
 import { NOBODY, stepAt } from './orders/at-step'
 import { chainedOf, eitherWorkOrder } from './orders/chained'
@@ -64,7 +64,7 @@ export async function takeBackWork(change: Acting, { no, qty: right, by, hours }
   const [was, now] = [enteredQty(found), enteredQty({ ...log, qty })]
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  await replace(own, log, moves, qty, { by: by && (await workerMeant(change, by)), hours })
+  await replace(own, log, moves, qty, { by: by && (await reporterMeant(change, by)), hours })
   await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)

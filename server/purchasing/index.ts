@@ -15,8 +15,9 @@ import { orders, waitingPurchases } from './orders/orders'
 import './orders/sent-back'
 import { quotations } from './quotations'
 import { replenishing } from './replenishing'
+import { requested, requestedPurchases } from './requested'
 import { market } from './market'
-import { bookOffsets, nameOrdersThatAreOver, owePurchases, supplyGoods } from './upgrades'
+import { bookOffsets, keepRequested, nameOrdersThatAreOver, owePurchases, supplyGoods } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -27,6 +28,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     arrivals,
     quotations,
     replenishing,
+    requested,
     hubOrders,
     deliveries,
     payments,
@@ -40,7 +42,8 @@ export const purchasing: Subsystem<PurchasingApi> = {
     hubOrdersThatAreOver: nameOrdersThatAreOver,
     suppliersOfUninvoiced: supplyGoods,
     owePurchases,
+    keepRequested,
   },
   demo: { purchaseHub: fillTheDemo },
-  waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
+  waiting: [requestedPurchases, waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
 }

@@ -2,7 +2,7 @@
  * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
  * deducted. Who has used the goods by then is found by `reprice`.
  */
-import { common, sum, toYuan } from '../../api/money'
+import { common, sharedBy, sum, toYuan } from '../../api/money'
 import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -68,18 +68,31 @@ interface Invoiced {
   cents: number
 }
 
-/** Below 0, goods went back, or never came. */
-interface Owed extends Pick<Paper, 'id' | 'vid' | 'sku'> {
+/** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */
+export interface Delivery extends Pick<
+  Paper,
+  'id' | 'no' | 'mat' | 'sku' | 'qty' | 'unit' | 'rel' | 'at' | 'vid'
+> {
+  /** In cents. */
   owed: number
 }
 
-/** What has no invoice yet, the oldest first. After three months, it seldom comes. */
-const uninvoiced = ({ sql, session: { company } }: InCompany) => sql<Owed>`
-  select * from (
-    select id, at, vid, sku, owed from stock_docs where company = ${company} and owed <> 0
-    union all select 0, '', vid, sku, cast(-sum(bought) as bigint) from stock_invoiced
-      where company = ${company} and doc = 0 and sku <> '' group by vid, sku having sum(bought) <> 0) as purchases
+/** The oldest first, but what came more than three months ago last: its invoice seldom comes. */
+export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<Delivery>`
+  select id, no, mat, sku, qty, unit, rel, at, vid, owed from stock_docs where company = ${company} and owed <> 0
   order by at < ${dayText(-93)}, id`
+
+/** Invoices that have come for goods that haven't, as if those had gone back. */
+const awaitedGoods = ({ sql, session: { company } }: InCompany) => sql<Owed>`
+  select 0 as id, vid, sku, cast(-sum(bought) as bigint) as owed from stock_invoiced
+  where company = ${company} and doc = 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
+
+type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
+
+const uninvoiced = async (reading: InCompany): Promise<Owed[]> => [
+  ...(await openDeliveries(reading)),
+  ...(await awaitedGoods(reading)),
+]
 
 /** By supplier: what accepted goods have cost whose invoice hasn't come. */
 export async function uninvoicedGoods(reading: InCompany) {
@@ -89,24 +102,32 @@ export async function uninvoicedGoods(reading: InCompany) {
 }
 
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+  /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
+  docs?: readonly number[]
   /** Those who may have delivered the goods; anybody without it. */
   vids?: readonly string[]
 }
 
 /** An invoice has come. Answers what it changes in the cost of which goods. Those that nobody finds have cost the `rest`. */
-export async function noteInvoice(change: InCompany, { voucher, bought, cents, vids }: Invoice) {
-  const open = (await uninvoiced(change)).filter(({ vid }) => !vids || vids.includes(vid))
+export async function noteInvoice(change: InCompany, { voucher, bought, cents, docs, vids }: Invoice) {
+  const open = (await uninvoiced(change)).filter(({ id, vid }) =>
+    docs ? docs.includes(id) : !vids || vids.includes(vid),
+  )
+  let left = bought
   const exact = neighboursOf(open, bought)
-  const found: Invoiced[] = []
-  let [left, rest] = [bought, cents]
-  for (const { id: doc, vid, sku, owed } of exact ?? open) {
+  const parts = (exact ?? open).map(({ owed }) => {
     const part = exact ? owed : common(left, owed)
-    if (!part) continue
-    const own = Math.round((rest * part) / left)
     left -= part
-    rest -= own
-    found.push({ voucher, doc, vid, sku, bought: part, cents: own })
-  }
+    return part
+  })
+  // What it has beyond the deliveries that it names is their price.
+  const isKnown = docs && parts.some(Boolean)
+  const known = isKnown ? cents : bought && Math.round((cents * (bought - left)) / bought)
+  const shares = sharedBy(known, parts)
+  const found = (exact ?? open).flatMap(({ id: doc, vid, sku }, at): Invoiced[] =>
+    parts[at] ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]! }] : [],
+  )
+  const rest = cents - known
   if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest })
   for (const row of found) await note(change, row)
   return { corrections: costing(found), rest }

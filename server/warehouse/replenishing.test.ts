@@ -65,6 +65,21 @@ test('open requests and orders count', async () => {
   expect(await missing()).toEqual([])
 })
 
+test('a request counts with nothing but the goods and their quantity', async () => {
+  const { sku } = await post('/mat/save', material({ name: '胶', unit: '桶', price: 20, min: 10 }))
+  const ask = (采购明细: string) =>
+    post('/approval/docs', {
+      template: 'purchase',
+      vals: { 采购类别: '原料', 采购明细, 采购总金额: '0', 采购事由: '生产' },
+    })
+  await ask('胶 304 7  ¥ ; 胶  2桶  ¥ ｜ 合计 ¥0.00')
+  expect(await get('/pur/coming')).toMatchObject({ [sku]: '9 桶' })
+  // A buyer has got them otherwise.
+  const [{ no }] = (await get('/lists/window?list=requestedPurchases')).rows
+  await post('/pur/request/done', { no })
+  expect(await get('/pur/coming')).not.toHaveProperty(sku)
+})
+
 test('buyers hear of a purchase that was asked for on a form of the company’s own', async () => {
   await post('/approval/field/delete', { id: 'purchase', label: '采购明细' })
   const vals = { 采购类别: '原料', 采购总金额: '200', 采购事由: '生产' }

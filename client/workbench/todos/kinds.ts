@@ -193,6 +193,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
     text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
   },
+  request: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDocTrace', item.no) : show('vPurchases')),
+    text: ({ no, by, at, goods }) => [goods.join('、') || no, no, by, at],
+  },
   purchase: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchases'), item?.no),
@@ -227,6 +232,15 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
+  contract: {
+    colour: 'amber',
+    open: (item) =>
+      item
+        ? bringIntoSight(show('vContractDetail', item.party, item.no, 'contracts'), item.node)
+        : show('vContractsDue'),
+    text: ({ no, name, partyName, due, step }) =>
+      step ? [step, `${name} · ${no}`, partyName, `应于 ${due} 完成`] : [name, no, partyName, `${due} 到期`],
+  },
   review: {
     colour: 'amber',
     open: (item) => (item ? show('vCtrReviewDetail', item.id) : show('vCtrReviewList')),
@@ -246,6 +260,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vFixApprove'), item?.id),
     text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
+  },
+  move: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vTransfer'), item?.no),
+    text: ({ no, name, from, to, date }) => [`${name}：${from} → ${to}`, no, `${date} 生效`],
   },
   visitor: {
     colour: 'green',

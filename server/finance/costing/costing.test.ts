@@ -190,7 +190,7 @@ test('wages count once: as the labour of work orders, and beyond that as overhea
     subject: OVERHEAD,
   }
   await app.database.change(async ({ sql }) => {
-    const ops = [{ id: 1, seq: 1, name: '打磨' }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成' }]
     const order = { no: 'WO-1', prod: '花瓶', qty: 1, done: 1, st: '已完工', ops, at: `${month}-10 08:00` }
     await WORKORDERS.put({ sql, session }, order as never)
     await SEGMENT_RUNS.put({ sql, session }, { wo_no: 'WO-1', steps: [], reports: [] })
@@ -234,7 +234,7 @@ test('labour that runs over a month’s end counts where its pieces were reporte
   await app.database.change(async ({ sql }) => {
     const change = { sql, session }
     const made = { prod: '花瓶', qty: 100, done: 100, st: '已完工' }
-    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 400 }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成', actH: 400 }]
     const long = { no: 'WO-2', at: `${june}-10 08:00`, ops, reported: { [june]: 50, [july]: 50 } }
     await WORKORDERS.put(change, { ...made, ...long } as never)
     await WORKORDERS.put(change, { ...made, no: 'WO-3', at: `${july}-10 08:00`, ops: [] } as never)
@@ -255,7 +255,7 @@ test('a piece of an order in 万件 bears its share of the labour, and the order
   await app.database.change(async ({ sql }) => {
     const change = { sql, session }
     const made = { prod: '花瓶', st: '已完工', at: `${month}-10 08:00` }
-    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 100 }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成', actH: 100 }]
     await WORKORDERS.put(change, { ...made, no: 'WO-4', unit: '万件', qty: 2, done: 2, ops } as never)
     await WORKORDERS.put(change, { ...made, no: 'WO-5', unit: '件', qty: 20_000, done: 20_000, ops } as never)
     for (const wo_no of ['WO-4', 'WO-5']) await SEGMENT_RUNS.put(change, { wo_no, steps: [], reports: [] })

@@ -27,14 +27,15 @@ import { bookWork } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
 import { dayAtCheckIn, dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
-import { findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
+import { findStep, leaversOf, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'GET /floor/workers': {
     right: { module: 'mes' },
     async run(reading) {
       const isCaller = ({ id }: Worker) => Number(id === workerId(reading.session.user))
-      return (await workersOf(reading)).sort((a, b) => isCaller(b) - isCaller(a))
+      const workers = (await workersOf(reading)).sort((a, b) => isCaller(b) - isCaller(a))
+      return [...workers, ...(await leaversOf(reading))]
     },
   },
 

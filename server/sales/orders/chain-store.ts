@@ -80,11 +80,24 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
 export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
   Math.max(0, round(amount - credited))
 
-/** Which share of each line came back and isn't paid: what was taken off the bills is for those goods first. */
-export function backOf({ items, amount, credited }: Pick<ChainOrder, 'items' | 'amount' | 'credited'>) {
+type Earning = Pick<ChainOrder, 'items' | 'amount' | 'credited'>
+
+/** Which share of what came back isn't paid: what was taken off the bills is for those goods first. */
+function unpaidShare({ items, amount, credited }: Earning) {
   const back = sum(items, ({ returned = 0 }) => returned)
-  const share = back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
-  return items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
+  return back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
+}
+
+/** Which share of each line came back and isn't paid. */
+export function backOf(order: Earning) {
+  const share = unpaidShare(order)
+  return order.items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
+}
+
+/** How much of each line came back and is paid: the customer gets it once more, or their money. */
+export function toReplace(order: ChainOrder) {
+  const share = unpaidShare(order)
+  return order.items.map(({ returned_qty = 0 }) => round(returned_qty * (1 - share), 6))
 }
 
 /**

@@ -147,8 +147,18 @@ async function noteReturned(
   const order = served && billed && (await chainOrderOf(change, { id, party }))
   const line = order && order.items[served.line]
   if (!line) return
-  const returned = round((line.returned ?? 0) + ((served.qty * billed) / qtyN) * line.price) || undefined
-  await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, returned }) })
+  const qty = round((served.qty * billed) / qtyN, 6)
+  const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
+  if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
+  const returned = round((line.returned ?? 0) + qty * line.price)
+  await storeOrder(change, {
+    ...order,
+    items: order.items.with(served.line, {
+      ...line,
+      returned: returned || undefined,
+      returned_qty: Math.max(0, returned_qty) || undefined,
+    }),
+  })
 }
 
 /**
