@@ -85,7 +85,7 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   // The machine's workers have reported 1,000 of these 1,500 pieces themselves.
   await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 0, output: 1500, good: 1499 })
   expect(await get('/oee/board?days=14')).toMatchObject({
-    total: { run_h: 14, plan_h: 16, qual: 96.7, bad: pieces(50) },
+    total: { run_h: 6, plan_h: 8, qual: 96.7, bad: pieces(50) },
     items: [
       { op_name: '裁切', rated: true },
       { op_name: '#2', oee: 99.9, rated: false },
@@ -93,6 +93,11 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     trend: [{ d: dayText().slice(5), out: pieces(1500) }],
     manual: [{ machine: '#2' }],
   })
+  // Its standstill shortens the hours that its workers have reported, however often somebody notes one.
+  const stops = [120, 60].map((down_min) => ({ ...ofMachine, plan_min: 480, down_min, output: 0, good: 0 }))
+  for (const stop of stops) await post('/oee/save', stop)
+  expect((await get('/oee/board?days=14')).total).toMatchObject({ run_h: 5, plan_h: 8 })
+  for (const { id } of (await get('/oee/board?days=14')).manual.slice(0, 2)) await post('/oee/undo', { id })
   // Forty minutes were typed as 400. A leader notices, and takes them back.
   const before = (await get('/oee/board?days=14')).total
   await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 400, output: 0, good: 0 })
@@ -171,7 +176,7 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
     await bookWork({ sql, session: { ...session, user: 1, name: '岚峪' } }, report)
   })
   const { total, trend } = await get('/oee/board')
-  expect(total).toMatchObject({ run_h: 14 + 6, plan_h: 16 + 8 })
+  expect(total).toMatchObject({ run_h: 6 + 6, plan_h: 8 + 8 })
   expect(trend[0]).toMatchObject({ d: day.slice(5), out: pieces(750) })
 })
 
