@@ -10,6 +10,7 @@ import { bookWork } from '../../production/work'
 import { boardOf, READINGS } from './energy'
 import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
 import { piecesOf } from '../../testing/plant'
 
 // The other company has no demonstration rows.
@@ -162,6 +163,26 @@ test('a reading stands for the days since its meter was last read, and the days 
   // The second reading stands for six days, of which this period has two.
   expect(trend.map(({ kwh }) => kwh)).toEqual([10, 10, 150, 150])
   expect(total).toMatchObject({ kwh: 320, cost: 192 })
+})
+
+test('a meter’s first reading has counted the shifts before it too, also where its name is typed another way', async () => {
+  const company = 732
+  const { post, get } = await openCompany(app, company)
+  const read = (area: string, kwh: number) => post('/energy/save', { area, kwh, cost: 0, note: '' })
+  await app.database.change(async ({ sql }) => {
+    for (const ago of [6, 5, 4]) {
+      const energy = { rows: [{ item: '电', spec: '', qty: 100, unit: 'kWh', cost: 80 }], cost: 80, hours: 8 }
+      const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: '裁切', worker: 'u1', by: '岚峪' }
+      const times = { st: '已下工', in: `${dayText(-ago)} 08:00:00`, hours: 8, outQty: 9, bad: 0 }
+      await keepShift({ sql, session: { company } }, { ...who, ...times, id: ago, energy } as Shift)
+    }
+  })
+  const board = () => get('/energy/board')
+  expect((await board()).total.kwh).toBe(300)
+  await read('1号 总表', 350)
+  expect((await board()).total.kwh).toBe(350)
+  await read('１号总表', 50)
+  expect(await board()).toMatchObject({ total: { kwh: 400 }, meters: ['1号 总表'] })
 })
 
 test('a crew runs its step once, and pieces that are paid and reported at the end of a shift count once', async () => {
