@@ -128,7 +128,7 @@ async function senderDefaults() {
 
 function detailsForm(companyTel: string, changed: () => void) {
   const places = [...WAREHOUSES.map(({ id, name }) => [id, name] as const), ['', '其他 / 手填'] as const]
-  const figure = (label: string) => field.number(label, { hint: label, min: 0, withUnit: true })
+  const figure = (label: string) => field.number(label, { hint: label, min: 0 })
   return form(
     {
       whId: field.select('发货仓库', places, { value: places[0]![0] }),
@@ -160,7 +160,7 @@ function choiceOf(carrier: Carrier, fee?: number) {
   const cars = carrier.cars.length ? carrier.cars : VEHICLES
   const terms = form({
     car: field.select('车型', cars, { value: cars[0], required: true }),
-    fee: field.amount('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
+    fee: field.amount('运费（元）', { value: fee, hint: '留空按报价计算', min: 0 }),
   })
   return { carrier, terms }
 }
