@@ -267,6 +267,21 @@ test('imports and saves change only what they name, and the export is safe to op
   )
 })
 
+test('new prices from a sheet leave the stock as it is after what was sold since', async () => {
+  const shop = await newShop()
+  await shop.order(10, 135)
+  const reprice = (stock?: 'held') =>
+    ask('POST /shop/import/products', {
+      site_id: shop.id,
+      rows: [{ name: '鸡爪<b>', price: '15', stock: '10' }],
+      stock,
+    })
+  expect(await reprice()).toMatchObject({ question: expect.stringContaining('「鸡爪<b>」10，现有 0') })
+  expect(await shop.product()).toMatchObject({ price: 13.5, stock: 0 })
+  await reprice('held')
+  expect(await shop.product()).toMatchObject({ price: 15, stock: 0 })
+})
+
 test.for([
   [
     { price: '1.2万', stock: '2万+' },
@@ -276,7 +291,8 @@ test.for([
   [{ stock: '-1' }, { stock: -1 }],
 ])('the cells %o are imported as %o', async ([cells, expected]) => {
   const shop = await newShop()
-  await ask('POST /shop/import/products', { site_id: 0, rows: [{ name: '鸡爪<b>', ...(cells as SheetRow) }] })
+  const rows = [{ name: '鸡爪<b>', ...(cells as SheetRow) }]
+  await ask('POST /shop/import/products', { site_id: 0, rows, stock: 'sheet' })
   expect(await shop.product()).toMatchObject(expected!)
 })
 
