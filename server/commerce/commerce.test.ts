@@ -161,6 +161,24 @@ test('a cancelled order gives back only what it took from the shelf', async () =
   expect(await shop.product()).toMatchObject({ stock: 3 })
 })
 
+test('one of three lamps comes back: shelf, order and takings follow', async () => {
+  const shop = await newShop()
+  await shop.order(3, 40.5)
+  const { id, total } = await newestOrder()
+  await moveOrder(id, '已完成')
+  const takings = async () => (await ask('GET /store/cost/overview')).revenue
+  const before = await takings()
+  const lines = [{ id: (await shop.product()).id, qty: 1 }]
+  const bringBack = () => ask('POST /shop/order/return', { id, lines, refund: 13.5, seen: { total } })
+  await bringBack()
+  expect(await newestOrder()).toMatchObject({ total: 27, items: '鸡爪<b>×3（退 鸡爪<b>×1）' })
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([8, -13.5])
+  // A colleague's open form hears of it.
+  await expect(bringBack()).rejects.toThrow('27')
+  await moveOrder(id, '已取消')
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([10, -40.5])
+})
+
 test('a stranger cannot order from another shop’s shelf, nor without end', async () => {
   const elsewhere = await (await newShop()).product()
   const shop = await newShop()
