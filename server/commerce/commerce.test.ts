@@ -443,6 +443,14 @@ test('inquiries reach their company, keep their quote, and are limited for a str
     editOf<Pick<Inquiry, 'status' | 'quote'>>({ status: '待报价', quote: 0 }, { status: '已报价', quote })
   await ask('POST /portal/orders/update', { id, ...quoting(880.5) })
   await expect(ask('POST /portal/orders/update', { id, ...quoting(900) })).rejects.toThrow('改为「880.5」')
+  // The page has promised the customer a call.
+  const waits = async () =>
+    (await ask('GET /todo/board')).groups.some(
+      ({ type, items }) => type === 'inquiry' && items.some((item) => 'id' in item && item.id === id),
+    )
+  expect(await waits()).toBe(true)
+  await ask('POST /portal/orders/called', { id })
+  expect(await waits()).toBe(false)
   await ask('POST /portal/orders/update', { id, was: { status: '已报价' }, now: { status: '已下单' } })
   const inquiries = await ask('GET /portal/orders')
   expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])

@@ -86,7 +86,7 @@ export const dossiers: Endpoints<DossiersApi> = {
     async run(reading) {
       return {
         leaves: (await LEAVES.open(reading)).length,
-        transfers: (await TRANSFERS.open(reading)).length,
+        transfers: (await TRANSFERS.open(reading)).filter(({ st }) => stateOf(st).waits).length,
         overtime: (await OVERTIME.open(reading)).length,
         archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
         groups: await ATTENDANCE_GROUPS.count(reading),

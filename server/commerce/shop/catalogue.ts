@@ -196,10 +196,11 @@ const EXPORT_HEADS: Record<ExportTarget, string> = {
 async function fewerThanIn(reading: InCompany, shop: number, rows: readonly SheetRow[]) {
   const { products } = await catalogueOf(reading, shop)
   const held = new Map(products.map(({ name, stock }) => [name, stock]))
-  return rows.flatMap(({ name = '', stock }) => {
+  const fewer = rows.flatMap(({ name = '', stock }) => {
     const [left, listed] = [held.get(name.trim()) ?? UNLIMITED, numberIn(stock) ?? 0]
     return left !== UNLIMITED && left < listed ? `「${name.trim()}」${listed}，现有 ${left}` : []
   })
+  return [...new Set(fewer)]
 }
 
 /**

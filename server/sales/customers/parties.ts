@@ -173,6 +173,8 @@ for (const [what, list] of [
       (await parties.all(reading)).filter(({ ownerId }) => ownerId !== 0 && ownerId === userId),
     name: partyName,
     right: ASSIGNING,
+    // Several stand together in their list.
+    tells: { kind: '档案', record: ([first, ...others]) => (others.length ? first!.id[0] : first!.id) },
     pass(change, party, { id, name }) {
       const isOther = (_: unknown, at: number) => party.collabIds[at] !== id
       const collabs = party.collabs.filter(isOther)
