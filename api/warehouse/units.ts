@@ -47,9 +47,25 @@ export const isSameUnit = (one: string, other: string) => sizeOf(one).unit === s
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one
 
-/** One of what the unit counts: 本 of 万本. What is weighed stays as it is. */
-export function singleUnit(unit: string) {
+/** "箱(24瓶)" is a box of 24 瓶. */
+const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
+
+function packOf(text: string) {
+  const [, size, unit] = PACK.exec(narrow(text).replace(/\s/g, '')) ?? []
+  return unit && Number(size) ? { size: Number(size), unit } : undefined
+}
+
+/** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
+export const packHint = (given: string, unit: string) =>
+  [...'箱托件包袋盒捆打组'].includes(given) && given !== unit
+    ? `每${given}有多${unit}的，单位写明数量就能换算，如「${given}(24${unit})」`
+    : ''
+
+/** One of what the unit counts: 本 of 万本, and 瓶 of 箱(24瓶). What is weighed stays as it is. */
+export function singleUnit(unit: string): string {
   const text = unit.trim()
+  const pack = packOf(text)
+  if (pack) return singleUnit(pack.unit)
   return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
 }
 
@@ -97,7 +113,7 @@ export interface Amount {
 export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
 
 /** One sum for each unit. A board adds up thousands of rows in a few units, and what those mean is asked once. */
-const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
+export const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
   [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
     return { qty: sum(own, ({ qty }) => qty), unit }
   })
@@ -213,10 +229,22 @@ export function buyable(qty: number, unit: string) {
   return isCounted(unit) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
 }
 
+/** Is handed out whole, and not opened for a part, as a drum or a roll is. */
+const UNOPENED = [...PIECES, ...'瓶罐箱盒杯碗']
+
+/** What leaves the store where so much is needed: a whole carton for 20 of the 24 jars that it holds. */
+export const handedOut = (qty: number, unit = '') =>
+  UNOPENED.includes(sizeOf(unit).unit) ? buyable(qty, unit) : qty
+
 /** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. Capitals and blanks don't matter. */
 function sizeOf(text: string): { unit: string; size: number } {
   const unit = narrow(text).replace(/\s/g, '').toLowerCase()
   const times = TIMES[unit[0] ?? '']
+  const pack = unit.endsWith(')') && packOf(unit)
+  if (pack) {
+    const one = sizeOf(pack.unit)
+    return { unit: one.unit, size: one.size * pack.size }
+  }
   if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
   const one = sizeOf(unit.slice(1) || '件')
   return { unit: one.unit, size: one.size * times }

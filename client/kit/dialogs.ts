@@ -1,13 +1,17 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { formsIn, handOver } from './half-written'
 import type { View } from './page'
 import { render } from './render'
 
 export interface Layer {
   /** Draws the layer again, after what it shows has changed. */
   redraw(): void
+  /** What it asked for is done, or was given up by "取消". */
   close(): void
+  /** Its user goes away: what they have typed in its forms stands there again when it is opened anew. */
+  leave(): void
 }
 
 interface Options {
@@ -25,13 +29,17 @@ const open = new Map<string, Layer>()
 
 /** Puts a layer over the page. `view` is asked at each drawing, and given the layer. */
 export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, closed }: Options = {}): Layer {
-  if (id) open.get(id)?.close()
+  if (id) open.get(id)?.leave()
   const dialog = document.createElement('dialog')
   dialog.className = as
   if (id) dialog.id = id
   const self: Layer = {
     redraw: () => void render(view(self), dialog),
     close() {
+      formsIn(dialog).forEach(handOver)
+      self.leave()
+    },
+    leave() {
       if (!dialog.isConnected) return
       dialog.close()
       dialog.remove()
@@ -44,18 +52,18 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
     if (event.target !== dialog) return
     event.preventDefault()
     if (firm) dialog.querySelector<HTMLElement>('.sheet-head [aria-label="关闭"]')?.click()
-    else self.close()
+    else self.leave()
   })
   // The browser may close it without asking, when the escape key is pressed again and again.
   dialog.addEventListener('close', () => {
     if (firm && dialog.isConnected) dialog.showModal()
-    else self.close()
+    else self.leave()
   })
   // Only a tap that begins and ends on the backdrop closes: not a selection dragged out of a field.
   let pressed: EventTarget | null = null
   dialog.addEventListener('pointerdown', (event) => (pressed = event.target))
   dialog.addEventListener('click', (event) => {
-    if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) self.close()
+    if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) self.leave()
   })
   self.redraw()
   document.body.append(dialog)
@@ -234,7 +242,7 @@ export function sheet(title: View, view: (layer: Layer) => View, options: Option
     (self) =>
       html`<div class="sheet-head">
           <h2>${title}</h2>
-          <button class="icon" aria-label="关闭" @click=${self.close}>×</button>
+          <button class="icon" aria-label="关闭" @click=${self.leave}>×</button>
         </div>
         ${view(self)}`,
     options,

@@ -63,7 +63,7 @@ export function drawFields(
   held: Held,
   changed: () => void,
   id: string,
-  names = Object.keys(fields),
+  names: readonly string[] = Object.keys(fields),
 ) {
   return names.map((name) => {
     const each = fields[name]!

@@ -10,7 +10,7 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { adding, busy } from './buttons'
+import { adding, busy, link } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
@@ -80,24 +80,24 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
   const redraw = () => {
     for (const draw of parts) draw()
     changed?.(self.draft)
-    if (isTouched) noteTyping(halfWritten)
+    noteTyping(halfWritten)
   }
-  /** What a screen fills in by itself isn't worth keeping. */
-  let isTouched = false
   const touch = () => {
-    isTouched = true
+    halfWritten.state = 'typed'
     redraw()
   }
   const halfWritten: HalfWritten = {
     id,
     start: JSON.stringify(held),
+    state: 'untouched',
     typed() {
       const before = JSON.parse(halfWritten.start)
       const isTyped = ([name, value]: [string, unknown]) =>
         !fields[name]!.secret && isPlain(value) && JSON.stringify(value) !== JSON.stringify(before[name])
       return Object.fromEntries(Object.entries(held).filter(isTyped))
     },
-    fill(typed) {
+    fill(typed, isCut) {
+      filledIn = `已恢复上次没有提交的内容${isCut ? '，照片请重新添加' : ''}`
       // As a field comes back, those that follow it are proposed anew, also where something else was typed.
       for (const _ of Object.keys(typed)) {
         Object.assign(held, typed)
@@ -105,6 +105,9 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       }
     },
   }
+  let filledIn = ''
+  const beginAnew = () =>
+    filledIn ? html`<p class="note">${filledIn} ${link('清空重填', self.reset)}</p>` : nothing
   let isDrawn = false
   /** The form is on the page a moment after its fields were asked for. */
   const firstDrawn = () => {
@@ -126,8 +129,10 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     },
     fields(...names) {
       firstDrawn()
+      const shown = names.length ? (names as string[]) : Object.keys(fields)
+      const isBeginning = shown[0] === Object.keys(fields)[0]
       return part(
-        () => drawFields(fields, held, touch, id, names.length ? (names as string[]) : undefined),
+        () => [isBeginning ? beginAnew() : nothing, drawFields(fields, held, touch, id, shown)],
         parts,
       )
     },
@@ -144,7 +149,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     async complete() {
       const wrong = firstProblem(fields, held, id)
       if (!wrong) {
-        void handOver(halfWritten)
+        handOver(halfWritten)
         return readAll(fields, held) as Values<F>
       }
       await say(wrong.text)
@@ -167,6 +172,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     redraw,
     reset() {
       held = startOf(fields)
+      filledIn = ''
       redraw()
     },
   }

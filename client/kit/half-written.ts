@@ -1,16 +1,16 @@
 /**
- * Forms that somebody is filling in. What they have typed is stored while they type, so that a sign-out, a reload or a
- * power cut empties no form: opened again, it is filled in as it was. Whoever leaves a form gives it up.
+ * Forms that somebody is filling in. What they have typed is stored while they type. However they leave the form, by a
+ * tap beside it, the phone's Back, a sign-out or a power cut: opened again, it is filled in as it was. That ends when the
+ * form has been sent, or its "取消" is pressed.
  */
 import type { Held } from './fieldset'
 
 export interface Store {
   /** Tells one form from another that has the same fields: the screen, and its record. */
   place(): string
-  find(key: string): Held | undefined
+  /** `isCut` where pictures were left out. */
+  find(key: string): { held: Held; isCut?: boolean } | undefined
   keep(key: string, held: Held | undefined): void
-  /** A form has been filled in again. */
-  restored(key: string): void
 }
 
 export let useStore!: (store: Store) => void
@@ -23,66 +23,73 @@ export interface HalfWritten {
   start: string
   /** What the user has changed, as far as it can be stored. */
   typed(): Held
-  fill(held: Held): void
+  fill(held: Held, isCut?: boolean): void
+  /** What a screen fills in by itself isn't worth keeping. */
+  state: 'untouched' | 'typed' | 'sent'
+  /** Where its text is stored, once it has been on the page. */
+  key?: string
 }
 
-/** The forms on the page, each with the key of its place. */
-const keys = new Map<HalfWritten, string>()
+const onPage = new Set<HalfWritten>()
 const changed = new Set<HalfWritten>()
 
-/** Once the form is on the page: fills in what its user had typed before the page ended. */
+/** Once the form is on the page: fills in what its user had typed when they left it. */
 export async function takeUp(form: HalfWritten) {
   await keepAll()
   const store = await stored
-  const field = fieldOf(form)
-  if (!field) return
-  const key = keyOf(form, field, store)
-  const held = store.find(key)
-  if (!held || changed.has(form)) return
-  form.fill(held)
-  store.restored(key)
+  const key = keyOf(form, store)
+  const found = key && store.find(key)
+  if (found && !changed.has(form)) form.fill(found.held, found.isCut)
 }
 
 export function noteTyping(form: HalfWritten) {
-  changed.add(form)
+  if (form.state === 'typed') changed.add(form)
 }
 
 /** It is being sent: filled in once more, it could be entered twice. */
-export async function handOver(form: HalfWritten) {
+export function handOver(form: HalfWritten) {
+  if (form.state === 'typed') form.state = 'sent'
   changed.delete(form)
-  const key = keys.get(form)
-  if (key !== undefined) (await stored).keep(key, undefined)
+  const { key } = form
+  if (key) void stored.then((store) => store.keep(key, undefined))
 }
 
+/** It was refused, and stands there as before. */
+export function takeBack(form: HalfWritten) {
+  if (form.state === 'sent') form.state = 'typed'
+  noteTyping(form)
+}
+
+/** The forms of a sheet, or of the page. */
+export const formsIn = (place: ParentNode) =>
+  [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
+
 async function keepAll() {
-  if (!keys.size && !changed.size) return
+  if (!onPage.size && !changed.size) return
   const store = await stored
-  for (const [form, key] of keys) {
-    if (fieldOf(form)) continue
-    store.keep(key, undefined)
-    keys.delete(form)
-  }
   for (const form of changed) {
-    const field = fieldOf(form)
-    if (!field) continue
-    store.keep(keyOf(form, field, store), form.typed())
+    const key = keyOf(form, store)
+    if (key) store.keep(key, form.typed())
   }
   changed.clear()
+  for (const form of onPage) if (!fieldOf(form)) onPage.delete(form)
 }
 setInterval(keepAll, 1000)
 addEventListener('pagehide', () => void keepAll())
 
 /** Where a page has several forms that begin alike, such as the steps of a routing, their order tells them apart. */
-function keyOf(form: HalfWritten, field: Element, store: Store) {
-  let key = keys.get(form)
-  if (key !== undefined) return key
-  key = `${store.place()} ${textAround(field)} ${withoutTimes(form.start)}`
-  while ([...keys.values()].includes(key)) key += '+'
-  keys.set(form, key)
-  return key
+function keyOf(form: HalfWritten, store: Store) {
+  const field = fieldOf(form)
+  if (!field) return form.key
+  onPage.add(form)
+  if (form.key) return form.key
+  let key = `${store.place()} ${textAround(field)} ${withoutTimes(form.start)}`
+  while ([...onPage].some((other) => other.key === key)) key += '+'
+  return (form.key = key)
 }
 
-const fieldOf = ({ id }: HalfWritten) => document.querySelector(`[id^="${id}-"]`)
+const fieldsOf = (id: string) => `[id^="${id}-"]`
+const fieldOf = ({ id }: HalfWritten) => document.querySelector(fieldsOf(id))
 
 /** The title of the sheet or the page, and what it says of the record. */
 function textAround(field: Element) {

@@ -7,6 +7,7 @@ import { screenNow } from './routing'
 import { back } from './system-back'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
+import { formsIn, handOver, takeBack } from '../kit/half-written'
 import { toast } from '../kit/toast'
 
 interface Saying<Data> {
@@ -58,7 +59,12 @@ export const savedOrRefreshed = <Data>(
 
 /** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
 function formNow() {
-  return { isShown: screenNow(), isPage: !$('dialog[open]') && $('#content .field') !== null }
+  const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
+  return {
+    isShown: screenNow(),
+    isPage: !sheet && $('#content .field') !== null,
+    parts: formsIn(sheet ?? document),
+  }
 }
 
 /** Nothing has to be entered any more: the form goes, as by the browser's Back. */
@@ -79,7 +85,8 @@ async function follow<Data>(
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {
     toast(reply.msg!, true)
-    if (reply.dropped === 'known' && form.isShown()) closeForm(form.isPage)
+    if (reply.dropped === 'cancelled') form.parts.forEach(takeBack)
+    else if (form.isShown()) closeForm(form.isPage)
     return false
   }
   if (!reply.ok) {
@@ -90,11 +97,16 @@ async function follow<Data>(
     const why = reply.msg || failed
     // The form stands there as if nothing had been sent: a passing word would be missed, and the next tap count twice.
     await (isLate && !reply.offline ? say(`❌ 之前的提交没有成功：${why}`) : tell(why, false))
+    if (!later) form.parts.forEach(takeBack)
     if (!reply.offline && form.isShown()) await refused?.()
     return false
   }
-  if (confirm && isQuestion(reply.data))
-    return (await ask(reply.data.question)) && follow(confirm(), saying, form)
+  if (confirm && isQuestion(reply.data)) {
+    if (await ask(reply.data.question)) return follow(confirm(), saying, form)
+    form.parts.forEach(takeBack)
+    return false
+  }
+  form.parts.forEach(handOver)
   if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
   if (!form.isShown()) return true
   if (form.isPage) formSaved()

@@ -10,7 +10,7 @@ export const LATELY = 100
 /** Whether the text of a paper by hand says that its goods go back to their supplier. */
 export const isReturn = (text: string) => text.includes('退')
 
-/** Goods of an order go back to their supplier, who is owed their `worth` less. Answers their row after that. */
+/** Goods of an order go back to their supplier, who is owed their `worth` less. Answers their row after that, and the voucher's number. */
 export async function returnGoods(
   change: Acting,
   po: string,
@@ -20,8 +20,8 @@ export async function returnGoods(
   const { sku, wh, unit } = row
   const text = { rel: `${po} 退回供应商 ${paper.vendor}`, summary: `退回供应商 ${paper.no} ${paper.vendor}` }
   const goods = { sku, wh, unit, qty: -qty, paid: -worth, batch }
-  const { lines } = await bookStock(change, [goods], { ...text, ...paper, record: po })
-  return lines[0]!.row
+  const { lines, vno } = await bookStock(change, [goods], { ...text, ...paper, record: po })
+  return { after: lines[0]!.row, vno }
 }
 
 /** They never went back, so the supplier is owed them again. Answers how that was booked. */

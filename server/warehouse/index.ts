@@ -12,7 +12,7 @@ import { invoicedTables } from './invoiced'
 import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
-import { lowStock, stockWarnings } from './low-stock'
+import { stockWarnings } from './low-stock'
 import { materials } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
@@ -73,6 +73,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     placeGoods,
     recordsOfPapers,
   },
-  waiting: [lowStock, waitingCounts, movingGoods],
+  waiting: [waitingCounts, movingGoods],
   figures: [stockWarnings],
 }

@@ -60,7 +60,8 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
 
 /**
  * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
- * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost.
+ * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost. Answers the
+ * number of the voucher that books it, if there is one.
  */
 export async function moveBack(
   change: Acting,
@@ -96,7 +97,7 @@ export async function moveBack(
     lines.push(...parts)
     lines.at(-1)!.paid = 'parts'
   }
-  await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   for (const { sku, kind, mat, qty, unit } of moved) {
     const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
     const entered = {
@@ -114,6 +115,7 @@ export async function moveBack(
       await nameReturned(change, goods)
   }
   for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
+  return vno
 }
 
 const CAME = new Set(['入库', '盘盈'])

@@ -53,9 +53,13 @@ export function orderCard(order: Order & Figures) {
   const isDue = transitQty > 0 || expectDate <= dayText()
   const { over, placed, says } = HUB_ORDER_STATES[st]
   const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
+  // A payment order covers the goods before anybody has paid it.
+  const isPaid = !exceeds(payable, settled)
   const [label, colour] =
     paid > 0 && !isOpen
-      ? (['已付款', 'green'] as const)
+      ? isPaid
+        ? (['已付款', 'green'] as const)
+        : (['待付款', 'amber'] as const)
       : ([reached, HUB_ORDER_STATES[reached].tone] as const)
   return row({
     title: dotted(no, sup),

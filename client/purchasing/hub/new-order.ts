@@ -35,7 +35,7 @@ export async function orderForm(totals: HubTotals) {
         ? { value: suppliers[0]!.id, none: false }
         : {
             none: '暂无供应商',
-            note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
+            note: link('先到档案中添加供应商 ›', () => show('vEntityAdmin', 'supplier')),
           },
     ),
     name: field.text('物料名称', { hint: `如：${SAMPLE_MATERIAL}`, max: 100, suggest: [...offered.keys()] }),

@@ -1,10 +1,12 @@
 import { html } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
-import { page as browser } from 'vitest/browser'
+import { page as browser, userEvent } from 'vitest/browser'
+import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
 import { enter, openPage } from '../../testing/page'
+import { saved } from '../saving'
 import { c, type ScreenName, show } from '../routing'
 import './half-written'
 
@@ -31,21 +33,18 @@ const open = (name: string, ...values: unknown[]) => show(name as ScreenName, ..
 const typed = (label: string) => (browser.getByLabelText(label).element() as HTMLInputElement).value
 const stored = () => Object.entries(localStorage).filter(([key]) => key.startsWith('ly_half_written'))
 
-/** The page ends while the form is open, and another one begins. */
-async function cutPower() {
+/** Leaves the form when its text is stored. */
+async function leave() {
   await expect.poll(stored).not.toEqual([])
-  const left = stored()
   await open('vOrders')
-  await expect.poll(stored).toEqual([])
-  for (const [key, text] of left) localStorage.setItem(key, text as string)
 }
 
-test('a form is filled in as it was before the power went, for its user and its record alone', async () => {
+test('a form is filled in as it was left, for its user and its record alone', async () => {
   await open('vClaim', 'A')
   await browser.getByLabelText('事由').fill('去苏州看纸')
   await browser.getByLabelText('名称').fill('车票')
   await browser.getByLabelText('密码').fill('geheim')
-  await cutPower()
+  await leave()
   expect(JSON.stringify(stored())).not.toContain('geheim')
   await open('vClaim', 'B')
   await new Promise((go) => setTimeout(go, 50))
@@ -61,7 +60,7 @@ test('a form is filled in as it was before the power went, for its user and its 
   enter()
   await open('vClaim', 'A')
   await expect.poll(() => [typed('事由'), typed('名称')]).toEqual(['去苏州看纸', '车票'])
-  expect(document.querySelector('.toast')!.textContent).toContain('已恢复')
+  await expect.element(browser.getByText('已恢复上次没有提交的内容')).toBeVisible()
 
   // What was sent is never filled in again.
   await browser.getByRole('button', { name: '提交' }).click()
@@ -78,13 +77,10 @@ test('a picture that is too large to keep takes nothing else with it', async () 
   claim().set({ photos: [`data:image/jpeg;base64,${'A'.repeat(60_000)}`] })
   await browser.getByLabelText('事由').fill('去苏州看纸')
   await expect.poll(stored).not.toEqual([])
-  const left = stored()
   document.querySelector('dialog')!.remove()
-  await expect.poll(stored).toEqual([])
-  for (const [key, text] of left) localStorage.setItem(key, text as string)
   claim()
   await expect.poll(() => typed('事由')).toBe('去苏州看纸')
-  expect(document.querySelector('.toast')!.textContent).toContain('照片请重新添加')
+  await expect.element(browser.getByText('照片请重新添加')).toBeVisible()
 })
 
 test('of two sheets with the same fields, each gets its own text back', async () => {
@@ -94,10 +90,7 @@ test('of two sheets with the same fields, each gets its own text back', async ()
   const box = report('WO-1')
   await browser.getByLabelText('数量').fill('40')
   await expect.poll(stored).not.toEqual([])
-  const left = stored()
-  box.close()
-  await expect.poll(stored).toEqual([])
-  for (const [key, text] of left) localStorage.setItem(key, text as string)
+  box.leave()
   const other = report('WO-2')
   await new Promise((go) => setTimeout(go, 50))
   expect(typed('数量')).toBe('')
@@ -138,10 +131,58 @@ test('what was typed over a proposal comes back, too', async () => {
   await browser.getByLabelText('仓库').fill('二号仓')
   await browser.getByLabelText('单价').fill('175')
   await expect.poll(() => JSON.stringify(stored())).toContain('175')
-  const left = stored()
-  box.close()
-  await expect.poll(stored).toEqual([])
-  for (const [key, text] of left) localStorage.setItem(key, text as string)
+  box.leave()
   order()
   await expect.poll(() => ['物料', '仓库', '单价'].map(typed)).toEqual(['板', '二号仓', '175'])
+})
+
+const customer = () => form({ name: field.text('名称'), phone: field.text('电话') })
+const refuse = () => saved(Promise.resolve({ ok: false, msg: '名称已存在' }))
+const back = () => userEvent.keyboard('{Escape}')
+const outside = () =>
+  userEvent.click(document.querySelector('dialog')!, { position: { x: 5, y: -20 }, force: true })
+
+test.each([
+  ['the escape key or Back', back, '晨光纸业'],
+  ['a tap beside it', outside, '晨光纸业'],
+  ['"×"', () => browser.getByRole('button', { name: '关闭' }).click(), '晨光纸业'],
+  ['"取消"', () => browser.getByRole('button', { name: '取消' }).click(), ''],
+])('what was typed in a sheet that is left by %s', async (_, leaveIt, left) => {
+  await open('vOrders')
+  const add = () =>
+    sheet('新增客户', (box) => customer().view('保存', refuse, { beside: button('取消', box.close) }))
+  add()
+  await new Promise((go) => setTimeout(go, 30))
+  await browser.getByLabelText('名称').fill('晨光纸业')
+  await leaveIt()
+  expect(document.querySelector('dialog')).toBeNull()
+  add()
+  await new Promise((go) => setTimeout(go, 60))
+  expect(typed('名称')).toBe(left)
+  if (!left) return
+  // A refusal changes nothing of that, and whoever wants an empty form gets one.
+  await browser.getByRole('button', { name: '保存' }).click()
+  await new Promise((go) => setTimeout(go, 60))
+  await back()
+  add()
+  await expect.poll(() => typed('名称')).toBe(left)
+  await browser.getByRole('button', { name: '清空重填' }).click()
+  expect(typed('名称')).toBe('')
+})
+
+test('a form whose values a screen sends by itself ends with the answer', async () => {
+  await open('vOrders')
+  const add = () => {
+    const entry = customer()
+    const send = () => saved(Promise.resolve({ ok: true, data: entry.draft }), { next: () => box.leave() })
+    const box = sheet('新增客户', () => [entry.fields(), button('提交', send)])
+  }
+  add()
+  await browser.getByLabelText('名称').fill('晨光纸业')
+  await expect.poll(stored).not.toEqual([])
+  await browser.getByRole('button', { name: '提交' }).click()
+  await expect.poll(stored).toEqual([])
+  add()
+  await new Promise((go) => setTimeout(go, 60))
+  expect(typed('名称')).toBe('')
 })

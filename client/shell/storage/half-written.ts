@@ -2,7 +2,6 @@
 import { DAY } from '../../../api/times'
 import type { Held } from '../../kit/fieldset'
 import { useStore } from '../../kit/half-written'
-import { toast } from '../../kit/toast'
 import { opened } from '../openings'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
@@ -21,7 +20,7 @@ useStore({
     const { name, values } = opened().step
     return JSON.stringify([name, values])
   },
-  find: (key) => all()[key]?.held,
+  find: (key) => all()[key],
   keep(key, held) {
     // At a sign-out, the page outlives its user for a moment.
     if (device.get('ly_user') === null) return
@@ -37,8 +36,5 @@ useStore({
     if (!isEmpty) kept[key] = { at: Date.now(), held: Object.fromEntries(short), isCut }
     if (Object.keys(kept).length) device.write(personalKey(HALF_WRITTEN), kept)
     else device.remove(personalKey(HALF_WRITTEN))
-  },
-  restored(key) {
-    toast(`已恢复上次没有提交的内容${all()[key]?.isCut ? '，照片请重新添加' : ''}`)
   },
 })

@@ -168,7 +168,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       if (payment.asked && !payment.amt) refuse('验收单已撤回，重新验收后才能付款；不用付的，请撤回付款单')
       refuseFor(proofFault(payment, change.body))
-      refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash))
+      const [, left] = invoiceLeft(await paymentsTo(change, payment.supId), payment.invoice.no)
+      refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash, left))
       const paid = await SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         amt: round(cash + payment.offset),

@@ -48,7 +48,7 @@ async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper
   const { no } = own
   const { sup } = file.order
   const goods = { row, qty, worth, batch }
-  const after = await returnGoods(change, po, goods, { ...bookedFor(file.order), ...own })
+  const { after } = await returnGoods(change, po, goods, { ...bookedFor(file.order), ...own })
 
   const { payable, settled } = orderFigures(file)
   const unpaid = Math.min(worth, rest(payable, settled))

@@ -35,6 +35,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
 import { awaitedByHub } from '../hub/records'
+import { orderRequested } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 
 /** `{ of: oid }` finds the lines of one order. */
@@ -249,6 +250,10 @@ export async function raisePurchase(
     stored.push(await PURCHASES.put(change, { ...head, ...line, st, byId: change.session.user }))
   }
 
+  await orderRequested(
+    change,
+    lines.map(({ mat }) => mat),
+  )
   await audit(change, '新建采购单', `${head.no} ${vendor} ${yuan(amount)}${waits ? '（待审批）' : ''}`)
   if (waits) {
     const isPriced = lines.every(({ price }) => price)

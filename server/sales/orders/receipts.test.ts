@@ -222,3 +222,14 @@ test('an invoice is proposed for what is left of its order, and asks before it p
   await send('POST /sales/invoice/save', { ...request, order: small, amt: 0.5 })
   expect(await left()).toBe(0)
 })
+
+test('a bill lists what it was paid with, and not what another one was', async () => {
+  const customer = await newCustomer()
+  const [first, second] = [await customer.bill(300), await customer.bill(200)]
+  await send('POST /ar/receive', { id: first, amount: '300' })
+  const listed = async (id: number) =>
+    (await send('GET /ar/receipts', undefined, `?id=${id}`)).map(({ amount }) => amount)
+  expect([await listed(first), await listed(second)]).toEqual([[300], []])
+  await customer.pay(150)
+  expect([await listed(first), await listed(second)]).toEqual([[300], [150]])
+})

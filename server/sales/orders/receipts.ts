@@ -20,7 +20,7 @@ import { dayOf } from '../../base/twins'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, PAYMENTS } from './records'
-import { type Bill, billOf, openReceivables, replaceBill } from './bill-rows'
+import { type Bill, billOf, openReceivables, receivableRows, replaceBill } from './bill-rows'
 
 /** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
 export async function bookPayment(
@@ -211,8 +211,17 @@ async function settle(change: InCompany, bills: Bill[], cents: number, since: st
   return { left, settled }
 }
 
-/** What the customer of a bill has paid, oldest first. Without a record, customers are told apart by their name. */
-export async function receiptsOf(reading: InCompany, { party, customer }: Pick<Bill, 'party' | 'customer'>) {
-  const receipts = await PAYMENTS.all(reading, { of: party })
-  return party ? receipts : receipts.filter(({ cus }) => cus === customer)
+/**
+ * What a bill may have been paid with, oldest first: what was entered for it, and whatever else of its customer's money no other
+ * bill has taken whole. Without a record, customers are told apart by their name.
+ */
+export async function receiptsOf(reading: InCompany, { id, party, customer, receipted }: Bill) {
+  const receipts = (await PAYMENTS.all(reading, { of: party })).filter(({ cus }) => party || cus === customer)
+  const own = receipts.filter(({ bill }) => bill === id)
+  if (toCents(sum(own, ({ amount }) => amount)) >= receipted) return own
+  const others = new Map((await receivableRows(reading, party)).map((bill) => [bill.id, bill]))
+  return receipts.filter(({ amount, advance, bill = 0 }) => {
+    const isElsewhere = bill !== id && (others.get(bill)?.receipted ?? 0) >= toCents(amount)
+    return bill === id || (amount > advance && !isElsewhere)
+  })
 }

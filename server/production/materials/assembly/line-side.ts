@@ -174,6 +174,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           loc: there?.loc ?? 'C-01',
           fresh: { name, cat: '成品', unit, ...madeUpLine(change, 100) },
           paid: 'parts' as const,
+          batch: { prod_date: dayOf(change) },
         },
       ]
       const booked = await bookStock(change, lines, {
@@ -220,7 +221,15 @@ export const lineSide: Endpoints<LineSideApi> = {
         change,
         [
           { sku: semi.sku, wh: LINE_STORE, qty: -used, unit: semi.unit },
-          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 }, paid: 'parts' },
+          {
+            sku,
+            wh,
+            qty: made,
+            unit,
+            fresh: { cat: '成品', min: 0 },
+            paid: 'parts',
+            batch: { prod_date: dayOf(change) },
+          },
         ],
         {
           as: 'other',
