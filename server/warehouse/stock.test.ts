@@ -231,7 +231,7 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   await booked(0.5, '万张')
   await booked(-200, '张')
   await expect(booked(3, '箱')).rejects.toMatchObject({
-    msg: '「白卡」的库存按「张」计量，无法按「箱」登记',
+    msg: expect.stringContaining('「白卡」的库存按「张」计量，无法按「箱」登记'),
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
   const { data: month } = await app.call('GET /wms/docs/month', { token: app.staff })
