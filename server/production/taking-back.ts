@@ -20,7 +20,6 @@ import { countFinished } from '../sales/orders/chain-work'
 import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { stockAt } from '../warehouse/stock-rows'
-import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
@@ -234,15 +233,14 @@ async function bringBack(change: Acting, log: Log, moves: Moves, usedUp: WorkOrd
   const order = await eitherWorkOrder(change, wo)
   const lines: StockLine[] = usedUp.map((share) => ({ ...share, wh: LINE_STORE, wo }))
   for (const { sku, qty, cost, wo } of moves.line.filter((each) => each.qty)) {
-    // What nobody knows a price for takes the first one that is known.
-    const paid = wo || (!cost && (await valueOf(change, sku))?.unpriced) ? undefined : (cost ?? 0)
-    lines.push({ sku, wh: LINE_STORE, qty, wo, paid })
+    lines.push({ sku, wh: LINE_STORE, qty, wo, paid: wo ? undefined : (cost ?? 0) })
   }
   if (lines.length)
     await bookStock(change, lines, {
       as: 'line',
       order: order?.order,
       rel: `撤回报工 ${log.no}`,
+      record: wo,
       date: await dayInBooks(change, log.date),
     })
   await takeBackPick(change, log, moves)
