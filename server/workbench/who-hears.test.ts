@@ -4,6 +4,7 @@ import type { ListName } from '../../api/lists'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import { shareTestApp } from '../testing/app'
 import { openFactory, OWNER } from '../testing/factory'
+import { furtherNews } from '../testing/further-news'
 import { handOvers } from '../testing/hand-overs'
 import { stockRows } from '../warehouse/stock-rows'
 
@@ -26,6 +27,10 @@ const SHOWS: Partial<Record<NoticeKind, (record: string) => string>> = {
   报修: row('repairs'),
   维修: row('repairs'),
   设备: row('devices'),
+  巡检: row('rectifications'),
+  合同: (id) => `/ctrreview/get?id=${id}`,
+  assess: row('assess'),
+  公告: (id) => `/ann/detail?id=${id}`,
 }
 
 const waiting = new Map<string, number>()
@@ -86,4 +91,25 @@ test.each(Object.entries(month))('%s', async (_, chapter) => {
 
 test('the owner is rarely asked', () => {
   expect(monthly.get(OWNER)).toBeLessThan(25)
+})
+
+const further = furtherNews({
+  async step(who, key, body) {
+    const answer = await by(who, key, body)
+    await news()
+    return answer
+  },
+  by,
+  async outside(url, body, headers) {
+    const sent = headers ?? { 'content-type': 'application/x-www-form-urlencoded' }
+    const payload = headers ? body : new URLSearchParams(body as Record<string, string>).toString()
+    const { statusCode } = await app.fastify.inject({ method: 'POST', url, headers: sent, payload })
+    expect(statusCode, url).toBeLessThan(400)
+    await news()
+  },
+  idOf,
+})
+
+test.each(Object.entries(further))('%s', async (_, scene) => {
+  await scene()
 })
