@@ -24,7 +24,7 @@ export function parseImport(
   const places = placesOf(headings)
   const width = Math.max(COLUMNS.length, headings.length)
   let above = ''
-  return lines.flatMap((line) => {
+  const rows = lines.flatMap((line) => {
     // A dash stands for nothing, and a full-width digit for a digit.
     const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : narrow(cell)))
     const [listed = '', copied = '', ownDept, pos = '', join = '', typed = ''] = places.map((at) => cells[at])
@@ -60,6 +60,15 @@ export function parseImport(
       isMerged,
     }
   })
+  // Whoever stood twice in the list would be two employees, and paid twice.
+  const listed = new Map<string, number>()
+  for (const [at, row] of rows.entries()) {
+    const before = listed.get(personKey(row))
+    if (row.err) continue
+    if (before) row.err = `与第 ${before} 行重复（同名同尾号）`
+    else listed.set(personKey(row), at + 1)
+  }
+  return rows
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
 

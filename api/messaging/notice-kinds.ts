@@ -11,6 +11,7 @@ export const NOTICE_KINDS = [
   // People and accounts.
   '外勤',
   '补卡',
+  '排班',
   '工资',
   '工资表',
   '账号',

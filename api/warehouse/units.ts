@@ -113,7 +113,7 @@ export interface Amount {
 export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
 
 /** One sum for each unit. A board adds up thousands of rows in a few units, and what those mean is asked once. */
-const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
+export const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
   [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
     return { qty: sum(own, ({ qty }) => qty), unit }
   })

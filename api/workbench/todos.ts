@@ -93,8 +93,16 @@ export interface TodoItems {
   release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
   shop: { no: string; customer: string; items: string; time: string }
-  /** What customers have asked for on the company's public page, not yet quoted. */
-  inquiry: { id: number; customer: string; product: string; qty: string; time: string }
+  /** What customers have asked for on the company's public page, until they have a quote and were called. */
+  inquiry: {
+    id: number
+    customer: string
+    phone: string
+    product: string
+    qty: string
+    quote: number
+    time: string
+  }
   /** What people and companies of the whole platform have handed in for its operator to decide on. */
   case: { key: string; kind: string; name: string; time: string }
 }

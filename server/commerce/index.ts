@@ -4,6 +4,7 @@ import type { Subsystem } from '../base/subsystem'
 import { branches, branchesTables } from './branches'
 import { demoCommerce } from './demo'
 import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
+import { leftOpenCheck } from './left-open'
 import { operator, operatorTables } from './operator'
 import { servePublicPages } from './public'
 import { catalogue, catalogueTables } from './shop/catalogue'
@@ -41,6 +42,6 @@ export const commerce: Subsystem<CommerceApi> = {
   },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
-  checks: [tollCheck],
+  checks: [leftOpenCheck, tollCheck],
   attach: servePublicPages,
 }

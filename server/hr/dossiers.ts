@@ -110,7 +110,8 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
     filled++
   }
   const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
-  const rows = listed.filter((row) => !known.has(personKey(row)))
+  const newcomers = new Map(listed.map((row) => [personKey(row), row]))
+  const rows = [...newcomers].flatMap(([key, row]) => (known.has(key) ? [] : row))
   let no = nextEmpNo(before)
   for (const row of rows) {
     if (!depts.has(row.dept))

@@ -9,13 +9,19 @@ import { fileDocument } from '../approval/documents/door'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { notify } from '../messaging/notices'
 import { addDocument, documentNumber } from '../warehouse/document-log'
 import { lowLevels } from '../warehouse/levels'
+import { KEEPING } from '../warehouse/warehouses'
 import { goodsToCome } from './coming'
 
 export const replenishing: Endpoints<ReplenishingApi> = {
-  'GET /wms/doc/replenish': { right: { module: 'wms' }, run: unasked },
+  'GET /wms/doc/replenish': {
+    right: { module: 'wms' },
+    run: async (reading) =>
+      (await unasked(reading)).map(({ sku, name, unit, need }) => ({ sku, name, unit, need })),
+  },
 
   'POST /wms/doc/replenish': {
     right: { module: 'wms', edit: true },
@@ -49,14 +55,28 @@ export const replenishing: Endpoints<ReplenishingApi> = {
   },
 }
 
+/** Goods below their safety line wait for whoever keeps the warehouse, until enough of them is asked for or ordered. */
+export const lowStock: Waiting<'stock'> = {
+  type: 'stock',
+  icon: '📦',
+  name: '库存预警',
+  title: '库存低于安全线，需要补货',
+  sub: '有物料低于安全库存',
+  right: KEEPING,
+  async find(reading, most) {
+    return firstOf(await unasked(reading), most, ({ sku, name, qty, unit, min, loc }) => {
+      return { sku, name, qty, unit, safe: min, loc }
+    })
+  },
+}
+
 /** What is below its safety line and will stay there with all that was ordered or asked for already. */
 async function unasked(reading: InCompany) {
   const low = await lowLevels(reading)
   if (!low.length) return []
   const coming = await goodsToCome(reading)
   return low.flatMap((level) => {
-    const { sku, name, unit, qty } = level
-    const then = { ...level, qty: round(qty + (coming.get(sku)?.qty ?? 0), 6) }
-    return isLow(then) ? [{ sku, name, unit, need: needOf(then) }] : []
+    const then = { ...level, qty: round(level.qty + (coming.get(level.sku)?.qty ?? 0), 6) }
+    return isLow(then) ? [{ ...level, need: needOf(then) }] : []
   })
 }

@@ -157,6 +157,29 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /hr/assess/add', { emps: [emp], ...penalty })
   },
 
+  async 'a shift, a voided penalty and a step of a contract'() {
+    const emps: { no: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+    const { no: emp } = emps.find(({ userId }) => userId === idOf('操作工'))!
+    const shift = { date: dayText(1), bz: '一车间', who: '', emp, cls: '早班' }
+    await step(OWNER, 'POST /hr/shift/save', { ...shift, who: '操作工' })
+    const [{ id }] = (await by(OWNER, 'GET /lists/window?list=assess')).rows
+    await step(OWNER, 'POST /hr/assess/void', { no: id })
+    const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
+    const terms = {
+      no: 'XS-9',
+      name: '年度合同',
+      amount: 100,
+      from: dayText(),
+      to: dayText(9),
+      sign: '',
+      term: '',
+    }
+    await step('会计', 'POST /contract/add', { party, ...terms })
+    const { contract } = await by('会计', `GET /contract/detail?party=${party}&no=XS-9`)
+    const due = { kind: 'accept', name: '验收', dueDate: dayText(), amount: 0, owner: '操作工' }
+    await step('会计', 'POST /ctr/node/save', { contract: contract.id, ...due })
+  },
+
   async 'a new phone number, and pay'() {
     const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
     const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!

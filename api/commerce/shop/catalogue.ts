@@ -1,7 +1,7 @@
 /** A shop's categories and products, their import from a sheet, and their recipes. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Figure, Filled, Id, Positive, type Saving, Text } from '../../schemas'
-import { Switch } from '../fields'
+import { OfShop, Switch } from '../fields'
 
 export interface Category {
   id: number
@@ -32,10 +32,10 @@ export const ProductFields = Type.Object({
 /** A new product may name its shop, and its category by a name that is yet to be entered. */
 export const NewProduct = Type.Object({
   ...ProductFields.properties,
-  site_id: Type.Optional(Id),
+  ...OfShop.properties,
   cat_name: Type.Optional(Text('分类', 60)),
 })
-export const NewCategory = Type.Object({ name: Filled('分类名称', 60) })
+export const NewCategory = Type.Object({ ...OfShop.properties, name: Filled('分类名称', 60) })
 
 /** The cells of a sheet's line as they stood. */
 const SheetRow = Type.Partial(

@@ -39,7 +39,7 @@ export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
   /** Its entry in the log of work, where the caller may take that back. */
   log?: Pick<
     ProcessLog,
-    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within'
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within' | 'road'
   >
 }
 

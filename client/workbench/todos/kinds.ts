@@ -315,7 +315,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   inquiry: {
     colour: 'blue',
     open: (item) => bringIntoSight(show('vPortal'), item?.id),
-    text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
+    text: ({ customer, phone, product, qty, quote, time }) => [
+      `${customer} · ${product}`,
+      qty,
+      quote ? `已报 ¥${fmt(quote)}，请联系客户 ${phone}` : time,
+    ],
   },
   case: {
     colour: 'amber',

@@ -92,7 +92,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
     right: edit,
     body: NewCategory,
     async run(change) {
-      const { id } = await ownShop(change)
+      const { id } = await ownShop(change, change.body.site_id)
       const categories = categoryFinder(change, id, await categoriesOf(change, id))
       await categories.idOf(checkedName(change.body.name, '分类名称'))
       return categories.added() ? null : refuse('已有这个分类')

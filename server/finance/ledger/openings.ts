@@ -99,10 +99,14 @@ export async function openingsOf(reading: InCompany) {
   }
 }
 
-/** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
+/**
+ * Each line holds code, name, debit and credit. Lines of one subject add up, but not one that was pasted twice; headings and
+ * totals are passed over.
+ */
 function readOpenings(text: string) {
   const found = new Map<SubjectCode, Opening>()
   const missed: string[] = []
+  const read = new Set<string>()
   let isSwapped = false
   for (const line of linesOf(text)) {
     const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
@@ -116,9 +120,12 @@ function readOpenings(text: string) {
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
     const fault = rest.length
       ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
-      : subject
-        ? amountFault(debitText) || amountFault(creditText)
-        : codeFault(typed)
+      : read.has(line)
+        ? '与前面一行完全相同，只录一次'
+        : subject
+          ? amountFault(debitText) || amountFault(creditText)
+          : codeFault(typed)
+    read.add(line)
     if (fault || !subject) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue

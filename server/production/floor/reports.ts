@@ -295,8 +295,8 @@ const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, worker, step, mode, qty, unit, within } = log
-  return { no, wo, order, by, worker, step, mode, qty, unit, within }
+  const { no, wo, order, by, worker, step, mode, qty, unit, within, road } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, within, road }
 }
 
 /** What users read of work that was reported on another screen. */

@@ -48,7 +48,7 @@ async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper
   const { no } = own
   const { sup } = file.order
   const goods = { row, qty, worth, batch }
-  const after = await returnGoods(change, po, goods, { ...bookedFor(file.order), ...own })
+  const { after } = await returnGoods(change, po, goods, { ...bookedFor(file.order), ...own })
 
   const { payable, settled } = orderFigures(file)
   const unpaid = Math.min(worth, rest(payable, settled))
@@ -73,7 +73,7 @@ onUndo('sentBack', async (change, po, papers) => {
   if (credit?.used)
     refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
   const date = await dayInBooks(change, at.slice(0, 10))
-  const { summary } = await undoReturn(change, papers, worth, { ...bookedFor(file.order), date })
+  const { summary } = await undoReturn(change, papers, { ...bookedFor(file.order), date })
   if (credit) {
     await PREPAYMENTS.remove(change, credit.no)
     await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })

@@ -79,12 +79,15 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   // The worker's edit named no owner, and that changed nothing.
   expect((await fileOf(id)).party).toMatchObject({ ownerId: 2, collabIds: [STAFF] })
 
-  // The sheet shows no collaborator who is only a name.
-  await send('POST /archive/save', manager, {
-    id,
-    was: { collabs: '李小满' },
-    now: { collabs: '李小满,外援' },
-  })
+  // A misspelt name would reach nobody.
+  for (const [typed, name] of [
+    [{ owner: '陈国粱' }, '陈国粱'],
+    [{ collabs: '李小满,李小曼' }, '李小曼'],
+  ] as const)
+    expect(await editInArchive(id, manager, typed)).toMatchObject({
+      ok: false,
+      msg: `没有叫「${name}」的同事，请从列表中选择`,
+    })
   await send('POST /archive/assign', manager, {
     id,
     was: { team: { owner: 2, collabs: [STAFF] } },

@@ -20,7 +20,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
-import { theOneCalled } from '../../org/typed-names'
+import { checkColleague, theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts, readsAmounts } from './contracts'
 import { listOf } from './parties'
 import { addRow, CONTRACTS, NODES } from './records'
@@ -66,6 +66,7 @@ export const nodes: Endpoints<NodesApi> = {
       const responsible = change.body.ownerId
         ? await memberById(change, change.body.ownerId)
         : theOneCalled(await activeMembers(change), owner)
+      if (owner && !responsible) await checkColleague(change, owner)
       const node = await addRow(change, NODES, {
         contract: id,
         kind,
