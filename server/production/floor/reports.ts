@@ -127,6 +127,7 @@ export const reports: Endpoints<ReportsApi> = {
           name: op.name,
           machine: op.machine,
           qty: op.qty,
+          done: op.done,
           isMine: isOpenFor(op, me) || undefined,
           isDone: !isOpen(op) || undefined,
           asksForHours: isTimed(order, op),
