@@ -55,6 +55,9 @@ function packOf(text: string) {
   return unit && Number(size) ? { size: Number(size), unit } : undefined
 }
 
+/** In what the store keeps such goods: 瓶 for 箱(24瓶), so that one can be taken out. */
+export const looseUnit = (unit: string) => packOf(unit)?.unit ?? unit
+
 /** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
 export const packHint = (given: string, unit: string) =>
   [...'箱托件包袋盒捆打组'].includes(given) && given !== unit
@@ -83,7 +86,9 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Converted
       : wanted.unit === 'kg' && kg > 0
         ? weightOf(from, kg) / wanted.size
         : undefined
-  return factor ? asTyped(round(qty * factor, 6)) : undefined
+  // A quantity has six digits: 0.333333 of 24 bottles are 8 of them.
+  const digits = factor && Math.max(0, 6 - Math.ceil(Math.max(0, Math.log10(factor))))
+  return factor ? asTyped(round(qty * factor, digits)) : undefined
 }
 
 /**
