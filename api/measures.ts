@@ -31,6 +31,9 @@ function packOf(text: string) {
   return unit && Number(size) ? { size: Number(size), unit } : undefined
 }
 
+/** In what the store keeps such goods: 瓶 for 箱(24瓶), so that one can be taken out. */
+export const looseUnit = (unit: string) => packOf(unit)?.unit ?? unit
+
 /** One of what the unit counts: 本 of 万本, and 瓶 of 箱(24瓶). What is weighed stays as it is. */
 export function singleUnit(unit: string): string {
   const text = unit.trim()

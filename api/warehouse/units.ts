@@ -47,7 +47,9 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): Converted
       : wanted.unit === 'kg' && kg > 0
         ? weightOf(from, kg) / wanted.size
         : undefined
-  return factor ? asTyped(round(qty * factor, 6)) : undefined
+  // A quantity has six digits: 0.333333 of 24 bottles are 8 of them.
+  const digits = factor && Math.max(0, 6 - Math.ceil(Math.max(0, Math.log10(factor))))
+  return factor ? asTyped(round(qty * factor, digits)) : undefined
 }
 
 /**

@@ -3,7 +3,7 @@
  * the work order that brought it, and a batch that somebody types keeps the purchase with which it came. Only `bookStock`
  * and the batches write here; the traces read it.
  */
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import { firstIdAt, newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { displaced, type Shelf } from './shelves'
@@ -196,9 +196,9 @@ export async function originsFor(
   return origins.has(BEFORE) ? [] : [...origins]
 }
 
-/** How many of the goods that a work order has made are in the stores. */
+/** What is left of the goods that a work order has made, with the store of each part. */
 export const leftOfWork = async (reading: InCompany, sku: string, no: string) =>
-  sum(await leftOf(reading, sku), ({ origin, qty }) => (origin === no ? qty : 0))
+  (await leftOf(reading, sku)).filter(({ origin }) => origin === no)
 
 /** How much has left since then for no record: it was scrapped, given away, or not found. */
 export async function droppedSince({ sql, session }: InCompany, sku: string, since: number) {

@@ -1,7 +1,7 @@
 /** The way by which other subsystems send goods to inspection, and hear of the verdict. */
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
@@ -85,9 +85,11 @@ export async function doubtfulGoods(reading: InCompany, only = '') {
     const before = gone.get(sku) ?? 0
     const dropped = hat ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(hat))) - before) : 0
     gone.set(sku, before + dropped)
-    const there = source_type === 'finish' ? await leftOfWork(reading, sku, source_no) : doubtful
+    const made = source_type === 'finish' ? await leftOfWork(reading, sku, source_no) : undefined
+    const there = made ? sum(made, (part) => part.qty) : doubtful
     const left = Math.min(there, round(doubtful - dropped, 6))
-    if (left || !row) found.push({ ...each, left, waiting: !hat })
+    const stores = made?.map(({ wh }) => wh) ?? []
+    if (left || !row) found.push({ ...each, left, stores, waiting: !hat })
   }
   return found
 }

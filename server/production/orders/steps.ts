@@ -16,6 +16,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
+import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
@@ -183,7 +184,7 @@ export const steps: Endpoints<StepsApi> = {
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
-      const fresh = { name: mat, unit, cat: '成品', ...line }
+      const fresh = { name: mat, unit: looseUnit(unit), cat: '成品', ...line }
       // What lies in the workshop's own store leaves it by the piece.
       const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
       const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {

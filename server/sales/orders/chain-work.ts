@@ -10,6 +10,7 @@ import { rest } from '../../../api/purchasing/amounts'
 import { leftOf } from '../../../api/sales/orders/rules'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
+import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -220,7 +221,7 @@ async function storeGoods(
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
 ) {
-  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0 }
+  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品', unit: looseUnit(unit) }, paid: 0 }
   const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
   await askIfCorrected(change, enteredGoods(made, [line]))
   const date = dayOf(change)

@@ -180,3 +180,13 @@ test.each([
     await expect(receive(1)).rejects.toThrow('该工单已入库')
   },
 )
+
+test('goods that a dealer has, or that were recalled, are named and leave only where somebody chooses their store', async () => {
+  const { post, get, order, shelve } = await openCosmetics()
+  const { id: dealer } = await post('/wms/warehouse/save', newStore('经销商仓', '成品'))
+  await shelve('C', dealer, 80)
+  const { id, offers, detail } = await order(2, '箱(24瓶)', 'C')
+  expect(await offers()).toEqual([])
+  expect((await detail()).goods).toMatchObject([{ qty: 48, ordered: 2, store: '经销商仓', kept: '别仓' }, {}])
+  expect(offersFrom(await get(`/so/detail?id=${id}&wh=${dealer}`))).toMatchObject([{ qty: 48, amount: 20 }])
+})

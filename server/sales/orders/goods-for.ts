@@ -67,7 +67,8 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
     let ordered = unmadeOf(line)
     for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
       const lots =
-        spare.get(sku) ?? (await spareOf(reading, order, shelves.get(sku) ?? (await lotsOf(reading, sku))))
+        spare.get(sku) ??
+        (await spareOf(reading, order, shelves.get(sku) ?? (await lotsOf(reading, sku)), chosen))
       const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
       const [wanted, over] = parted(lots, needed)
       spare.set(sku, over)
@@ -123,7 +124,7 @@ const keptLast = (a: Lot, b: Lot) => Number(!!a.kept) - Number(!!b.kept)
 const isFree = ({ of, kept }: Lot) => !of && !kept
 
 /** What the order's own goods leave, with the other orders for which some of that was made. */
-async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[]) {
+async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[], chosen = GOODS_STORE) {
   const promised: Lot[] = []
   let free = lots
   for (const other of await CHAIN_ORDERS.open(reading))
@@ -135,7 +136,11 @@ async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[]) {
       promised.push(...own.map((lot) => ({ ...lot, of, whose })))
       free = rest
     }
-  return [...free, ...promised].toSorted(keptLast)
+  // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
+  const isNear = ({ wh }: Lot) => wh === chosen || wh === GOODS_STORE
+  return [...free, ...promised]
+    .map((lot): Lot => (lot.kept || isNear(lot) ? lot : { ...lot, kept: '别仓' }))
+    .toSorted(keptLast)
 }
 
 /**
@@ -191,13 +196,16 @@ async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
     return { sku, name, unit, qty, wh, store: stores.get(wh)!.name }
   }
   const sold = rows.filter(({ wh }) => holdsGoods(stores.get(wh)!))
-  // Whoever has a store for rejected goods keeps them there, and not in 成品仓.
-  let good = sold.toSorted((a, b) => Number(a.wh === GOODS_STORE) - Number(b.wh === GOODS_STORE)).map(lying)
+  const near = ({ wh }: Pick<Lot, 'wh'>) => Number(wh === GOODS_STORE)
+  let good = sold.map(lying)
   const kept = rows
     .filter((row) => !sold.includes(row))
     .map((row): Lot => ({ ...lying(row), kept: '非成品仓' }))
-  for (const { left, waiting } of await doubtfulGoods(reading, sku)) {
-    const [doubtful, others] = parted(good, left)
+  for (const { left, waiting, stores } of await doubtfulGoods(reading, sku)) {
+    // Whoever has a store for rejected goods keeps them there, and not in 成品仓.
+    const isThere = ({ wh }: Lot) => Number(stores.includes(wh))
+    const inTurn = good.toSorted((a, b) => isThere(b) - isThere(a) || near(a) - near(b))
+    const [doubtful, others] = parted(inTurn, left)
     kept.push(...doubtful.map((lot) => ({ ...lot, kept: waiting ? '待检' : '不合格' }) as const))
     good = others
   }
@@ -206,5 +214,5 @@ async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
     const qty = await inUnitOfRow(reading, transfer.qty, transfer, rows[0])
     kept.push({ ...lying({ ...rows[0]!, wh: transfer.toWh, qty }), store: '路上', kept: '在途' })
   }
-  return [...good.toReversed(), ...kept]
+  return [...good.toSorted((a, b) => near(b) - near(a)), ...kept]
 }

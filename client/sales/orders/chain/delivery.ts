@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import type { BodyOf, DataOf } from '../../../../api/contract'
 import { round, sum, yuan } from '../../../../api/money'
-import type { ListedOrder } from '../../../../api/sales/orders/chain'
+import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { deliveredWorth } from '../../../../api/sales/orders/rules'
 import { button, ways } from '../../../kit/buttons'
@@ -30,12 +30,13 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   const { order, items, goods, stopped, unbilled } = detail
   const own = goods.filter(({ of }) => of === order.order_no)
   const leaving = items.map((_, item) => partOfLine(own.filter(mayLeave), item))
+  const good = own.filter(({ kept }) => !kept || kept === '待检')
   const hasOthers = goodsStores().length > 1
   const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
   if (!leaving.some(Boolean))
     return own.some(({ kept }) => kept === '别仓')
-      ? fromOther(listed, next)
+      ? fromStore(own, (chosen) => deliverOrder(listed, next, chosen))
       : deliver({ order_id }, next, shown)
   const entry = form(
     Object.fromEntries(
@@ -44,7 +45,9 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
         const stores = new Set(own.flatMap((lot) => (lot.item === item && mayLeave(lot) ? lot.store : [])))
         const from = hasOthers ? `${[...stores].join('、')} ` : ''
         const label = `${product_name || product_code}（${from}可发 ${fmt(most)} ${unit}）`
-        return most ? [[item, field.number(label, { value: most, required: true, min: 0, max: most })]] : []
+        // Rejected goods leave only where somebody means it.
+        const value = partOfLine(good, item)
+        return most ? [[item, field.number(label, { value, required: true, min: 0, max: most })]] : []
       }),
     ),
   )
@@ -60,7 +63,15 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
       back ? note(`客户退回的 ${fmt(back)} 要补发的，请先在订单上点「补发」，否则会少发。`) : nothing,
       offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
-      hasOthers ? ways(button('换个仓库发', () => (box.close(), fromOther(listed, next)), 'small')) : nothing,
+      storesOf(own).length > 1
+        ? ways(
+            button(
+              '换个仓库发',
+              () => fromStore(own, (chosen) => (box.close(), deliverOrder(listed, next, chosen))),
+              'small',
+            ),
+          )
+        : nothing,
       entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
         beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
@@ -69,12 +80,15 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   })
 }
 
-async function fromOther(order: ListedOrder, next: Reload) {
-  const wh = await askWhich(
-    '从哪个仓库发货？',
-    goodsStores().map(({ id, name }) => [id, name] as const),
-  )
-  if (wh) await deliverOrder(order, next, wh)
+/** The stores of finished goods in which they lie. */
+const storesOf = (goods: readonly Fitting[]) => [
+  ...new Map(goods.flatMap(({ wh, store, kept }) => (!kept || kept === '别仓' ? [[wh, store]] : []))),
+]
+
+/** A dealer's store, or another one, gives its goods only where somebody chooses it. */
+export async function fromStore(goods: readonly Fitting[], go: (wh: string) => unknown) {
+  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), storesOf(goods))
+  return wh && go(wh)
 }
 
 function billText(items: Detail['items'], goods: readonly number[], unbilled: number) {

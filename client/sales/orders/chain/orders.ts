@@ -23,7 +23,7 @@ import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
-import { billSent, closeOrder, deliverOrder } from './delivery'
+import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
 import { over, type Reload } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
@@ -227,8 +227,8 @@ async function isToBeMade({ id }: ListedOrder) {
 }
 
 /** Nothing was made for the order yet, but its goods may lie in the store. */
-async function shipFromStock(order: ListedOrder, next: Reload) {
-  const detail = await loaded(apiGet(`/so/detail?id=${order.id}`))
+async function shipFromStock(order: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
+  const detail = await loaded(apiGet(`/so/detail?id=${order.id}&wh=${wh}`))
   if (!detail) return
   const {
     order: { order_no },
@@ -237,9 +237,11 @@ async function shipFromStock(order: ListedOrder, next: Reload) {
   // They have come in since the page was drawn.
   if (goods.some((lot) => lot.of === order_no && mayLeave(lot))) return deliverOrder(order, next)
   const [offer] = offersFrom(detail)
+  if (!offer && !wh && goods.some(({ kept }) => kept === '别仓'))
+    return fromStore(goods, (chosen) => shipFromStock(order, next, chosen))
   if (!offer) return toast(keptText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
-  if (!offer.of || (await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`)))
-    await show('vShipNew', offer)
+  if (offer.of && !(await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`))) return undefined
+  return show('vShipNew', offer)
 }
 
 async function makeWorkOrders(order: ListedOrder, next: Reload) {

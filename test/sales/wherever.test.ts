@@ -1,0 +1,57 @@
+/** A seller finds an order's goods wherever they lie, and replaces what came back cracked. */
+import { expect, test } from 'vitest'
+import { openHouse, press, sees, tapInSheet } from '../browser'
+import { newCompany } from '../company'
+
+const house = await openHouse()
+const boss = await newCompany(house, '沈海棠', 'food')
+
+test('boxes are sent from the store that has them, and cracked jars are replaced without a bill', async () => {
+  const seen = { newest: 0 }
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const customer = await boss.send('POST /bizdata/customer/save', { ...blank, n: '晨光超市' })
+  const plain = { type: '成品', mgr: '', cap: 0, loc: '', area: 0, stack: '', stacks: 0 }
+  const dealer = await boss.send('POST /wms/warehouse/save', { ...plain, name: '经销商仓' })
+  async function order(qty: number, unit: string, price: number) {
+    const { id } = await boss.send('POST /so/save', {
+      seen,
+      customer_id: Number(customer.id.slice(2)),
+      customer_name: '',
+      order_date: '',
+      deliver_date: '',
+      items: [{ product_code: 'GJ', product_name: '果酱', unit, qty, price }],
+      confirmed: true,
+    })
+    return id
+  }
+  const order_id = await order(10, '箱(24瓶)', 240)
+  await boss.send('POST /so/to-wo', { order_id })
+  const detail = () => boss.send(`GET /so/detail?id=${order_id}` as 'GET /so/detail')
+  const [work] = (await detail()).wos
+  await boss.send('POST /wo/finish', { seen: { done_qty: 0 }, wo_id: work!.id, good_qty: 10, bad_qty: 0 })
+  const moved = { seen, sku: 'GJ', fromWh: 'WH-02', toWh: dealer.id, toLoc: '', qty: 48, note: '' }
+  const { no } = await boss.send('POST /wms/move/send', moved)
+  await boss.send('POST /wms/move/receive', { no, seen: { qty: 48 } })
+
+  const phone = await boss.open()
+  await press(phone, '业务全链路')
+  await press(phone, /^发货$/)
+  await sees(phone, '经销商仓有 果酱 48 瓶')
+  await tapInSheet(phone, '确认发货')
+  await sees(phone, '已发货 1,920，应收已生成')
+  await press(phone, /^发货$/)
+  await tapInSheet(phone, '经销商仓')
+  await tapInSheet(phone, '确认发货')
+  await sees(phone, '已发货 480，应收已生成')
+
+  const [shipment] = await boss.send('GET /wms/sent?sku=GJ' as 'GET /wms/sent')
+  const paper = { kind: '入库', sku: 'GJ', wh: 'WH-02', loc: '', rel: '', by: '' } as const
+  await boss.send('POST /wms/doc/book', { ...paper, qty: 24, order: shipment!.no, seen })
+  await phone.reload()
+  await press(phone, '业务全链路')
+  await press(phone, '补发')
+  await tapInSheet(phone, '补发')
+  await sees(phone, '订单已重新打开')
+  await press(phone, '转生产')
+  expect((await detail()).items).toMatchObject([{ qty: 11, replaced: 1 }])
+})
