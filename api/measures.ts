@@ -23,9 +23,19 @@ const SIZES = new Map(
 /** A unit may have one of these before it: "万张" is 10,000 张. */
 const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
 
-/** One of what the unit counts: 本 of 万本. What is weighed stays as it is. */
-export function singleUnit(unit: string) {
+/** "箱(24瓶)" is a box of 24 瓶. */
+const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
+
+function packOf(text: string) {
+  const [, size, unit] = PACK.exec(narrow(text).replace(/\s/g, '')) ?? []
+  return unit && Number(size) ? { size: Number(size), unit } : undefined
+}
+
+/** One of what the unit counts: 本 of 万本, and 瓶 of 箱(24瓶). What is weighed stays as it is. */
+export function singleUnit(unit: string): string {
   const text = unit.trim()
+  const pack = packOf(text)
+  if (pack) return singleUnit(pack.unit)
   return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
 }
 
@@ -33,6 +43,11 @@ export function singleUnit(unit: string) {
 export function sizeOf(text: string): { unit: string; size: number } {
   const unit = narrow(text).replace(/\s/g, '').toLowerCase()
   const times = TIMES[unit[0] ?? '']
+  const pack = unit.endsWith(')') && packOf(unit)
+  if (pack) {
+    const one = sizeOf(pack.unit)
+    return { unit: one.unit, size: one.size * pack.size }
+  }
   if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
   const one = sizeOf(unit.slice(1) || '件')
   return { unit: one.unit, size: one.size * times }

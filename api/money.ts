@@ -90,3 +90,14 @@ export function takenInTurn(amount: number, rooms: readonly number[]) {
     return taken
   })
 }
+
+/** Whole cents for each, by their weights: together, they are the amount. */
+export function sharedBy(cents: number, weights: readonly number[]) {
+  let [left, all] = [cents, sum(weights, Math.abs)]
+  return weights.map((weight) => {
+    const own = weight && Math.round((left * Math.abs(weight)) / all)
+    left -= own
+    all -= Math.abs(weight)
+    return own
+  })
+}

@@ -57,6 +57,7 @@ import type { Routing } from './production/structure/routings'
 import type { InboundNote, Payment, Prepayment, Receipt } from './purchasing/hub/records'
 import type { Inspection, PurchaseReturn } from './purchasing/orders/arrivals'
 import type { Purchase } from './purchasing/orders/orders'
+import type { RequestedPurchase } from './purchasing/requested'
 import type { PriceBookEntry, Quotation } from './purchasing/quotations/quotations'
 import type { Follow, Product, Visit } from './sales/customers/archive'
 import type { Contract, ContractNode } from './sales/customers/contracts'
@@ -184,6 +185,7 @@ export interface Lists {
   purchaseReturns: PurchaseReturn
   arrivalInspections: Inspection
   purchases: Purchase
+  requestedPurchases: RequestedPurchase
   supplierQuotations: Quotation
   priceBook: PriceBookEntry
   partyVisits: Visit

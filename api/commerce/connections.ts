@@ -1,16 +1,17 @@
 /** What ties a shop to the world outside: its own domain, payment providers and marketplaces. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Filled, OneOf, Text } from '../schemas'
+import { OfShop } from './fields'
 import { type Marketplace, MARKETPLACES } from './rules'
 
-export const Domain = Type.Object({ domain: Filled('域名', 253) })
+export const Domain = Type.Object({ ...OfShop.properties, domain: Filled('域名', 253) })
 interface Resolved {
   ok: boolean
   ips: string[]
   msg: string
 }
 
-export const MerchantNumber = Type.Object({ sub_mchid: Filled('微信商户号', 40) })
+export const MerchantNumber = Type.Object({ ...OfShop.properties, sub_mchid: Filled('微信商户号', 40) })
 
 export const OfMarketplace = Type.Object({ platform: OneOf('平台', MARKETPLACES) })
 export const AccountFields = Type.Object({
@@ -34,7 +35,7 @@ export interface ConnectionsApi {
   'POST /shop/domain/set': { body: Static<typeof Domain>; data: null }
   'POST /shop/domain/check': { data: { domain: string; result: Record<string, Resolved> } }
   'POST /shop/domain/apply': { data: { domain: string; log: string[] } }
-  'POST /shop/domain/remove': { data: null }
+  'POST /shop/domain/remove': { body: Static<typeof OfShop>; data: null }
   'GET /shop/pay/authurl': { data: { url: string } }
   'GET /shop/pay/status': { data: { enabled: boolean; auth_app_id: string; at: string } }
   'GET /wxpay/status': { data: { configured: boolean } }

@@ -16,6 +16,8 @@ export interface Inquiry {
   created_at: string
   quote: number
   status: InquiryStatus
+  /** 1 while a customer with a quote hasn't been called. */
+  to_call: number
 }
 export const InquiryStep = Type.Object({
   status: OneOf<InquiryStatus>('状态', INQUIRY_STEPS),
@@ -26,5 +28,6 @@ export interface InquiriesApi {
   'GET /portal/orders': { data: Inquiry[] }
   'GET /portal/stats': { data: Partial<Record<InquiryStatus, number>> }
   'POST /portal/orders/update': { body: Editing<ById, Static<typeof InquiryStep>>; data: null }
+  'POST /portal/orders/called': { body: ById; data: null }
   'POST /portal/orders/del': { body: ById; data: null }
 }

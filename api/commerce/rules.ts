@@ -69,7 +69,6 @@ export const INQUIRY_STATES: Record<InquiryStatus, OrderState> = {
 }
 export const INQUIRY_STEPS = statesWith(INQUIRY_STATES, 'step')
 
-/** What the question about toll work offers; any other word is taken as well, and leaves the order open. */
 export type TollStatus = '待加工' | '加工中' | '已完成' | '已结算'
 export const TOLL_STATES: Record<TollStatus, { done?: true; unbilled?: true }> = {
   待加工: {},

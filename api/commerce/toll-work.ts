@@ -1,7 +1,8 @@
 /** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ById, type Editing, Figure, Filled, Signed, Text } from '../schemas'
+import { Adding, type ById, type Editing, Figure, Filled, OneOf, Signed, Text } from '../schemas'
 import { DayOrNone } from './fields'
+import { TOLL_STATES, type TollStatus } from './rules'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),
@@ -20,7 +21,7 @@ export const TollProgress = Type.Object({
   used_qty: Figure('累计领料数量'),
   out_qty: Figure('累计产出数量'),
   loss_qty: Figure('累计损耗数量'),
-  status: Filled('状态', 20),
+  status: OneOf<TollStatus>('状态', Object.keys(TOLL_STATES) as TollStatus[]),
 })
 /** A customer with a record goes by its present name. */
 export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {

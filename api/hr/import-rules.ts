@@ -1,5 +1,5 @@
 /** Reads the pasted or uploaded table of new employees. */
-import { cellsOf, linesOf } from '../csv'
+import { belowTitles, cellsOf, linesOf } from '../csv'
 import { nameFault } from '../names'
 import { accountedNumber } from '../numbers'
 import { isWorking } from '../org/employee-rules'
@@ -19,12 +19,12 @@ export function parseImport(
   depts: readonly { n: string; p: string[] }[],
 ) {
   const known = new Map(employees.map((each) => [personKey(each), each]))
-  const lines = linesOf(text)
-  const headings = /姓名|name/i.test(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
+  const lines = belowTitles(linesOf(text), (cells) => cells.length > 1 && cells.some(isNameColumn))
+  const headings = isNameColumn(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
   const places = placesOf(headings)
   const width = Math.max(COLUMNS.length, headings.length)
   let above = ''
-  return lines.flatMap((line) => {
+  const rows = lines.flatMap((line) => {
     // A dash stands for nothing, and a full-width digit for a digit.
     const cells = cellsOf(line).map((cell) => (/^[-–—]$/.test(cell) ? '' : narrow(cell)))
     const [listed = '', copied = '', ownDept, pos = '', join = '', typed = ''] = places.map((at) => cells[at])
@@ -60,8 +60,19 @@ export function parseImport(
       isMerged,
     }
   })
+  // Whoever stood twice in the list would be two employees, and paid twice.
+  const listed = new Map<string, number>()
+  for (const [at, row] of rows.entries()) {
+    const before = listed.get(personKey(row))
+    if (row.err) continue
+    if (before) row.err = `与第 ${before} 行重复（同名同尾号）`
+    else listed.set(personKey(row), at + 1)
+  }
+  return rows
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
+
+const isNameColumn = (heading: string) => /姓名|name/i.test(heading)
 
 /** What the headings of another program call each column, in the usual order. */
 const COLUMNS = [

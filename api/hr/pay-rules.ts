@@ -101,6 +101,23 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
   return { base, cut: Math.min(day * missed, base - day) }
 }
 
+/** Some report once a week. */
+const SELDOM = 6
+
+/**
+ * On how many of the days on which a piece worker came nothing was reported. Who usually reports once for several days
+ * may do so for as many.
+ */
+export function unreportedDays(came: readonly string[], reported: ReadonlySet<string>) {
+  const usual = Math.min(SELDOM, Math.max(1, round(came.length / reported.size, 0)))
+  let [missing, since] = [0, 0]
+  for (const day of [...new Set([...came, ...reported])].sort()) {
+    since = reported.has(day) ? 0 : since + 1
+    if (since >= usual) missing++
+  }
+  return missing
+}
+
 /** What the salary comes to for the days worked. */
 export function salaryDue(salary: number, tally: Work['tally']) {
   const { base, cut } = salaryFor(salary, tally)

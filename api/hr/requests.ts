@@ -49,6 +49,8 @@ export interface Transfer extends Request {
   by: string
   /** Who filed it; missing in older rows. */
   byId?: number
+  /** It was agreed to, and the employee's record doesn't say so yet. */
+  toDo?: true
 }
 
 /** A paper file that was lent out of the office. */
@@ -133,6 +135,7 @@ interface Deciding {
 }
 
 export interface RequestsApi {
+  /** `?year=` is that of the days of leave: this one without it. */
   'GET /hr/balance': { data: Balance }
   /** The caller's own requests, newest first. */
   'GET /hr/leave/mine': { data: Stored<'leaves'>[] }
@@ -149,6 +152,8 @@ export interface RequestsApi {
   'POST /hr/ot/exchange': { body: Static<typeof Exchange>; data: Balance }
   'POST /hr/transfer/submit': { body: Static<typeof NewTransfer>; data: Transfer }
   'POST /hr/transfer/decide': Deciding
+  /** The employee's record needs no change, or not this one. */
+  'POST /hr/transfer/done': { body: ByNumber; data: null }
   'POST /hr/archive/lend': { body: Static<typeof NewLoan>; data: LentFile }
   'POST /hr/archive/return': { body: ByNumber; data: null }
 }

@@ -233,6 +233,16 @@ test('an import reads the lists of old factories: merged departments, columns of
   expect(parseImport(kin, [], [])).toMatchObject([{ ph: '13800001111' }])
 })
 
+test('who stands twice in a list is imported once', () => {
+  const text = '甲,138 0000 0001,后道\n乙,13800000002\n甲,1380,后道\n甲,13800000001,印刷'
+  expect(parseImport(text, [], []).map(({ err }) => err)).toEqual([
+    '',
+    '',
+    '手机号需 11 位',
+    '与第 1 行重复（同名同尾号）',
+  ])
+})
+
 test('an import tells each row’s first fault', () => {
   const text =
     '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500\n庚　辛\t13900000007\t\t\t2026年3月5日\t¥ 8,500.00 \n壬\t13900000008\t-\t\t-\t-\n合计\t\t\t\t\t17000'

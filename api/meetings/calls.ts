@@ -60,8 +60,14 @@ export type RoomNews =
   | { t: 'room-left'; uid: number }
   | { t: 'room-full' }
 
-/** Something that can't wait until the user looks at their notices. */
-export type UrgentNews = { t: 'urgent' } & Pick<ServerNotice, 'id' | 'title' | 'content' | 'record'>
+/**
+ * Something that can't wait until the user looks at their notices: the gravest, how many others are unread, and the id of
+ * the newest of them all.
+ */
+export type UrgentNews = { t: 'urgent'; others: number; newest: number } & Pick<
+  ServerNotice,
+  'id' | 'title' | 'content' | 'record'
+>
 
 /** From the back end to a device. */
 export type News = { t: 'ready' } | CallNews | RoomNews | UrgentNews

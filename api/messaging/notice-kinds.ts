@@ -11,6 +11,7 @@ export const NOTICE_KINDS = [
   // People and accounts.
   '外勤',
   '补卡',
+  '排班',
   '工资',
   '工资表',
   '账号',
@@ -53,6 +54,7 @@ export const NOTICE_KINDS = [
   '应付',
   '加工费',
   '档案',
+  '履约',
   '费控',
   '预算',
   '质检',
@@ -77,3 +79,10 @@ export type NoticeKind = (typeof NOTICE_KINDS)[number]
 
 /** A notice of this kind that speaks of a record rings on its reader's open pages. */
 export const URGENT = 'fire' satisfies NoticeKind
+
+/** So begins the title of an urgent notice that comes before all others. */
+export const GRAVEST = '🔥 紧急'
+
+/** Of unread urgent notices, newest first, the one that a page keeps in sight. */
+export const gravestOf = <Notice extends { title: string }>(notices: readonly Notice[]) =>
+  notices.find(({ title }) => title.startsWith(GRAVEST)) ?? notices[0]

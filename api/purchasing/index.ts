@@ -4,7 +4,17 @@ import type { OrdersApi } from './orders/orders'
 import type { QuotationsApi } from './quotations/quotations'
 import type { MarketApi } from './market/news'
 import type { ReplenishingApi } from '../warehouse/stock'
+import type { RequestedApi } from './requested'
 import type { VendorsApi } from './vendors'
 
 export interface PurchasingApi
-  extends ArrivalsApi, AwaitedApi, HubApi, MarketApi, OrdersApi, QuotationsApi, ReplenishingApi, VendorsApi {}
+  extends
+    ArrivalsApi,
+    AwaitedApi,
+    HubApi,
+    MarketApi,
+    OrdersApi,
+    QuotationsApi,
+    ReplenishingApi,
+    RequestedApi,
+    VendorsApi {}

@@ -27,6 +27,12 @@ export const isSameUnit = (one: string, other: string) => sizeOf(one).unit === s
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one
 
+/** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
+export const packHint = (given: string, unit: string) =>
+  [...'箱托件包袋盒捆打组'].includes(given) && given !== unit
+    ? `每${given}有多${unit}的，单位写明数量就能换算，如「${given}(24${unit})」`
+    : ''
+
 /**
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
  * which its stock is kept.
@@ -71,7 +77,7 @@ export interface Amount {
 export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
 
 /** One sum for each unit. A board adds up thousands of rows in a few units, and what those mean is asked once. */
-const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
+export const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
   [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
     return { qty: sum(own, ({ qty }) => qty), unit }
   })
@@ -186,3 +192,10 @@ export function buyable(qty: number, unit: string) {
   const { size } = sizeOf(unit)
   return isCounted(unit) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
 }
+
+/** Is handed out whole, and not opened for a part, as a drum or a roll is. */
+const UNOPENED = [...PIECES, ...'瓶罐箱盒杯碗']
+
+/** What leaves the store where so much is needed: a whole carton for 20 of the 24 jars that it holds. */
+export const handedOut = (qty: number, unit = '') =>
+  UNOPENED.includes(sizeOf(unit).unit) ? buyable(qty, unit) : qty

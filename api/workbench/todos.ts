@@ -1,7 +1,11 @@
+import type { RequestedPurchase } from '../purchasing/requested'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   /** The reader's own operations, with their id, and step dispatches, with their step's code. */
   task: { no: string; op?: number; prod: string; step: string; left: number; unit: string; code?: string }
+  /** Devices whose point check is due. */
+  check: { id: string; dev: string; next: string }
   /** The reader's own repairs, maintenance and patrols. */
   mend: { no: string; dev: string; fault: string }
   upkeep: { id: string; dev: string; type: string; next: string }
@@ -32,17 +36,21 @@ export interface TodoItems {
   alarm: { id: number; name: string }
   /** What the cameras' patrol has found. */
   camera: { id: number; name: string }
+  /** Faults of office devices. */
+  ticket: { id: number; title: string; level: string; dev: string; by: string }
   /** Findings of patrols that haven't been put right. */
   rectify: { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { id: number; name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { id: number; name: string; room: string; by: string; time: string }
-  /** Repair orders that have no repairer yet; `dev` is the device's id. */
-  repair: { no: string; dev: string; fault: string; level: string }
+  /** Repair orders that have no repairer yet, or an `assignee` without an account. */
+  repair: { no: string; dev: string; fault: string; level: string; assignee?: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Purchases that were agreed to, and are to be ordered. */
+  request: RequestedPurchase
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -54,6 +62,16 @@ export interface TodoItems {
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
   report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
   record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
+  /** Contracts that end soon, and those of which a step is due: then with its name and id. */
+  contract: {
+    party: string
+    no: string
+    name: string
+    partyName: string
+    due: string
+    step?: string
+    node?: number
+  }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -65,14 +83,26 @@ export interface TodoItems {
   /** Punches away from the plant, and applications to add a forgotten punch. */
   field: { no: string; name: string; reason: string; time: string }
   fix: { id: string; name: string; reason: string; date: string; period: string }
+  /** Transfers that were agreed to, and that the employees' records don't tell yet. */
+  move: { no: string; name: string; from: string; to: string; date: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
+  /** Visitors who haven't left by the evening, as far as the gate has noted. */
+  inside: { id: number; name: string; org: string; time: string }
   /** Messages with a listed word, which an administrator lets pass. */
   release: { id: number; by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
   shop: { no: string; customer: string; items: string; time: string }
-  /** What customers have asked for on the company's public page, not yet quoted. */
-  inquiry: { id: number; customer: string; product: string; qty: string; time: string }
+  /** What customers have asked for on the company's public page, until they have a quote and were called. */
+  inquiry: {
+    id: number
+    customer: string
+    phone: string
+    product: string
+    qty: string
+    quote: number
+    time: string
+  }
   /** What people and companies of the whole platform have handed in for its operator to decide on. */
   case: { key: string; kind: string; name: string; time: string }
 }
@@ -82,6 +112,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'alarm',
   'task',
   'mend',
+  'check',
   'upkeep',
   'patrol',
   'qc',
@@ -93,23 +124,28 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'ship',
   'appr',
   'visitor',
+  'inside',
   'camera',
   'repair',
   'rectify',
+  'ticket',
   'report',
   'record',
   'pick',
   'transit',
   'return',
   'count',
+  'request',
   'purchase',
   'payable',
   'payment',
   'invoice',
   'overdue',
+  'contract',
   'review',
   'field',
   'fix',
+  'move',
   'ann',
   'guest',
   'join',

@@ -124,10 +124,9 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   ]
 }
 
-function orderRow(
-  { id, customer, order_no, store_name, status, product, spec, qty, price, amount, need_date }: BranchOrder,
-  reload: Reload,
-) {
+function orderRow(order: BranchOrder, reload: Reload) {
+  const { id, customer, phone, order_no, store_name, status, product, spec } = order
+  const { qty, price, amount, need_date, remark } = order
   return row({
     title: customer,
     mark: statusTag(status, COLOURS),
@@ -135,7 +134,9 @@ function orderRow(
       dotted(order_no, store_name),
       dotted(product, spec),
       dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
-    ],
+      phone && `📞 ${phone}`,
+      remark && `备注：${remark}`,
+    ].filter(Boolean),
     buttons: may('store.edit') && [
       statusButtons(BRANCH_STEPS, status, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),

@@ -61,7 +61,7 @@ function sharePage() {
 }
 
 function inquiryRow(
-  { id, customer, status, product, qty, spec, phone, need_date, remark, created_at, quote }: Inquiry,
+  { id, customer, status, product, qty, spec, phone, need_date, remark, created_at, quote, to_call }: Inquiry,
   next: () => unknown,
 ) {
   const update = (to: Partial<Pick<Inquiry, 'status' | 'quote'>>) =>
@@ -83,7 +83,13 @@ function inquiryRow(
       dotted(`提交：${created_at}`, quote && `已报 ¥${quote}`),
     ].filter(Boolean),
     buttons: may('crm.edit') && [
-      button('报价', poQuote, 'small main'),
+      to_call > 0 &&
+        button(
+          '📞 已联系客户',
+          () => saveAndShow(apiPost('/portal/orders/called', { id }), next),
+          'small main',
+        ),
+      button('报价', poQuote, to_call ? 'small' : 'small main'),
       button('成交', () => saveAndShow(update({ status: '已下单' }), next), 'small'),
       button(
         '删',

@@ -3,10 +3,11 @@ import { html, nothing } from 'lit-html'
 import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
 import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
+import { foldedName } from '../../api/names'
 import { dayText } from '../../api/times'
 import { adding, button, ways } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
-import { askText, menu } from '../kit/dialogs'
+import { askText, askWhich } from '../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
@@ -27,6 +28,10 @@ const COLOURS: Record<TollStatus, Colour> = {
   加工中: 'blue',
   已完成: 'green',
   已结算: 'gray',
+}
+const MEANINGS: Partial<Record<TollStatus, string>> = {
+  已完成: '已完成（加工费待登记应收）',
+  已结算: '已结算（加工费已另外收取或记账）',
 }
 /** Per cent. A higher loss rate is shown in red. */
 const USUAL_LOSS = 3
@@ -117,15 +122,35 @@ function orderRow(order: TollOrder, reload: () => unknown) {
 }
 
 async function addOrder(next: () => unknown) {
-  const customer = (await askText('客户名称'))?.trim()
-  if (!customer) return
+  const typed = (await askText('客户名称'))?.trim()
+  const of = typed && (await customerMeant(typed))
+  if (of) await enterMaterial(of, next)
+}
+
+const MOST_OFFERED = 20
+
+/** The customer's record: a short name would make a second debtor beside it. Nothing when the user cancels. */
+async function customerMeant(typed: string): Promise<Pick<TollOrder, 'customer' | 'party'> | undefined> {
   const { data = [] } = await here(apiGet('/archive/directory?kind=customer'))
-  const namesakes = data.filter(({ name }) => name === customer)
-  if (namesakes.length < 2) return enterMaterial({ customer }, next)
-  menu(
-    `有 ${namesakes.length} 家客户叫「${customer}」，是哪一家？`,
-    namesakes.map(({ id, label = customer }) => [label, () => enterMaterial({ customer, party: id }, next)]),
+  const wanted = foldedName(typed)
+  const named = data.filter(({ name }) => foldedName(name) === wanted)
+  const alike = data.filter(({ name }) => {
+    const held = foldedName(name)
+    return held.includes(wanted) || wanted.includes(held)
+  })
+  if (!alike.length) return { customer: typed }
+  if (named.length === 1) return { customer: named[0]!.name, party: named[0]!.id }
+  const offered = (named.length ? named : alike.slice(0, MOST_OFFERED)).map(
+    ({ id, name, label = name }) => [id, label] as const,
   )
+  const party = await askWhich(
+    named.length
+      ? `有 ${named.length} 家客户叫「${typed}」，是哪一家？`
+      : `客户档案里没有「${typed}」，是下面的哪一家？`,
+    named.length ? offered : [...offered, ['', `都不是，按「${typed}」登记`] as const],
+  )
+  if (party === undefined) return undefined
+  return party ? { customer: data.find(({ id }) => id === party)!.name, party } : { customer: typed }
 }
 
 async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
@@ -160,15 +185,14 @@ async function noteProgress({ id }: TollOrder, next: () => unknown) {
   if (out_qty === null) return
   const loss_qty = await askNumber(`累计损耗数量（已损 ${order.loss_qty}）`, order.loss_qty)
   if (loss_qty === null) return
-  // Whoever corrects an order that is done leaves it so.
-  const { done, unbilled } = TOLL_STATES[order.status as TollStatus] ?? {}
-  const more = done && !unbilled && out_qty > order.out_qty ? '\n结算后又做完一批的，请填「已完成」' : ''
-  const status = await askText(
-    `状态：${Object.keys(TOLL_STATES).join(' / ')}${more}`,
-    done ? order.status : '加工中',
+  const { done, unbilled } = TOLL_STATES[order.status]
+  const more = done && !unbilled && out_qty > order.out_qty ? '\n结算后又做完一批的，请选「已完成」' : ''
+  const status = await askWhich(
+    `状态（现在是「${order.status}」）${more}`,
+    (Object.keys(TOLL_STATES) as TollStatus[]).map((each) => [each, MEANINGS[each] ?? each] as const),
   )
-  if (status === null) return
-  const progress = { used_qty, out_qty, loss_qty, status: status.trim() || '加工中' }
+  if (status === undefined) return
+  const progress = { used_qty, out_qty, loss_qty, status }
   await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf(order, progress) }), next, {
     alert: true,
     failed: '更新失败',

@@ -10,16 +10,20 @@ interface Manner {
   calm?: boolean
 }
 
+/** Several stand below each other: what goes by itself never hides what somebody has to see. */
 export function alertBar(text: string, label: string, act: () => unknown, { stays, calm }: Manner = {}) {
-  $('.alert-bar')?.remove()
   const bar = Object.assign(document.createElement('div'), { className: 'alert-bar', role: 'alert' })
   bar.classList.toggle('calm', calm === true)
   render(html`<span>${text}</span><button @click=${() => (bar.remove(), act())}>${label}</button>`, bar)
-  document.body.append(bar)
-  // In the browser's top layer the bar stands above sheets too.
-  if ('popover' in bar) {
-    bar.popover = 'manual'
-    bar.showPopover()
+  const bars = $('.alert-bars') ?? document.createElement('div')
+  bars.className = 'alert-bars'
+  if (stays) bars.append(bar)
+  else bars.prepend(bar)
+  document.body.append(bars)
+  // In the browser's top layer the bars stand above sheets too, also above one that was opened since the last.
+  if ('popover' in bars) {
+    bars.popover = 'manual'
+    bars.showPopover()
   }
   if (stays) setTimeout(() => bar.remove(), stays)
   if (!calm) beep()

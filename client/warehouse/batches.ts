@@ -24,7 +24,7 @@ import { backTo, chosenHere, here, newest, screenNow, show } from '../shell/rout
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { MATERIALS } from './materials/records'
-import { placeOf, WAREHOUSES } from './stock/records'
+import { placeOf, WAREHOUSES, WSTOCK } from './stock/records'
 import './warehouse.css'
 
 export function vInvBatch() {
@@ -55,24 +55,28 @@ export function vInvBatch() {
         'gray',
       ),
       shortages(alerts),
-      rows(
-        [...groupBy(list, ({ sku }) => sku).values()],
-        materialRow,
-        may(KEEPS_BATCHES) ? '还没有批次，先入库' : '还没有批次',
-      ),
-      card('批次流水', [
-        search(view.query, '搜索批次号、物料或工单', async (text) => {
-          view.query = text
-          const reply = await newest('batch moves', findMoves(text))
-          if (!reply.ok) return toast(reply.msg || '加载失败', false)
-          moves.list = reply.data.list
-          return redraw()
-        }),
-        movesTable(moves.list),
-      ]),
+      search(view.query, '搜索批次号、物料、成品或工单', async (text) => {
+        view.query = text
+        const reply = await newest('batch moves', findMoves(text))
+        if (!reply.ok) return toast(reply.msg || '加载失败', false)
+        moves.list = reply.data.list
+        return redraw()
+      }),
+      rows([...groupBy(found(list, view.query), ({ sku }) => sku).values()], materialRow, noBatches(list)),
+      card('批次流水', movesTable(moves.list)),
     ],
   })
 }
+
+function noBatches(list: readonly Batch[]) {
+  if (list.length) return '没有找到在库的批次'
+  return may(KEEPS_BATCHES) ? '还没有批次，先入库' : '还没有批次'
+}
+
+const found = (list: readonly Batch[], text: string) =>
+  list.filter(({ sku, mat_name, batch_no }) =>
+    `${sku} ${mat_name} ${batch_no}`.toLowerCase().includes(text.trim().toLowerCase()),
+  )
 
 const findMoves = (kw: string) => apiGet(`/inv/moves?${new URLSearchParams({ kw })}`)
 
@@ -140,14 +144,14 @@ const priced = ({ qty, price }: { qty: number; price?: number }) =>
   price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
 async function receiveForm(known: { newest: number }, reload: () => unknown) {
-  await ready([MATERIALS])
+  await ready([MATERIALS, WSTOCK])
   const required = '物料和数量必填'
   const receipt = form({
     sku: field.text('物料 SKU', {
       hint: 'M001',
       required,
       max: 100,
-      suggest: MATERIALS.map(({ sku, name }) => [sku, name]),
+      suggest: [...new Map([...WSTOCK, ...MATERIALS].map(({ sku, name }) => [sku, name]))],
     }),
     qty: field.number('数量', { required, above: 0 }),
     price: field.number('单价', { min: 0, hint: '留空按参考单价' }),

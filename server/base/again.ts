@@ -1,6 +1,6 @@
 /**
  * A screen that seems to hang makes people enter a record anew: after a reload, or on another device. Whoever adds a record
- * by the very same request as minutes before is asked whether it is meant.
+ * by the very same request as minutes before, and has done nothing else since, is asked whether it is meant.
  */
 import { createHash } from 'node:crypto'
 import { isEdit } from '../../api/edits'
@@ -8,6 +8,7 @@ import { isQuestion } from '../../api/question'
 import { HOUR, MINUTE, shortTime, timeText } from '../../api/times'
 import type { Caller } from './caller'
 import type { Change } from './database'
+import { firstIdAt } from './ids'
 import type { Job } from './jobs'
 import { type Entry, isSame } from './twins'
 
@@ -34,23 +35,36 @@ export function namesNew(answer: unknown, body: unknown) {
   return named.length > 0 && !named.some((name) => made![name] === known![name])
 }
 
+/** Whether the user has done anything else since: deleted the record, say, and now enters it again. */
+async function hasActed(
+  { sql, session, entry }: { sql: Change['sql']; session: Caller; entry: Entry },
+  since: number,
+) {
+  const [act] =
+    await sql`select 1 as one from audit_log where company = ${session.company} and user_id = ${session.user}
+    and id >= ${firstIdAt(since + 1)} and id < ${firstIdAt(entry.at)} and device_at is null limit 1`
+  return act !== undefined
+}
+
 /** Comes after the action's own refusals and questions, and undoes what it has added. */
 export async function askIfAgain(
   change: Pick<Change, 'sql'> & { session?: Caller; entry?: Entry; body: unknown },
   answer: unknown,
 ) {
   const { sql, session, entry } = change
-  const { twins: _, confirmed: __, ...entered } = change.body as { twins?: unknown; confirmed?: unknown }
+  const body = (change.body ?? {}) as { twins?: unknown; confirmed?: unknown }
+  const { twins: _, confirmed: __, ...entered } = body
   if (!session || !entry || isEdit(entered) || isQuestion(answer)) return
   const said = JSON.stringify([session.company, session.user, entry.road, entered])
   const id = createHash('sha256').update(said).digest('hex')
   const now = Date.now()
+  const own = `${session.company} ${session.user}`
   // One statement without a lookup, as a lookup would make the changes of all companies collide.
-  const [last] = await sql<{ before: number }>`
-    insert into just_entered (id, at, before) values (${id}, ${now}, 0)
-    on conflict (id) do update set before = just_entered.at, at = excluded.at returning before`
-  const { before } = last!
-  if (before <= now - RECENT) return
+  const last = await sql<{ id: string; before: number }>`
+    insert into just_entered (id, at, before) values (${id}, ${now}, 0), (${own}, ${now}, 0)
+    on conflict (id) do update set before = just_entered.at, at = excluded.at returning id, before`
+  const [before = 0, newest = 0] = [id, own].map((key) => last.find((row) => row.id === key)?.before)
+  if (before <= now - RECENT || newest > before || (await hasActed({ sql, session, entry }, before))) return
   const question = `你在 ${shortTime(timeText(before))} 刚提交过一模一样的内容，已经成功。这次是重复提交吗？`
   await isSame(
     { sql, session, entry },

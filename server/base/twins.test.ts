@@ -1,9 +1,10 @@
 import fastify from 'fastify'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../testing/app'
+import { audit } from './audit'
 import { type AnyEndpoint, serveEndpoints } from './endpoints'
 import type { Change } from './database'
-import type { Caller } from './caller'
+import { type Caller, findCaller } from './caller'
 import type { Refusal } from './refusal'
 import { envelopeOf, sendOutcome } from './replies'
 import { type Entry, isSame } from './twins'
@@ -72,12 +73,23 @@ test('whoever adds the very same record again within minutes is asked whether it
     { ok: true },
     { ok: true },
   ])
+  // Whoever has entered something else meanwhile means it.
+  expect(await add(admin, { qty: 3 })).toMatchObject({ ok: true })
   const { twin, msg } = await add(admin, { qty: 3 })
   expect(msg).toContain('刚提交过一模一样的内容')
   expect(await add(admin, { qty: 3, twins: { [twin.id]: 'same' } })).toMatchObject({ ok: false })
-  expect(await stored()).toBe(before + 3)
+  expect(await stored()).toBe(before + 4)
   expect(await add(admin, { qty: 3, twins: { [twin.id]: 'other' } })).toMatchObject({ ok: true })
   expect((await add(admin, { qty: 3 })).twin.id).not.toBe(twin.id)
+
+  // So does whoever has done something else, such as deleting the first one.
+  const since = Date.now()
+  await vi.waitUntil(() => Date.now() > since)
+  await database.change(async ({ sql }) =>
+    audit({ sql, session: (await findCaller(sql, `Bearer ${admin}`))! }, '删除', ''),
+  )
+  await vi.waitUntil(() => Date.now() > since + 2)
+  expect(await add(admin, { qty: 3 })).toMatchObject({ ok: true })
 
   // What is done with a record that is there already may be done again.
   const move = () => take(admin, { id: 7, qty: 3 }, '/api/move')

@@ -30,6 +30,8 @@ export interface Entry {
   /** Its path, such as "/wms/doc/book", which tells one way of entering from another. */
   road: string
   answers: TwinAnswers
+  /** When the request came. */
+  at: number
   /** What this request has booked itself. A door adds it here, so that no part of a request is taken for another. */
   own: Set<string>
   /** When it happened, where it corrects what was entered in an earlier month. */
@@ -39,7 +41,7 @@ export interface Entry {
 export const entryOf = (road: string, body: unknown): Entry => {
   const { twins } = (body ?? {}) as { twins?: unknown }
   const answers = typeof twins === 'object' && twins !== null ? (twins as TwinAnswers) : {}
-  return { road, answers, own: new Set() }
+  return { road, answers, at: Date.now(), own: new Set() }
 }
 
 export interface Entering extends Pick<Change, 'sql'> {

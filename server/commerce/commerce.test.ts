@@ -4,12 +4,14 @@ import type { SheetRow } from '../../api/commerce/shop/catalogue'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { round } from '../../api/money'
+import { dayText } from '../../api/times'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
 import type { InCompany } from '../base/lists'
 import * as domains from '../outside/domains'
 import { addCustomer, CUSTOMERS } from '../sales/customers/parties'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { person } from '../testing/people'
 import { nameOperator } from './operator'
 
 const app = await shareTestApp()
@@ -159,6 +161,24 @@ test('a cancelled order gives back only what it took from the shelf', async () =
   expect(await shop.product()).toMatchObject({ stock: 3 })
 })
 
+test('one of three lamps comes back: shelf, order and takings follow', async () => {
+  const shop = await newShop()
+  await shop.order(3, 40.5)
+  const { id, total } = await newestOrder()
+  await moveOrder(id, '已完成')
+  const takings = async () => (await ask('GET /store/cost/overview')).revenue
+  const before = await takings()
+  const lines = [{ id: (await shop.product()).id, qty: 1 }]
+  const bringBack = () => ask('POST /shop/order/return', { id, lines, refund: 13.5, seen: { total } })
+  await bringBack()
+  expect(await newestOrder()).toMatchObject({ total: 27, items: '鸡爪<b>×3（退 鸡爪<b>×1）' })
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([8, -13.5])
+  // A colleague's open form hears of it.
+  await expect(bringBack()).rejects.toThrow('27')
+  await moveOrder(id, '已取消')
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([10, -40.5])
+})
+
 test('a stranger cannot order from another shop’s shelf, nor without end', async () => {
   const elsewhere = await (await newShop()).product()
   const shop = await newShop()
@@ -265,6 +285,21 @@ test('imports and saves change only what they name, and the export is safe to op
   )
 })
 
+test('new prices from a sheet leave the stock as it is after what was sold since', async () => {
+  const shop = await newShop()
+  await shop.order(10, 135)
+  const reprice = (stock?: 'held') =>
+    ask('POST /shop/import/products', {
+      site_id: shop.id,
+      rows: [{ name: '鸡爪<b>', price: '15', stock: '10' }],
+      stock,
+    })
+  expect(await reprice()).toMatchObject({ question: expect.stringContaining('「鸡爪<b>」10，现有 0') })
+  expect(await shop.product()).toMatchObject({ price: 13.5, stock: 0 })
+  await reprice('held')
+  expect(await shop.product()).toMatchObject({ price: 15, stock: 0 })
+})
+
 test.for([
   [
     { price: '1.2万', stock: '2万+' },
@@ -274,7 +309,8 @@ test.for([
   [{ stock: '-1' }, { stock: -1 }],
 ])('the cells %o are imported as %o', async ([cells, expected]) => {
   const shop = await newShop()
-  await ask('POST /shop/import/products', { site_id: 0, rows: [{ name: '鸡爪<b>', ...(cells as SheetRow) }] })
+  const rows = [{ name: '鸡爪<b>', ...(cells as SheetRow) }]
+  await ask('POST /shop/import/products', { site_id: 0, rows, stock: 'sheet' })
   expect(await shop.product()).toMatchObject(expected!)
 })
 
@@ -317,6 +353,25 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   await moveOrder(order.id, '已取消')
   await ask('POST /shop/site/del', second)
   expect((await app.fastify.inject(`/shop/${second.slug}`)).statusCode).toBe(404)
+})
+
+test('each manager adds to the shop that they work on, whichever a colleague has chosen', async () => {
+  const first = await newShop()
+  const second = await ask('POST /shop/site/create', { name: '灯具二店' })
+  const colleague = await person(app, 'manager', OTHER_COMPANY)
+  await colleague.must('POST /shop/site/current', { id: second.id })
+  await ask('POST /shop/product/save', { name: '台灯', price: 89 })
+  expect((await ask('GET /shop/products')).products.map(({ name }) => name)).toEqual(['鸡爪<b>', '台灯'])
+  expect((await colleague.must('GET /shop/products')).products).toEqual([])
+
+  // A page that still shows the first shop adds to that one.
+  await ask('POST /shop/site/current', { id: second.id })
+  await ask('POST /shop/cat/save', { name: '吊灯', site_id: first.id })
+  expect((await ask('GET /shop/products')).categories).toEqual([])
+  // Whoever has lost their shop works on another one.
+  await ask('POST /shop/site/current', { id: first.id })
+  await ask('POST /shop/site/del', { id: second.id })
+  expect((await colleague.must('GET /shop/my'))!.id).not.toBe(second.id)
 })
 
 test('a domain is set up only when it points here and its certificate is served', async () => {
@@ -388,6 +443,14 @@ test('inquiries reach their company, keep their quote, and are limited for a str
     editOf<Pick<Inquiry, 'status' | 'quote'>>({ status: '待报价', quote: 0 }, { status: '已报价', quote })
   await ask('POST /portal/orders/update', { id, ...quoting(880.5) })
   await expect(ask('POST /portal/orders/update', { id, ...quoting(900) })).rejects.toThrow('改为「880.5」')
+  // The page has promised the customer a call.
+  const waits = async () =>
+    (await ask('GET /todo/board')).groups.some(
+      ({ type, items }) => type === 'inquiry' && items.some((item) => 'id' in item && item.id === id),
+    )
+  expect(await waits()).toBe(true)
+  await ask('POST /portal/orders/called', { id })
+  expect(await waits()).toBe(false)
   await ask('POST /portal/orders/update', { id, was: { status: '已报价' }, now: { status: '已下单' } })
   const inquiries = await ask('GET /portal/orders')
   expect([inquiries.length, inquiries[0]]).toMatchObject([10, { status: '已下单', quote: 880.5 }])
@@ -417,7 +480,7 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   const { id } = (await ask('GET /oem/orders'))[0]!
   for (const used_qty of [50, 101]) {
     const [order] = await ask('GET /oem/orders')
-    const progress = { used_qty, out_qty: 97, loss_qty: 4, status: '加工中' }
+    const progress = { used_qty, out_qty: 97, loss_qty: 4, status: '加工中' as const }
     await ask('POST /oem/orders/update', { id, ...editOf(order!, progress) })
   }
   expect(await ask('GET /oem/stats')).toEqual({
@@ -460,6 +523,17 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },
   ])
+})
+
+test('a counter order that nobody completes is missed among the takings', async () => {
+  const order = { store_id: 0, customer: '周姐', phone: '13900000001', product: '台灯', spec: '', remark: '' }
+  await ask('POST /store/orders/save', { ...order, qty: 2, price: 89, need_date: dayText(-1) })
+  const missed = async () =>
+    (await ask('GET /fin/health')).items.find(({ name }) => name === '未完成的门店订单')
+  expect(await missed()).toMatchObject({ state: 'part', hint: expect.stringContaining('178.00') })
+  const { id, status } = (await ask('GET /store/orders'))[0]!
+  await ask('POST /store/orders/update', { id, was: { status }, now: { status: '已完成' } })
+  expect(await missed()).toBeUndefined()
 })
 
 test('flour and boxes that a customer brings are two stocks, and tons add to kilograms', async () => {

@@ -4,12 +4,14 @@ import type { Subsystem } from '../base/subsystem'
 import { branches, branchesTables } from './branches'
 import { demoCommerce } from './demo'
 import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
+import { leftOpenCheck } from './left-open'
 import { operator, operatorTables } from './operator'
 import { servePublicPages } from './public'
 import { catalogue, catalogueTables } from './shop/catalogue'
 import { connections, connectionsTables } from './shop/connections'
 import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
+import { shopReturns } from './shop/returns'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
 import { tollBills, tollCheck } from './toll-bills'
@@ -20,6 +22,7 @@ export const commerce: Subsystem<CommerceApi> = {
     shops,
     catalogue,
     shopOrders,
+    shopReturns,
     marketing,
     connections,
     branches,
@@ -41,6 +44,6 @@ export const commerce: Subsystem<CommerceApi> = {
   },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
-  checks: [tollCheck],
+  checks: [leftOpenCheck, tollCheck],
   attach: servePublicPages,
 }

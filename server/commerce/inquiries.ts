@@ -3,7 +3,7 @@ import type { TodoItems } from '../../api/workbench/todos'
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
 import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { round } from '../../api/money'
-import { Editing, Id } from '../../api/schemas'
+import { ById, Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
@@ -21,6 +21,9 @@ export const inquiriesTables = [
     created_at text not null, quote double precision not null default 0, status text not null default '待报价',
     primary key (company, id))`,
   `create index inquiries_by_status on inquiries (company, status, id)`,
+  // The customer has a quote, and nobody has called them yet: the page has promised them that.
+  `alter table inquiries add column to_call bigint not null default 0;
+  create index inquiries_to_call on inquiries (company, id) where to_call = 1`,
 ]
 
 /** Who answers them, and so hears of each. */
@@ -30,24 +33,27 @@ export const waitingInquiries: Waiting<'inquiry'> = {
   type: 'inquiry',
   icon: '🌐',
   name: '客户询价',
-  title: '客户在询价页面留下了需求，报价后自动移除',
-  sub: '有客户询价等待报价',
+  title: '客户在询价页面留下了需求，报价并联系客户后自动移除',
+  sub: '有客户询价等待报价或联系',
   right: edit,
   async find({ sql, session: { company } }, most) {
     const rows = await sql<TodoItems['inquiry'] & { count: number }>`
-      select id, customer, product, qty, substr(created_at, 1, 16) as time, count(*) over () as count
-      from inquiries where company = ${company} and status in ${WAITING} order by id limit ${most}`
-    return counted(rows, ({ id, customer, product, qty, time }) => ({ id, customer, product, qty, time }))
+      select id, customer, phone, product, qty, quote, substr(created_at, 1, 16) as time, count(*) over () as count
+      from inquiries where company = ${company} and (status in ${WAITING} or to_call = 1) order by id limit ${most}`
+    return counted(rows, ({ id, customer, phone, product, qty, quote, time }) => {
+      return { id, customer, phone, product, qty, quote, time }
+    })
   },
 }
 
 export const inquiries: Endpoints<InquiriesApi> = {
-  // The newest, and all older ones without a quote.
+  // The newest, and all older ones whose customers wait.
   'GET /portal/orders': {
     right: { module: 'crm' },
     run: ({ json, session: { company }, query }) => json<Inquiry>`
-      select id, customer, product, qty, spec, phone, need_date, remark, substr(created_at, 1, 16) as created_at, quote, status
-      from inquiries where company = ${company} and (status in ${WAITING} or id >= (select min(id) from (
+      select id, customer, product, qty, spec, phone, need_date, remark, substr(created_at, 1, 16) as created_at, quote, status,
+        to_call
+      from inquiries where company = ${company} and (status in ${WAITING} or to_call = 1 or id >= (select min(id) from (
         select id from inquiries where company = ${company} order by id desc
         limit ${limitOf(query.limit, MOST_LISTED)}) newest))
       order by id desc`,
@@ -72,10 +78,25 @@ export const inquiries: Endpoints<InquiriesApi> = {
           where company = ${session.company} and id = ${body.id}`,
       )
       const { customer, status, quote } = edited(InquiryStep, inquiry, body)
-      await sql`update inquiries set status = ${status}, quote = ${round(quote)}
+      // Whoever has agreed to the quote was told of it.
+      const toCall = quote === inquiry.quote ? 0 : 1
+      await sql`update inquiries set status = ${status}, quote = ${round(quote)}, to_call = ${toCall}
         where company = ${session.company} and id = ${body.id}`
       await settleNoticesOf(change, '询价', body.id)
       await audit(change, '客户询价', `${customer} ${status}`)
+    },
+  },
+
+  'POST /portal/orders/called': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const { customer } = found(
+        await sql<Inquiry>`update inquiries set to_call = 0
+          where company = ${session.company} and id = ${body.id} returning customer`,
+      )
+      await audit(change, '已联系询价客户', customer)
     },
   },
 

@@ -34,6 +34,7 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
 
   for (let count = 0; count < 2; count++) await post('/oem/orders', toll)
   const [second, first] = (await orders()).map(({ id }) => id) as [number, number]
+  await expect(make(first, 100, '完成')).rejects.toThrow('状态')
   await make(first, 100)
   await make(second, 40)
   // The accountant has typed one of the two receivables, without the order's number.

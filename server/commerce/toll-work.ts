@@ -4,7 +4,7 @@ import { groupBy } from '../../api/groups'
 import { BOOKKEEPING } from '../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
-import { TOLL_STATES, type TollStatus } from '../../api/commerce/rules'
+import { TOLL_STATES } from '../../api/commerce/rules'
 import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
@@ -33,14 +33,16 @@ export const tollWorkTables = [
   `alter table toll_orders add column unit text not null default '件'`,
   `alter table toll_orders add column done_day text not null default '';
   alter table toll_orders add column billed double precision not null default 0`,
+  // The state was typed. "完成" and "已交货" were never billed; "未完成" and "暂停" are still worked on.
+  `update toll_orders set status = case
+    when (status like '%完%' or status like '%交%' or status like '%结束%')
+      and status not like '%未%' and status not like '%没%' and status not like '%部分%' then '已完成'
+    else '加工中' end
+    where status not in ('待加工', '加工中', '已完成', '已结算')`,
 ]
 
 const view = { module: 'oem' } as const
 const edit = { module: 'oem', edit: true } as const
-
-/** Whoever enters the progress may type any state. */
-const stateOf = (status: string): { done?: true; unbilled?: true } | undefined =>
-  Object.hasOwn(TOLL_STATES, status) ? TOLL_STATES[status as TollStatus] : undefined
 
 const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) * 100) : 0)
 
@@ -131,11 +133,11 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       )
       const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
       const fee = round(price * out_qty)
-      const [before, now] = [stateOf(order.status), stateOf(status)]
-      const isNewlyDone = now?.unbilled && !before?.unbilled
+      const [before, now] = [TOLL_STATES[order.status], TOLL_STATES[status]]
+      const isNewlyDone = now.unbilled && !before.unbilled
       // What is counted again later was done on its own day, unless somebody says that more is done since its bill.
       const isMore = isNewlyDone && out_qty > order.out_qty
-      const done_day = before?.done && !isMore ? order.done_day : dayText()
+      const done_day = before.done && !isMore ? order.done_day : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`

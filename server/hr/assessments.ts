@@ -23,7 +23,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { renewRows } from '../base/upgrades'
-import { notify } from '../messaging/notices'
+import { notify, settleNoticesOf } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
 import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
@@ -94,6 +94,11 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
       if (!(await mayTouch(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
+      const { id, item, score } = record
+      await settleNoticesOf(change, 'assess', id)
+      const { userId } = (await employeeByNo(change, record.emp)) ?? {}
+      if (userId && userId !== change.session.user)
+        await notify(change, userId, `【考核】已作废：${item}`, `${score} 分不再计入`, 'assess', id)
     },
   },
 

@@ -86,7 +86,7 @@ export const dossiers: Endpoints<DossiersApi> = {
     async run(reading) {
       return {
         leaves: (await LEAVES.open(reading)).length,
-        transfers: (await TRANSFERS.open(reading)).length,
+        transfers: (await TRANSFERS.open(reading)).filter(({ st }) => stateOf(st).waits).length,
         overtime: (await OVERTIME.open(reading)).length,
         archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
         groups: await ATTENDANCE_GROUPS.count(reading),
@@ -110,7 +110,8 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
     filled++
   }
   const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
-  const rows = listed.filter((row) => !known.has(personKey(row)))
+  const newcomers = new Map(listed.map((row) => [personKey(row), row]))
+  const rows = [...newcomers].flatMap(([key, row]) => (known.has(key) ? [] : row))
   let no = nextEmpNo(before)
   for (const row of rows) {
     if (!depts.has(row.dept))

@@ -20,6 +20,7 @@ import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
 import { ownLeaves } from './tellers'
+import { transfers, waitingTransfers } from './transfers'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -28,6 +29,7 @@ export const hr: Subsystem<HrApi> = {
     punchRequests,
     statistics,
     requests,
+    transfers,
     assessments,
     roster,
     calculations,
@@ -43,7 +45,7 @@ export const hr: Subsystem<HrApi> = {
     keepWageSubjects,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
-  waiting: [waitingFieldPunches, waitingFixCards],
+  waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers],
   reminders: [ownLeaves],
   checks: [wagesCheck],
 }

@@ -6,6 +6,7 @@ import { mayUse } from '../base/caller'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
+import { takeTurn } from '../../api/approval/documents/engine'
 import {
   type ApprovalDocument,
   awaited,
@@ -37,12 +38,14 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
+import { departmentNamed } from '../org/department-ids'
 import { headsOf } from '../org/people'
 import { employeeByNo, employeesOf, enrolMembers, leaderOf, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
 import { tellIfPaid } from './pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
+import { deptIn } from './transfers'
 
 type Request = Leave | Overtime | Transfer
 
@@ -164,7 +167,21 @@ export const TRANSFER: Kind<Transfer> = {
     const people = await employeesOf(change.sql, change.session.company)
     return who && people.find((each) => isWorking(each) && isEmployee(who, each))
   },
-  settle: (change, row) => TRANSFERS.put(change, row),
+  async settle(change, row) {
+    const passed = stateOf(row.st).passed
+    await TRANSFERS.put(change, passed ? { ...row, toDo: true } : row)
+    if (passed) await tellOfMove(change, row)
+  },
+}
+
+/** The employee hears of it, and so do both heads, who plan their work. */
+async function tellOfMove(change: Acting, { emp, name, from, to, date }: Transfer) {
+  const employee = await employeeByNo(change, emp)
+  const depts = [employee?.deptId ?? 0, await departmentNamed(change, deptIn(to))]
+  const heads = await Promise.all(depts.filter(Boolean).map((id) => headsOf(change, id)))
+  const people = [employee?.userId ?? [], ...heads.flat().map(({ id }) => id)].flat()
+  const others = people.filter((id) => id !== change.session.user)
+  await notify(change, others, '🔄 调岗已批准', `${name}：${from} → ${to}，${date} 生效`, 'info')
 }
 
 function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {
@@ -234,7 +251,7 @@ export async function decide<Row extends Request>(
     const asked = awaitedAt(node)[0]!
     const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
     if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
-    node.users = node.users.map((who) => (who.id === asked.id ? { id, name } : who))
+    takeTurn(node, asked, { id, name })
   }
   // A document of the general form isn't rejected without an opinion.
   const op = ok || doc.source ? '' : '不同意'

@@ -3,14 +3,15 @@ import { isWorking } from '../../api/org/employee-rules'
 import { isEdit } from '../../api/edits'
 import { type RosterApi, type Shift, ShiftFields, ShiftGone } from '../../api/hr/roster'
 import { Id, Saving } from '../../api/schemas'
-import { dayText } from '../../api/times'
+import { dayText, shortDay } from '../../api/times'
 import { mayUse } from '../base/caller'
 import { checkedDay } from '../base/days'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
+import { type Acting, list } from '../base/lists'
+import { notify, readNoticesOf } from '../messaging/notices'
 import { dutyOfDepartment } from '../org/department-ids'
-import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
+import { employeeByNo, employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
@@ -67,6 +68,8 @@ export const roster: Endpoints<RosterApi> = {
       for (const { id } of await ROSTER.all(change, { of: emp, during: shift.date }))
         if (id !== shift.id) await ROSTER.remove(change, id)
       await ROSTER.put(change, { ...shift, who: isTyped ? who : name, emp })
+      await tellShifts(change, emp, shift.date)
+      if (before?.emp && before.emp !== emp) await tellShifts(change, before.emp, before.date)
       return { id: shift.id }
     },
   },
@@ -74,8 +77,26 @@ export const roster: Endpoints<RosterApi> = {
   'POST /hr/shift/del': {
     right: EDIT,
     body: ShiftGone,
-    run: (change) => ROSTER.remove(change, change.body.id),
+    async run(change) {
+      const shift = await ROSTER.get(change, change.body.id)
+      if (!shift) return
+      await ROSTER.remove(change, shift.id)
+      await tellShifts(change, shift.emp, shift.date)
+    },
   },
+}
+
+/** Whoever is put on a shift to come hears of it. A month's roster, entered day by day, is one notice. */
+async function tellShifts(change: Acting, emp: string, day: string) {
+  const { userId } = (await employeeByNo(change, emp)) ?? {}
+  if (!userId || userId === change.session.user || day < dayText()) return
+  const coming = (await ROSTER.all(change, { of: emp }))
+    .filter(({ date }) => date >= dayText())
+    .sort((a, b) => a.date.localeCompare(b.date))
+  const days = coming.slice(0, 7).map(({ date, cls }) => `${shortDay(date)} ${cls}`)
+  const text = days.join('、') + (coming.length > 7 ? ' 等' : '')
+  await readNoticesOf(change, '排班', emp, userId)
+  await notify(change, userId, '🗓 你的排班有更新', text || `${shortDay(day)} 的排班已取消`, '排班', emp)
 }
 
 const crewsOf = (shifts: readonly Shift[]) => [...new Set(shifts.map(({ bz }) => bz))]

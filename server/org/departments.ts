@@ -271,6 +271,7 @@ dependOnPeople('部门主管', {
   find: async ({ sql, session }, person) => headed(await departmentsOf(sql, session.company), person),
   name: ({ name }) => name,
   right: RUNS_COMPANY,
+  tells: { kind: 'info' },
   async pass(change, dept, { id }, person) {
     const { sql, session } = change
     // Who has only just joined may have no record yet.

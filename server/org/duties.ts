@@ -1,9 +1,11 @@
 /** What depends on a person, and passes to a colleague when they leave. */
 import type { Employee } from '../../api/org/people'
+import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import { mayUse, type Right } from '../../api/rights'
 import { refuse } from '../base/refusal'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
+import { notify } from '../messaging/notices'
 import { memberById, type Person } from './people'
 
 /** Somebody who leaves. */
@@ -18,6 +20,8 @@ interface Duty<Each> {
   pass?(change: Acting, each: Each, next: Person, person: Leaver): Promise<unknown>
   /** Who may pass it. */
   right?: Right
+  /** For what isn't among the colleague's to-dos then: the notice by which they hear of it, and the record that it opens. */
+  tells?: { kind: NoticeKind; record?(own: readonly Each[]): string | undefined }
   /** When the company gets a new owner, this hands over what the former one did only as its owner. */
   passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
@@ -53,6 +57,12 @@ export async function handOver(change: Acting, person: Leaver, to: number) {
   for (const [what, duty] of duties) {
     const own = mayPass(change, duty) ? await duty.find(change, person) : []
     for (const each of own) await duty.pass!(change, each, next, person)
-    if (own.length) await audit(change, '工作交接', `${what} ${own.length} 项：${person.name} → ${next.name}`)
+    if (!own.length) continue
+    await audit(change, '工作交接', `${what} ${own.length} 项：${person.name} → ${next.name}`)
+    if (!duty.tells || next.id === change.session.user) continue
+    const names = own.slice(0, 5).map((each) => duty.name(each, change))
+    const all = names.join('、') + (own.length > names.length ? ` 等 ${own.length} 项` : '')
+    const { kind, record } = duty.tells
+    await notify(change, next.id, `🤝 ${person.name} 的${what}由你接手`, all, kind, record?.(own))
   }
 }

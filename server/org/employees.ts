@@ -27,11 +27,18 @@ export const employeesTables = [
 ]
 
 type Following = (change: Acting, person: Employee, day: string) => Promise<unknown>
-const [ofStay, ofSalary]: [Following[], Following[]] = [[], []]
+const [ofStay, ofSalary, ofPlace]: [Following[], Following[], Following[]] = [[], [], []]
 /** A subsystem names what follows from somebody's last day, or from that of their return. */
 export const whenStayChanges = (follow: Following) => void ofStay.push(follow)
 /** The same for another salary, from the first day on which it holds. */
 export const whenSalaryChanges = (follow: Following) => void ofSalary.push(follow)
+
+/** The same for another department or post. */
+export const whenPlaceChanges = (follow: Following) => void ofPlace.push(follow)
+
+export async function placeChanged(change: Acting, person: Employee, day = dayText()) {
+  for (const follow of ofPlace) await follow(change, person, day)
+}
 
 export async function salaryChanged(change: Acting, person: Employee, day: string) {
   for (const follow of ofSalary) await follow(change, person, day)

@@ -178,6 +178,14 @@ test('lines, patrols, customers, departments, visitors, devices, meetings and wa
   await post('/hr/emp/state', { ...leave, to: 3 })
   expect(await duties(leaver.no)).toEqual([])
   expect(new Set(await duties(next.no))).toEqual(new Set(all))
+  const told: { title: string; content: string; record: string }[] = (await get('/notice/list', 'staff')).list
+  const about = told.flatMap(({ title, content }) =>
+    title.startsWith('🤝') ? `${/的(.+)由你接手/.exec(title)![1]} ${content}` : [],
+  )
+  // The others are to-dos, or are asked about again.
+  const isToDo = (duty: string) => /^(巡检点|待接待访客) /.test(duty)
+  expect(new Set(about)).toEqual(new Set(all.filter((duty) => !isToDo(duty))))
+  expect(told.find(({ content }) => content === '远帆贸易')?.record).toBe('C-001')
   expect((await get('/dept/list'))[0].heads.map(({ id }: any) => id)).toEqual([1, 3])
   await post('/meet/session/checkin/open', { session_id: meetingId, on: 1 }, 'staff')
 

@@ -13,7 +13,7 @@ import type { Acting } from '../base/lists'
 import { endMembership } from '../base/sign-outs'
 import { departmentNames, NO_DEPT } from './department-ids'
 import { departmentsOf, tellWhatTheyHead } from './departments'
-import { employeesOf, keepEmployee, renameMember, scopeOf } from './employees'
+import { employeesOf, keepEmployee, renameMember, scopeOf, placeChanged } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
 import { CHANGES_OWN_PHONE, enterPhone, takePhone } from './phones'
@@ -107,6 +107,7 @@ async function moveEmployee(change: Acting, member: number, place: { dept: strin
   const moved = { ...record, ...place }
   await keepEmployee(sql, session.company, moved)
   await tellWhatTheyHead(change, moved)
+  await placeChanged(change, moved)
 }
 
 async function departmentFor(sql: Sql, company: number, id: number | undefined, old: Member) {

@@ -31,6 +31,7 @@ import {
   renameMember,
   salaryChanged,
   scopeOf,
+  placeChanged,
 } from './employees'
 import { firstDayOf } from './former'
 import { logOrg } from './log'
@@ -141,6 +142,7 @@ async function changeRecord(
   await keepEmployee(sql, session.company, after, from === thisMonth() ? undefined : firstDayOf(from))
   if (after.salary !== before.salary) await salaryChanged(change, after, firstDayOf(from))
   if (after.deptId !== before.deptId) await tellWhatTheyHead(change, after)
+  if (placeOf(after) !== placeOf(before)) await placeChanged(change, after)
   const phone = plainPhone(after.ph ?? '')
   if (before.userId && after.ph !== before.ph && isPhone(phone)) {
     if (before.userId === session.user) refuse(CHANGES_OWN_PHONE)

@@ -17,6 +17,12 @@ export async function colleagues(within: InCompany): Promise<Who[]> {
   ]
 }
 
+/** For what reaches nobody unless a colleague bears the name: a customer's owner, a reminder. */
+export async function checkColleague(within: InCompany, name: string) {
+  const isKnown = (await colleagues(within)).some((each) => bareName(each.name) === bareName(name))
+  if (!isKnown) refuse(`没有叫「${name}」的同事，请从列表中选择`)
+}
+
 /** Refuses where several bear the name, so that the user chooses from the list. A title in "（）" tells them apart. */
 export function theOneCalled<Named extends { name: string }>(people: readonly Named[], name: string) {
   const called = people.filter((each) => bareName(name) && bareName(each.name) === bareName(name))

@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AutoPay } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import { daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { DAY, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
+import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -126,6 +127,51 @@ test('time pay without standard hours goes by those that were planned', async ()
   }
 })
 
+test('a step that the routing has lost is paid as it was, as long as a work order has it', async () => {
+  const steps = [
+    { rate: 3, outUnit: '张', outQty: 2 },
+    { name: '装配', rate: 2 },
+  ]
+  const { dispatch, add, report, post, inside, earned, rt } = await newPlant(steps)
+  const no = await dispatch('货架', 100)
+  const id = await add(no, '裁切', 100)
+  const { rev: _, code, ...routing } = (await inside((change) => ROUTINGS.get(change, rt)))!
+  await post('/route/save', { code, was: { steps: routing.steps }, now: { steps: routing.steps.slice(1) } })
+  await report(no, id, 100)
+  expect(await earned()).toEqual({ 李小满: 600 })
+})
+
+test('hours that were typed are paid on every road, also once somebody has left', async () => {
+  const { dispatch, add, post, get, rt, earned } = await newPlant([{ mode: '计时', rate: 30 }])
+  await post('/hr/emp/enrol')
+  const no = await dispatch('货架', 100)
+  const id = await add(no, '裁切', 100)
+  expect((await get('/prodreport/orders', 'staff')).orders[0].ops).toMatchObject([{ id, asksForHours: true }])
+  const own = {
+    wo_no: no,
+    op_id: id,
+    op_seq: 1,
+    op_name: '裁切',
+    good_qty: 10,
+    bad_qty: 0,
+    remark: '',
+    hours: 2,
+  }
+  await post('/prodreport/save', own, 'staff')
+  await post('/prodreport/confirm', {
+    id: (await get('/prodreport/list?pending=1')).list[0].id,
+    action: 'pass',
+  })
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 10, hours: 1 })
+  const people: { no: string; name: string }[] = await get('/hr/emps')
+  const leaver = people.find(({ name }) => name === '李小满')!.no
+  await post('/hr/emp/state', { no: leaver, st: '离职', account: true })
+  expect(await earned()).toEqual({ 李小满: 90 })
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER, hours: 4 })
+  expect(await earned()).toEqual({ 李小满: 210 })
+})
+
 test('nobody loses worked days, or hours, without being named', async () => {
   const month = thisMonth()
   const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
@@ -145,13 +191,39 @@ test('nobody loses worked days, or hours, without being named', async () => {
   const { log } = await post('/proc/report', { rt, step: 2, qty: 60, by: LEADER })
   on('28')
   const auto = () => post('/hr/pay/auto', { month, dept: '全部部门' })
-  expect(await auto()).toMatchObject({ lower: ['陈国梁'], untimed: ['岚峪'] })
+  expect(await auto()).toMatchObject({ unreported: ['陈国梁（仅 ¥30）'], untimed: ['岚峪（装配）'] })
   await post('/proc/undo', { no: log.no, qty: 60, hours: 2 })
   expect([await auto(), await earned()]).toMatchObject([{ untimed: [] }, { 岚峪: 60 }])
   const basis: AutoPay[] = await get(`/hr/pay/basis?month=${month}`)
   // 6,000 for a month of 21.75 days, and ¥0.5 for each of 1,000 pieces.
   const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day < `${month}-12`).length
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
+})
+
+test('whoever goes over from pieces to a salary gets both, each for its days, and neither again in the next month', async () => {
+  const month = thisMonth()
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
+  on('01')
+  const { post, get, rt } = await newPlant([{ outUnit: '箱' }, { name: '装配', rate: 2, outUnit: '个' }])
+  await post('/hr/emp/enrol')
+  const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
+  on('09')
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
+  await post('/proc/report', { rt, step: 2, qty: 400, by: WORKER })
+  on('12')
+  await post('/hr/emp/save', { no, was: { pos: '操作工', salary: 0 }, now: { pos: '计划员', salary: 6000 } })
+  await post('/proc/report', { rt, step: 2, qty: 100, by: WORKER })
+  on('28')
+  const basisIn = async (month: string) =>
+    (await get(`/hr/pay/basis?month=${month}`)).find((each: { no: string }) => each.no === no) as AutoPay
+  const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day >= `${month}-12`).length
+  expect(await basisIn(month)).toMatchObject({
+    amount: 805 + round((6000 * days) / 21.75, 0),
+    detail: expect.stringMatching(/完成 (10 箱、400 个|400 个、10 箱)/),
+  })
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-28 09:00`) + 31 * DAY })
+  expect(await basisIn(thisMonth())).toMatchObject({ wt: '计时', amount: 6000 })
 })
 
 test('who has done the work is put right after the delivery, and the order stays delivered', async () => {

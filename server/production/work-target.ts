@@ -2,7 +2,7 @@
 import type { Stored } from '../../api/lists'
 import { isOpenFor, userOf } from '../../api/production/floor/crews'
 import { stepCode } from '../../api/production/floor/step-codes'
-import type { Worker } from '../../api/production/floor/steps'
+import type { Reporter } from '../../api/production/floor/steps'
 import { isOpen, lastOf } from '../../api/production/orders/rules'
 import type { Operation } from '../../api/production/orders/work-orders'
 import type { Teller } from '../../api/production/structure/process-logs'
@@ -35,7 +35,7 @@ export interface Named {
   /** The id of the work order's operation, where the report is about one. */
   op?: number
   /** Whom it pays; without it, nobody. */
-  by?: Worker
+  by?: Reporter
   /** The dispatch on which the work was reported. The caller adds the pieces to it. */
   dispatch?: { of: 'line' | 'step'; no: string }
   /**

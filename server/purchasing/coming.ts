@@ -1,12 +1,7 @@
 /** What both books of purchase orders hold, and what they and the open requests will still bring. */
-import { stateOf } from '../../api/approval/documents/record'
-import { BUILT_IN } from '../../api/approval/templates'
-import { round, sum } from '../../api/money'
+import { round } from '../../api/money'
 import type { AwaitedApi } from '../../api/purchasing/orders/arrivals'
 import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states'
-import { dayText, monthBefore, thisMonth } from '../../api/times'
-import { documentOf, type DocumentRow } from '../approval/documents/store'
-import { TEMPLATES } from '../approval/forms/lists'
 import type { Endpoints } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
@@ -15,6 +10,7 @@ import { inStockUnitIfKnown } from '../warehouse/stock-units'
 import { hubLines } from './hub/records'
 import { sentBackGoods } from './orders/arrivals'
 import { purchased } from './orders/orders'
+import { requestedGoods } from './requested'
 
 /** A line of an order, whichever office has placed it. */
 interface Ordered {
@@ -100,7 +96,7 @@ export async function goodsToCome(reading: InCompany) {
   }
   const named = byOwnName([...known.values()])
   const requested = await requestedGoods(reading)
-  for (const row of known.values()) await add(row.sku, requested(row), row.unit)
+  for (const row of known.values()) await add(row.sku, requested(row.name), row.unit)
   for (const { sku, mat, toCome, unit } of await orderedLines(reading)) {
     const code = sku || named.get(mat)?.sku
     if (code) await add(code, toCome, unit)
@@ -108,42 +104,4 @@ export async function goodsToCome(reading: InCompany) {
   // Until somebody has decided otherwise, rejected goods are exchanged. Bought anew, they would come twice.
   for (const { sku, qty, unit } of await sentBackGoods(reading)) await add(sku, qty, unit)
   return coming
-}
-
-/**
- * Answers a function that tells how much of some goods open requests ask for. One that was agreed to is open until somebody
- * orders the goods, but for no longer than a month.
- */
-async function requestedGoods(reading: InCompany) {
-  const { sql, session } = reading
-  const type = (await TEMPLATES.get(reading, 'purchase'))?.name ?? BUILT_IN.purchase
-  const rows = await sql<DocumentRow>`
-    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
-    where d.company = ${session.company} and d.type = ${type} order by d.id desc limit 200`
-  const asked = rows
-    .map(documentOf)
-    .filter(({ st, at }) => (stateOf(st).waits || stateOf(st).passed) && at >= dayText(-31))
-    .flatMap(({ endedAt, vals }) =>
-      (vals['采购明细'] ?? '').split(/ ; | ｜ |\n/).map((line) => ({ line, until: endedAt?.slice(0, 10) })),
-    )
-  const month = thisMonth()
-  const orders = asked.length
-    ? [...(await orderedLines(reading, monthBefore(month))), ...(await orderedLines(reading, month))]
-    : []
-  const [lastOfCode, lastOfName] = [new Map<string, string>(), new Map<string, string>()]
-  for (const { sku, mat, at } of orders.toSorted((one, other) => (one.at < other.at ? -1 : 1)))
-    (sku ? lastOfCode : lastOfName).set(sku || mat, at)
-  return ({ sku, name }: { sku: string; name: string }) => {
-    const own = asked.filter(({ line }) => line.startsWith(`${name} `))
-    const last = [lastOfCode.get(sku) ?? '', lastOfName.get(name) ?? '']
-    const isOrdered = (since?: string) => since && last.some((at) => at >= since)
-    return sum(own, ({ line, until }) => (isOrdered(until) ? 0 : askedIn(line, name)))
-  }
-}
-
-/** How much a request asks for: "木板 70 张", or on the general form "木板 2米 70 20 ¥1400" with the price and the amount. */
-function askedIn(line: string, name: string) {
-  const text = line.slice(name.length + 1).replaceAll(',', '')
-  const [, qty = 0] = /(?<![\d.])([\d.]+) [\d.]+ ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
-  return Number(qty) || 0
 }

@@ -14,9 +14,10 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import './orders/sent-back'
 import { quotations } from './quotations'
-import { replenishing } from './replenishing'
+import { lowStock, replenishing } from './replenishing'
+import { requested, requestedPurchases } from './requested'
 import { market } from './market'
-import { bookOffsets, nameOrdersThatAreOver, owePurchases, supplyGoods } from './upgrades'
+import { bookOffsets, keepRequested, nameOrdersThatAreOver } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -27,6 +28,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     arrivals,
     quotations,
     replenishing,
+    requested,
     hubOrders,
     deliveries,
     payments,
@@ -38,9 +40,8 @@ export const purchasing: Subsystem<PurchasingApi> = {
   upgrades: {
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
-    suppliersOfUninvoiced: supplyGoods,
-    owePurchases,
+    keepRequested,
   },
   demo: { purchaseHub: fillTheDemo },
-  waiting: [waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
+  waiting: [lowStock, requestedPurchases, waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
 }

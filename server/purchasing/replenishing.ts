@@ -1,22 +1,27 @@
-/** Asks for what runs short to be bought, and tells the buyers of each purchase that was agreed to. */
-import { awaited, stateOf } from '../../api/approval/documents/record'
+/** Asks for what runs short to be bought. */
+import { awaited } from '../../api/approval/documents/record'
 import { BUILT_IN } from '../../api/approval/templates'
 import { round, sum } from '../../api/money'
-import { BUYERS } from '../../api/purchasing/duties'
 import { isLow, needOf } from '../../api/warehouse/rules'
 import type { ReplenishingApi } from '../../api/warehouse/stock'
 import { piecesIn } from '../../api/warehouse/units'
-import { fileDocument, onForm, onStatus } from '../approval/documents/door'
+import { fileDocument } from '../approval/documents/door'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
-import type { Acting, InCompany } from '../base/lists'
-import { notify, notifyThoseWho } from '../messaging/notices'
+import type { InCompany } from '../base/lists'
+import { firstOf, type Waiting } from '../base/subsystem'
+import { notify } from '../messaging/notices'
 import { addDocument, documentNumber } from '../warehouse/document-log'
 import { lowLevels } from '../warehouse/levels'
+import { KEEPING } from '../warehouse/warehouses'
 import { goodsToCome } from './coming'
 
 export const replenishing: Endpoints<ReplenishingApi> = {
-  'GET /wms/doc/replenish': { right: { module: 'wms' }, run: unasked },
+  'GET /wms/doc/replenish': {
+    right: { module: 'wms' },
+    run: async (reading) =>
+      (await unasked(reading)).map(({ sku, name, unit, need }) => ({ sku, name, unit, need })),
+  },
 
   'POST /wms/doc/replenish': {
     right: { module: 'wms', edit: true },
@@ -50,33 +55,28 @@ export const replenishing: Endpoints<ReplenishingApi> = {
   },
 }
 
+/** Goods below their safety line wait for whoever keeps the warehouse, until enough of them is asked for or ordered. */
+export const lowStock: Waiting<'stock'> = {
+  type: 'stock',
+  icon: '📦',
+  name: '库存预警',
+  title: '库存低于安全线，需要补货',
+  sub: '有物料低于安全库存',
+  right: KEEPING,
+  async find(reading, most) {
+    return firstOf(await unasked(reading), most, ({ sku, name, qty, unit, min, loc }) => {
+      return { sku, name, qty, unit, safe: min, loc }
+    })
+  },
+}
+
 /** What is below its safety line and will stay there with all that was ordered or asked for already. */
 async function unasked(reading: InCompany) {
   const low = await lowLevels(reading)
   if (!low.length) return []
   const coming = await goodsToCome(reading)
   return low.flatMap((level) => {
-    const { sku, name, unit, qty } = level
-    const then = { ...level, qty: round(qty + (coming.get(sku)?.qty ?? 0), 6) }
-    return isLow(then) ? [{ sku, name, unit, need: needOf(then) }] : []
+    const then = { ...level, qty: round(level.qty + (coming.get(level.sku)?.qty ?? 0), 6) }
+    return isLow(then) ? [{ ...level, need: needOf(then) }] : []
   })
-}
-
-/** The paper follows its approval. */
-onStatus('replenish', async (change, doc) => {
-  await change.sql`
-    update stock_docs set st = ${doc.st} where company = ${change.session.company} and sku = '—' and no = ${doc.no}`
-  await tellBuyers(change, doc, '补货')
-})
-
-/** Anybody may ask for a purchase on the general form. */
-onForm('purchase', (change, doc) => tellBuyers(change, doc, '采购'), { decided: false })
-
-type Request = Parameters<Parameters<typeof onStatus>[1]>[1]
-
-/** Once it is passed, whoever buys can order. */
-async function tellBuyers(change: Acting, { no, st, vals }: Request, kind: '补货' | '采购') {
-  // A company may have dropped the field from its form.
-  const wanted = [no, vals['采购明细']].filter(Boolean).join(' · ')
-  if (stateOf(st).passed) await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', wanted, kind)
 }

@@ -76,6 +76,7 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /park/access/visitor/save', { ...visit, host: '', host_id: idOf('仓管员') })
     const [{ id }] = (await by('仓管员', 'GET /park/access/visitor/approve/list')).list
     await step('仓管员', 'POST /park/access/visitor/approve', { id, pass: 1 })
+    await by(OWNER, 'POST /park/access/visitor/in', { id })
     const room = { name: '小会议室', location: '2F', capacity: 4, open_h: 7, close_h: 20, note: '' }
     const keeping = { admin_ids: [idOf('会议室管理员')], need_approve: 1, remind_min: 15, photos: [] }
     const layout = { device_ids: [], seat_layout: gridOfSeats([], 1, 2) }
@@ -156,6 +157,29 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /hr/assess/add', { emps: [emp], ...penalty })
   },
 
+  async 'a shift, a voided penalty and a step of a contract'() {
+    const emps: { no: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+    const { no: emp } = emps.find(({ userId }) => userId === idOf('操作工'))!
+    const shift = { date: dayText(1), bz: '一车间', who: '', emp, cls: '早班' }
+    await step(OWNER, 'POST /hr/shift/save', { ...shift, who: '操作工' })
+    const [{ id }] = (await by(OWNER, 'GET /lists/window?list=assess')).rows
+    await step(OWNER, 'POST /hr/assess/void', { no: id })
+    const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
+    const terms = {
+      no: 'XS-9',
+      name: '年度合同',
+      amount: 100,
+      from: dayText(),
+      to: dayText(9),
+      sign: '',
+      term: '',
+    }
+    await step('会计', 'POST /contract/add', { party, ...terms })
+    const { contract } = await by('会计', `GET /contract/detail?party=${party}&no=XS-9`)
+    const due = { kind: 'accept', name: '验收', dueDate: dayText(), amount: 0, owner: '操作工' }
+    await step('会计', 'POST /ctr/node/save', { contract: contract.id, ...due })
+  },
+
   async 'a new phone number, and pay'() {
     const emps: { no: string; ph: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
     const { no, ph } = emps.find(({ userId }) => userId === idOf('操作工'))!
@@ -233,6 +257,8 @@ export const furtherNews = ({ step, by, outside, idOf }: Scene): Record<string, 
     await step(OWNER, 'POST /bizdata/device/save', { ...FAN, name: '空压机', cycle: 1 })
     const broken = { device_id: 0, title: '打印机卡纸', content: '', level: '中' }
     await step('操作工', 'POST /home/ticket/create', broken)
+    const [{ id: ticket }] = await by('会议室管理员', 'GET /home/tickets')
+    await step('会议室管理员', 'POST /home/ticket/handle', { id: ticket, status: '已解决', note: '' })
   },
 
   async 'a line is dispatched, and its step asks for material'() {

@@ -315,6 +315,27 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       )
     },
 
+    'the workshop asks for what the stores have never had': async () => {
+      const vals = {
+        采购类别: '辅料',
+        采购明细: '切削液  2  ¥ ｜ 合计 ¥0.00',
+        采购总金额: '0',
+        采购事由: '换液',
+      }
+      const { no } = await step(4, '车间主任', 'POST /approval/docs', { template: 'purchase', vals }, [
+        '采购员：采购申请待下单',
+        '采购员 🛒 采购申请已通过，请下单',
+      ])
+      expect((await by('采购员', `GET /approval/doc?no=${no}`)).vals).toMatchObject(vals)
+      const [{ id: supId }] = await by('采购员', 'GET /pur/po/suppliers')
+      const order = { supId, name: '切削液', qty: 2, price: 90, expectDate: dayText(), unit: '桶' }
+      const unsaid = blank('contractNo', 'payTerm', 'terms')
+      await step(4, '采购员', 'POST /pur/po/save', { ...order, ...unsaid }, [])
+      const told: { record: string; is_read: boolean }[] = (await by('采购员', 'GET /notice/list')).list
+      expect(told.find(({ record }) => record === no)?.is_read).toBe(true)
+      expect(await by('采购员', 'GET /lists/window?list=requestedPurchases')).toMatchObject({ rows: [] })
+    },
+
     'stores, devices, people and money': async () => {
       await by('仓管员', 'POST /mat/save', material({ name: '手套', unit: '双', price: 1, min: 100 }))
       const held = await stocked('WH-01')
@@ -364,6 +385,43 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const leave = { type: '事假', from: dayText(2), to: dayText(2), reason: '' }
       const asked = await step(6, '操作工', 'POST /hr/leave/submit', leave, [])
       await step(6, OWNER, 'POST /hr/leave/decide', { no: asked?.no, ok: true }, ['操作工 ✅ 请假申请已通过'])
+
+      const people: { no: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+      const [worker, ...leaders] = ['操作工', '车间主任', '质检员'].map(
+        (who) => people.find(({ userId }) => userId === idOf(who))!.no,
+      )
+      const places = await by(OWNER, 'GET /dept/list')
+      const [workshop] = places.filter(({ name }: { name: string }) => name === '生产部')
+      const [checks] = (await by(OWNER, 'POST /dept/save', { name: '质检部' })).filter(
+        ({ name }: { name: string }) => name === '质检部',
+      )
+      for (const [at, { id }] of [workshop, checks].entries())
+        await by(OWNER, 'POST /dept/save', { id, was: { heads: [] }, now: { heads: [leaders[at]] } })
+      await by(OWNER, 'POST /hr/emp/save', { no: worker, was: { deptId: 0 }, now: { deptId: workshop.id } })
+      const move = {
+        emp: worker,
+        dept: '质检部',
+        pos: '检验员',
+        date: dayText(3),
+        kind: '平级调动',
+        reason: '',
+      }
+      const { no: moved } = await by('人事专员', 'POST /hr/transfer/submit', move)
+      await step(1, OWNER, 'POST /hr/transfer/decide', { no: moved, ok: true }, [
+        '操作工 🔄 调岗已批准',
+        '车间主任 🔄 调岗已批准',
+        '质检员 🔄 调岗已批准',
+        '人事专员 ✅ 调岗申请已通过',
+      ])
+      const waits = async () =>
+        (await by(OWNER, 'GET /todo/board')).groups.some(({ type }: any) => type === 'move')
+      expect(await waits()).toBe(true)
+      await by(OWNER, 'POST /hr/emp/save', {
+        no: worker,
+        was: { deptId: workshop.id },
+        now: { deptId: checks.id },
+      })
+      expect(await waits()).toBe(false)
 
       const blanks = {
         customer: '远帆机械',

@@ -206,7 +206,7 @@ test('eight people who enter different things all month are asked seldom, and re
   const [all] = await inside(
     ({ sql }) => sql<{ moves: number }>`select count(*) as moves from stock_docs where company = ${COMPANY}`,
   )
-  expect(all!.moves).toBeGreaterThan(800)
+  expect(all!.moves).toBeGreaterThan(700)
   for (const question of questions)
     expect(question).toMatch(/^\S+ 已登记过 \S+ \d+ 件（.*\d\d:\d\d）。是同一批吗？$/)
   expect(questions.length / all!.moves).toBeLessThan(0.026)

@@ -12,7 +12,7 @@ import { invoicedTables } from './invoiced'
 import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
-import { lowStock, stockWarnings } from './low-stock'
+import { stockWarnings } from './low-stock'
 import { materials } from './material-master'
 import { movedTables, pruneMoves } from './moved-lately'
 import { originTables } from './origins'
@@ -28,6 +28,7 @@ import {
   oneLineForAll,
   placeGoods,
   recordsOfBatches,
+  recordsOfPapers,
   valueStock,
 } from './upgrades'
 import { valueTables } from './values'
@@ -70,7 +71,8 @@ export const warehouse: Subsystem<WarehouseApi> = {
     goodsAtTheirStores,
     recordsOfBatches,
     placeGoods,
+    recordsOfPapers,
   },
-  waiting: [lowStock, waitingCounts, movingGoods],
+  waiting: [waitingCounts, movingGoods],
   figures: [stockWarnings],
 }

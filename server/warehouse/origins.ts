@@ -26,6 +26,7 @@ export const originTables = [
   // What came first leaves first. A part that gets a batch, or lies in another store, keeps its age.
   `alter table goods_origins add column age bigint not null default 0;
   update goods_origins set age = id`,
+  `create index goods_origins_by_batch on goods_origins (company, batch_no)`,
 ]
 
 interface Left {
@@ -206,6 +207,19 @@ export async function droppedSince({ sql, session }: InCompany, sku: string, sin
     where company = ${session.company} and used_by = '' and sku = ${sku} and id >= ${firstIdAt(since)}`
   return gone?.qty ?? 0
 }
+
+/**
+ * For whom goods have left that may be of a batch, as nobody had named it yet: they came with the same purchase or work order, or
+ * by hand since the batch did, and of no other batch.
+ */
+export const usersBeforeBatch = ({ sql, session }: InCompany, batch_no: string) =>
+  sql<{ usedBy: string; sku: string }>`
+    select distinct uses.used_by as "usedBy", uses.sku from goods_uses uses join goods_origins goods
+      on goods.company = uses.company and goods.sku = uses.sku and goods.origin = uses.origin
+    where goods.company = ${session.company} and goods.batch_no = ${batch_no} and uses.id > goods.age
+      and uses.used_by <> '' and uses.qty > 0 and not exists (
+        select 1 from batch_moves moves where moves.company = uses.company and moves.sku = uses.sku
+          and moves.record = uses.used_by and moves.qty < 0)`
 
 /** For which orders or shipments the goods of a work order have left the stores. */
 export async function usersOf({ sql, session }: InCompany, origin: string) {

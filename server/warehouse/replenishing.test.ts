@@ -16,8 +16,11 @@ test('open requests and orders count', async () => {
   const { sku } = await post('/mat/save', material({ name: '木板', unit: '张', price: 20, min: 100 }))
   await post('/wms/doc/book', { kind: '入库', sku, qty: 80, wh: 'WH-01', loc: '', rel: '', by: '' })
   expect(await missing()).toEqual([['木板', 70]])
+  const isToDo = async () => (await get('/todo/board')).groups.some(({ type }: any) => type === 'stock')
+  expect(await isToDo()).toBe(true)
   const { no } = await post('/wms/doc/replenish', {}, 'manager')
   expect(await missing()).toEqual([])
+  expect(await isToDo()).toBe(false)
   await expect(post('/wms/doc/replenish', {}, 'manager')).rejects.toThrow('已申请或订货')
   await decide(no, false)
   expect(await missing()).toEqual([['木板', 70]])
@@ -63,6 +66,21 @@ test('open requests and orders count', async () => {
   expect(await missing()).toEqual([['木板', 65]])
   await order(15)
   expect(await missing()).toEqual([])
+})
+
+test('a request counts with nothing but the goods and their quantity', async () => {
+  const { sku } = await post('/mat/save', material({ name: '胶', unit: '桶', price: 20, min: 10 }))
+  const ask = (采购明细: string) =>
+    post('/approval/docs', {
+      template: 'purchase',
+      vals: { 采购类别: '原料', 采购明细, 采购总金额: '0', 采购事由: '生产' },
+    })
+  await ask('胶 304 7  ¥ ; 胶  2桶  ¥ ｜ 合计 ¥0.00')
+  expect(await get('/pur/coming')).toMatchObject({ [sku]: '9 桶' })
+  // A buyer has got them otherwise.
+  const [{ no }] = (await get('/lists/window?list=requestedPurchases')).rows
+  await post('/pur/request/done', { no })
+  expect(await get('/pur/coming')).not.toHaveProperty(sku)
 })
 
 test('buyers hear of a purchase that was asked for on a form of the company’s own', async () => {

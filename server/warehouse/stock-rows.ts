@@ -158,11 +158,16 @@ export async function codesNamed(reading: InCompany, name: string) {
   return [...groupBy(rows, ({ sku }) => sku).values()].map(([first]) => first!)
 }
 
-/** What somebody typed for a code: the code itself, or the name of the goods that have it. Unknown goods keep the text. */
+/**
+ * What somebody typed for a code: the code itself, or the name of the goods that have it, with or without the 成品 of what
+ * production has made. Unknown goods keep the text.
+ */
 export async function codeMeant(reading: InCompany, typed: string) {
   const text = typed.trim()
   if (await stockRowOf(reading, text)) return text
-  return theOneNamed(await codesNamed(reading, text), text, '种物料')?.sku ?? text
+  const named = await codesNamed(reading, text)
+  const meant = named.length ? named : await codesNamed(reading, `成品·${text}`)
+  return theOneNamed(meant, text, '种物料')?.sku ?? text
 }
 
 /** The rows that have this name or this code, oldest first. */

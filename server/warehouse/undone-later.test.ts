@@ -72,7 +72,7 @@ async function openFactory(company: number, errs: boolean) {
         stock:
           await sql`select sku, wh, qty from stock where company = ${company} and qty <> 0 order by sku, wh`,
         worth:
-          await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
+          await sql`select sku, cents from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
           await sql`select coalesce(sum(owed), 0) as cents from stock_docs where company = ${company}`,
         batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}

@@ -83,6 +83,7 @@ dependOnPeople('仓库', {
   find: (reading, { userId }) => keptBy(reading, userId),
   name: ({ name }) => name,
   right: KEEPING,
+  tells: { kind: 'info' },
   pass: keep,
   async passOwned(change, next, former) {
     for (const warehouse of await keptBy(change, former.id)) await keep(change, warehouse, next)

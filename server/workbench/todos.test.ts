@@ -142,6 +142,7 @@ test('each kind of to-do reaches a recommended role, but for what administrators
     '采购审批',
     '待发货结算',
     '预算调整',
+    '访客未离场',
     '监控告警',
     '客户询价',
     '平台审核',

@@ -258,15 +258,14 @@ test('a factory quotes an inquiry, tracks toll work and takes an order at a stor
   }))
     await answer(page, question, text)
   await tap(page, '知道了')
-  for (const status of ['', null]) {
+  for (const [status, made] of [
+    ['加工中', '48'],
+    ['取消', '1'],
+  ] as const) {
     await tap(page, '登记加工')
-    for (const [question, text] of Object.entries({
-      累计领料: '50',
-      累计产出: status === null ? '1' : '48',
-      累计损耗: '2',
-      '状态：': status,
-    }))
+    for (const [question, text] of Object.entries({ 累计领料: '50', 累计产出: made, 累计损耗: '2' }))
       await answer(page, question, text)
+    await tap(page, status)
     await sees(page, '加工费 ¥96')
   }
   expect(await owner.send('GET /oem/orders')).toMatchObject([{ out_qty: 48, status: '加工中' }])

@@ -18,6 +18,7 @@ test('a plan becomes today’s patrol, and its abnormal item a rectification ord
   await tap(desk, '新增巡检点')
   await desk.getByLabel('巡检点名称').fill('配电房')
   await desk.click('label.chip:has-text("消防巡检")')
+  await desk.getByLabel('负责人').selectOption({ label: '林主管' })
   await desk.click('label.chip:has-text("何小川")')
   await tap(desk, '保存配置')
   await agree(desk, '类型：消防巡检')

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { NOTICE_KINDS } from '../../api/messaging/notice-kinds'
 import type { ServerNotice } from '../../api/messaging/notices'
 import { ROLE_TEMPLATES } from '../../api/org/role-templates'
-import { MINUTE, timeText } from '../../api/times'
+import { dayText, MINUTE, timeText } from '../../api/times'
 import { TODO_ORDER } from '../../api/workbench/todos'
 import { OWNER, SALES } from '../../server/testing/factory'
 import { furtherNews } from '../../server/testing/further-news'
@@ -42,6 +42,7 @@ const PAGES = [
   'vAssessDetail',
   'vCompanyVerify',
   'vCtrReviewDetail',
+  'vDevCheck',
   'vDispatch',
   'vDocDetail',
   'vDocTrace',
@@ -285,6 +286,12 @@ test('somebody asks for an account, and the company gets another owner', async (
   await openNews(OWNER)
   await by(OWNER, 'POST /perm/transfer', { uid: idOf('仓管员') })
   await openNews('仓管员')
+  expect(missed.splice(0)).toEqual([])
+})
+
+test('the next day, a device is due for its point check, and a visitor has never left', async () => {
+  house.setClock(`${dayText(1)} 09:00`)
+  await Promise.all([OWNER, '设备管理员'].map(openNews))
   expect(missed.splice(0)).toEqual([])
 })
 

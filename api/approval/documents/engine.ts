@@ -80,7 +80,7 @@ export function standIn(before: Doc, gone: number, owner: Who, at: string, why =
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
     const left = node.users.find(({ id }) => id === gone)
     if (!left) continue
-    replace(node, left, owner)
+    takeTurn(node, left, owner)
     // The owner is asked again, even after agreeing in their own name.
     node.agreed = node.agreed?.filter((id) => id !== owner.id)
     const op = `${left.name} ${why}，审批转交给 ${owner.name}`
@@ -227,7 +227,7 @@ function transfer(turn: Turn, place: number, to: Who) {
   else if (node.users.some(({ id }) => id === to.id)) return `${to.name} 已是本节点的审批人`
   else replace(node, turn.actor, to)
   node.since = turn.at
-  node.former = [...(node.former ?? []), turn.actor.id]
+  keepFormer(node, turn.actor)
   return note(turn, {
     kind: 'transfer',
     node: '转交',
@@ -276,6 +276,14 @@ function resubmit(turn: Turn, nodes?: FlowNode[]) {
   doc.nodes.forEach(reset)
   return note(turn, { kind: 'resubmission', node: '重新提交', op: '' })
 }
+
+/** Somebody decides in the place of who was asked. That person may still read what has become of it. */
+export function takeTurn(node: DocumentNode, who: Who, by: Who) {
+  replace(node, who, by)
+  keepFormer(node, who)
+}
+
+const keepFormer = (node: DocumentNode, { id }: Who) => void (node.former = [...(node.former ?? []), id])
 
 function replace(node: DocumentNode, who: Who, by: Who) {
   node.users = node.users.filter(({ id }) => id !== by.id).map((each) => (each.id === who.id ? by : each))

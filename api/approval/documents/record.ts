@@ -105,7 +105,7 @@ export interface DocumentNode extends FlowNode {
   fromStep?: number
   /** The user ids of those who have agreed. */
   agreed?: number[]
-  /** The user ids of those who have handed the node to somebody else. */
+  /** The user ids of those in whose place somebody else decides. */
   former?: number[]
   /** An approver added it to this document. */
   added?: true

@@ -1,7 +1,7 @@
 /** Coupons, members and reviews. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Figure, Filled, Id, OneOf, Text } from '../../schemas'
-import { DayOrNone } from '../fields'
+import { DayOrNone, OfShop } from '../fields'
 
 export const NewCoupon = Type.Object({
   name: Filled('券名称', 60),
@@ -13,6 +13,7 @@ export const NewCoupon = Type.Object({
   end_date: DayOrNone('截止日期'),
 })
 export type NewCoupon = Static<typeof NewCoupon>
+export const CouponOfShop = Type.Object({ ...OfShop.properties, ...NewCoupon.properties })
 export interface Coupon extends NewCoupon {
   id: number
   /** Orders that carry it and aren't cancelled. */
@@ -39,7 +40,7 @@ export const ReviewReply = Type.Object({ id: Id, reply: Text('回复内容', 500
 
 export interface MarketingApi {
   'GET /shop/admin/coupons': { data: Coupon[] }
-  'POST /shop/admin/coupon/save': { body: NewCoupon; data: null }
+  'POST /shop/admin/coupon/save': { body: Static<typeof CouponOfShop>; data: null }
   'POST /shop/admin/coupon/del': { body: ById; data: null }
   'GET /shop/admin/members': { data: { list: ShopMember[]; total: number } }
   'GET /shop/admin/reviews': { data: { avg: number; count: number; list: Review[] } }

@@ -1,4 +1,4 @@
-/** A merchant's web shops. A request that names no shop is about the company's current one. */
+/** A merchant's web shops. A request that names no shop is about the one that its user works on. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Figure, Filled, Id, OneOf, type Saving, Text } from '../../schemas'
 import { Switch } from '../fields'
@@ -61,7 +61,7 @@ export interface ShopsApi {
   'POST /shop/save': { body: Saving<ById, ShopFields>; data: { id: number; slug: string } }
   'GET /shop/sites': { data: { list: ListedShop[] } }
   'POST /shop/site/create': { body: Static<typeof NewShop>; data: { id: number; slug: string } }
-  /** The back office then works on this shop. */
+  /** Whoever asks works on this shop from now on. Their colleagues stay where they are. */
   'POST /shop/site/current': { body: ById; data: null }
   'POST /shop/site/del': { body: ById; data: null }
   'POST /shop/sync': { body: Static<typeof Sync>; data: { result: Synced[] } }

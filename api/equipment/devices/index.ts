@@ -81,17 +81,22 @@ export interface Reported {
   stoppedLine?: string
 }
 
-export interface RepairsApi {
-  /** `?id=` is the device's. The newest come first. */
-  'GET /device/history': { data: { repairs: Stored<'repairs'>[]; maintenance: Stored<'maintenanceLog'>[] } }
-  'GET /device/repair/stats': { data: RepairStats }
+export interface ChecksApi {
   'POST /device/check': {
     body: Static<typeof NewCheck>
     data: Pick<Device, 'st' | 'next'> & { abnormal: number; reported?: Reported }
   }
+}
+
+export interface RepairsApi {
+  /** `?id=` is the device's. The newest come first. */
+  'GET /device/history': { data: { repairs: Stored<'repairs'>[]; maintenance: Stored<'maintenanceLog'>[] } }
+  'GET /device/repair/stats': { data: RepairStats }
   'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
   /** `left` is what remains of the spare part. */
   'POST /device/repair/assign': { body: Static<typeof Assignment>; data: { left?: number } }
+  /** Takes back a fault that was reported by mistake, such as on the wrong machine. */
+  'POST /device/repair/undo': { body: Static<typeof ByKey>; data: null }
   'POST /device/repair/done': { body: Static<typeof ByKey>; data: { st?: DeviceStatus } }
 }
 
@@ -120,4 +125,4 @@ export interface KnowledgeApi {
   'POST /device/knowledge/del': { body: Static<typeof ByKey>; data: null }
 }
 
-export interface DevicesApi extends LedgerApi, RepairsApi, MaintenanceApi, KnowledgeApi {}
+export interface DevicesApi extends LedgerApi, ChecksApi, RepairsApi, MaintenanceApi, KnowledgeApi {}

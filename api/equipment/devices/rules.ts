@@ -43,10 +43,9 @@ export function statusAfter({ st, disposal }: Pick<Device, 'st' | 'disposal'>, e
   return (from in moves ? moves[from] : moves.else) ?? undefined
 }
 
-/** Its point check is overdue. A device that is out of use isn't checked. */
-export const isUnchecked = ({ st, next }: Pick<Device, 'st' | 'next'>, today = dayText()) =>
-  Boolean(DEVICE_STATES[st].unchecked) ||
-  ((isUsable({ st }) || isStopped({ st })) && next !== '' && next < today)
+/** Its point check is due. A device that is out of use, or has to be mended first, isn't checked. */
+export const isUnchecked = ({ st, next }: Pick<Device, 'st' | 'next'>) =>
+  Boolean(DEVICE_STATES[st].unchecked) || (isUsable({ st }) && next !== '' && next <= dayText())
 
 export function planStatus({ next }: Pick<MaintenancePlan, 'next'>, now = Date.now()) {
   return next < dayText(0, now) ? '已逾期' : next <= dayText(3, now) ? '即将到期' : '正常'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { roundsOn } from './rules'
+import { lastDue, roundsOn } from './rules'
 
 const FEBRUARY = Array.from({ length: 28 }, (_, at) => `2027-02-${String(at + 1).padStart(2, '0')}`)
 
@@ -21,4 +21,14 @@ test.each([
 ])('"%s" falls on the days %j', (freq, days) => {
   const due = FEBRUARY.flatMap((day) => roundsOn(day, { freq }).map(() => Number(day.slice(8))))
   expect(due).toEqual(days)
+})
+
+test.each([
+  ['每日 2 次', '2027-02-17'],
+  ['每周', '2027-02-15'],
+  ['每周 3 次', '2027-02-17'],
+  ['每月 1 次', '2027-02-01'],
+  ['每月 2 次', '2027-02-15'],
+])('on Wednesday 17 February, the rounds of "%s" that can be done are those of %s', (freq, day) => {
+  expect(lastDue('2027-02-17', { freq })).toBe(day)
 })

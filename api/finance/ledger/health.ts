@@ -22,6 +22,8 @@ export type HealthAction =
   | 'stockGap'
   | 'shops'
   | 'tollFees'
+  | 'vStore'
+  | 'vShop'
 
 /** What is checked, in the order of the page: the check's card, and where the button beside it leads. */
 export const CHECKS = {
@@ -36,6 +38,7 @@ export const CHECKS = {
   制造费用: ['月末结账', 'vouchers', '去记账'],
   生产成本: ['月末结账', 'vouchers', '去记账'],
   应收账款: ['月末结账', 'vouchers', '去记账'],
+  未完成的门店订单: ['月末结账', 'vStore', '去处理'],
   门店和网店收入: ['月末结账', 'shops', '记账'],
   来料加工费: ['月末结账', 'tollFees', '登记应收'],
   无订单发货: ['月末结账', 'vAR', '登记应收'],

@@ -4,6 +4,7 @@ import { Adding, type ById, Figure, Filled, Newest, OneOf, Text } from '../../sc
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { ReportState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
+import { WorkedHours } from './steps'
 
 export const NewReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -16,10 +17,11 @@ export const NewReport = Type.Object({
   good_qty: Figure('完成数量'),
   bad_qty: Figure('不良数'),
   remark: Text('备注', 200),
+  hours: WorkedHours,
 })
 export type NewReport = Static<typeof NewReport>
 
-export interface Report extends Required<Omit<NewReport, 'op_id'>> {
+export interface Report extends Required<Omit<NewReport, 'op_id' | 'hours'>> {
   id: number
   user_name: string
   /** The day and the time of day. */
@@ -37,7 +39,7 @@ export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
   /** Its entry in the log of work, where the caller may take that back. */
   log?: Pick<
     ProcessLog,
-    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within'
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within' | 'road'
   >
 }
 
@@ -54,6 +56,8 @@ export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
   ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty' | 'done'> & {
     isMine?: true
     isDone?: true
+    /** It is paid by the hour, and nobody has said how long it should take. */
+    asksForHours?: true
   })[]
 }
 

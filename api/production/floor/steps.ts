@@ -13,8 +13,17 @@ export const Worker = Type.Object({
 })
 export type Worker = Static<typeof Worker>
 
+/** How long reported work took. Without it, time pay goes by what was planned. */
+export const WorkedHours = Type.Optional(Figure('实际工时'))
+
+/** Whose work is reported. */
+export interface Reporter extends Worker {
+  /** The last day of who has left: their last work is often entered after that. */
+  left?: string
+}
+
 /** A worker to choose. */
-export interface WorkerChoice extends Worker {
+export interface WorkerChoice extends Reporter {
   /** The name in a choice: a namesake's comes with what tells them apart. */
   label: string
 }

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
-import { Worker } from '../floor/steps'
+import { WorkedHours, Worker } from '../floor/steps'
 import type { OperationState, WorkOrderState } from '../states'
 
 export interface WorkOrder {
@@ -196,7 +196,7 @@ export type ByOperation = Static<typeof ByOperation>
 export const OperationOutput = Adding(
   { done: Figure('已完成') },
   /** `by` has done the work. Without it, that is whoever is responsible. */
-  Type.Object({ no, id, qty, by: Type.Optional(Worker) }),
+  Type.Object({ no, id, qty, by: Type.Optional(Worker), hours: WorkedHours }),
 )
 export type OperationOutput = Static<typeof OperationOutput>
 

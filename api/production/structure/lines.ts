@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
-import { Worker } from '../floor/steps'
+import { WorkedHours, Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { LineDispatchState, LineState } from '../states'
 import type { ProcessLog } from './process-logs'
@@ -183,6 +183,7 @@ export const DispatchReport = Adding(
     seq: Type.Integer({ title: '工序' }),
     qty: Figure('完成数量'),
     by: Worker,
+    hours: WorkedHours,
   }),
 )
 

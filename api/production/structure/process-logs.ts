@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, ByNumber, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
-import { Worker } from '../floor/steps'
+import { WorkedHours, Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { PayMode } from './routings'
 
@@ -114,6 +114,7 @@ export const StepReport = Adding(
     /** Empty for none. Without it, the only one on which the step's pieces can count. */
     wo: Type.Optional(Text('关联工单')),
     by: Worker,
+    hours: WorkedHours,
   }),
 )
 export type StepReport = Static<typeof StepReport>
@@ -123,7 +124,7 @@ export const Correction = Type.Object({
   ...ByNumber.properties,
   qty: Figure('正确的数量'),
   by: Type.Optional(Worker),
-  hours: Type.Optional(Figure('工时')),
+  hours: WorkedHours,
 })
 export type Correction = Static<typeof Correction>
 

@@ -16,6 +16,9 @@ export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
   return round((stdH * qty) / STANDARD_UNITS)
 }
 
+/** Whoever reports there has to say how long it took: nobody has said how long it should take. */
+export const asksForHours = ({ mode, stdH, unpaid }: Pay) => mode !== '计件' && !stdH && !unpaid
+
 /** What a speed counts: 张 of "张/小时". */
 const paced = (speedUnit: string) => speedUnit.split('/')[0]!
 
@@ -68,7 +71,7 @@ export function routingsOfOrder(routings: readonly Routing[], { rt, prod }: Made
 
 /**
  * The routing's step at which a work order's operation is done: the one for which it was set up, whatever that is called by
- * now, or else the one of its name where the order has a routing.
+ * now, or else the one of its name where the order has a routing. A step that was removed since stands in where there is none.
  */
 export function stepOfOperation(
   routings: readonly Routing[],
@@ -82,7 +85,8 @@ export function stepOfOperation(
     const step = routing.steps.find((each) => each.name === name)
     if (step) return { routing, step }
   }
-  return undefined
+  const removed = routing?.removed?.find(({ id }) => id === own?.id)
+  return routing && removed && { routing, step: removed }
 }
 
 /** The operations of a work order that are done at this step: those set up for it, or else those of its name. */

@@ -9,6 +9,8 @@ export interface Routing {
   /** The batch for which the steps' inputs and outputs are stated; above 0. */
   base: number
   steps: RoutingStep[]
+  /** Steps that were removed. Work orders that still have them are made, and paid, by them. */
+  removed?: RoutingStep[]
   /** The highest id that a step of it ever had, so that no step gets the id of one that was removed. */
   lastStep: number
   /** The line that it runs on. Only demonstration routings name one. */

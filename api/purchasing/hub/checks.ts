@@ -161,11 +161,14 @@ export function proofFault(payment: Payment, { proof, cash }: Pick<PaymentProof,
   return round(cash) > 0 || (cash === 0 && isCovered) ? undefined : '请填写实付金额'
 }
 
-/** More than a payment order asks for may be paid, but not what an offset or another payment order covers already. */
-export function doublePaymentFault(file: OrderFile, payment: Payment, cash: number) {
-  const { payable, paid } = orderFigures(file)
+/**
+ * More than a payment order asks for may be paid, but not what an offset or another payment order covers already. Once all
+ * goods are there, what is `left` of its invoice is a rise in their price.
+ */
+export function doublePaymentFault(file: OrderFile, payment: Payment, cash: number, left: number) {
+  const { payable, paid, isFull } = orderFigures(file)
   const covered = round(paid - cashOf(payment))
-  const most = Math.max(cashOf(payment), round(payable - covered))
+  const most = Math.max(round(cashOf(payment) + (isFull ? left : 0)), round(payable - covered))
   if (covered <= 0 || !exceeds(cash, most)) return undefined
   return `实付金额超过应付 ${yuan(most)}：其余 ${yuan(covered)} 已由预付款冲抵或在其他付款单中`
 }

@@ -16,8 +16,10 @@ export interface Contract extends Omit<ContractFields, 'st' | 'term'> {
   term?: string
 }
 
-export type ListedContract = Stored<'contracts'> & {
-  partyName: string
+/** Only whoever may see amounts, or enters them there, reads what it is worth. */
+type Shown = Omit<Stored<'contracts'>, 'amount'> & { amount?: number; partyName: string }
+
+export type ListedContract = Shown & {
   /** Days until it ends. */
   left: number
   /** The party's sales orders or purchase orders. */
@@ -34,7 +36,7 @@ export interface ContractList {
 }
 
 export interface ContractFile {
-  contract: Stored<'contracts'> & { partyName: string }
+  contract: Shown
   /** The party's own terms of payment. */
   partyTerm: string
   /** The caller may change the contract. */

@@ -37,8 +37,11 @@ export interface OrderLine {
   delivered_qty: number
   /** How much of that its bills tell of. */
   billed_qty?: number
-  /** What its billed goods that came back were worth. */
+  /** What its billed goods that came back were worth, and how many they were: those that were replaced don't count. */
   returned?: number
+  returned_qty?: number
+  /** How many of `qty` replace goods that came back. The customer has paid for those already. */
+  replaced?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
   /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
@@ -101,6 +104,8 @@ export interface ListedOrder extends OrderSummary {
   unbilled: boolean
   /** How much is still to be made, all lines together. */
   missing: number
+  /** How much came back after its bill, and has neither been replaced nor taken off the bill. */
+  back: number
 }
 
 interface Trade {
@@ -187,36 +192,19 @@ export interface Fitting {
   /** The line that they are for, and how many they are in its unit; none for more than the order wants. */
   item?: number
   ordered?: number
-  /** The order for which they were made; none for what anybody may have. */
-  of?: string
   kept?: Kept
-  /** Another customer for whom production had made them: they may bear that one's print. */
-  first?: string
-}
-
-/** Goods in stock, how much of them an order wants, and what that is sold for. */
-interface Held {
-  sku: string
-  name: string
-  qty: number
-  unit: string
-  wanted: number
-  worth: number
-  /** The store that gives them first, and its name. */
-  wh: string
-  store: string
-  /** The orders, or the customer, for whom they were made. */
-  whose: string
+  /** The open order for which they were made. */
+  of?: string
+  /** Another customer for whom they were made: they may bear that one's print. */
+  whose?: string
 }
 
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */
   'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   /**
-   * `stopped` says that the company no longer sells to its customer, or is empty. `atHand` is what is in stock of the goods
-   * that are still to be made; `promised` was made for other orders, which it names. `leaving` is how much of each line can
-   * be delivered now, `moving` names what is between two warehouses, and `unbilled` is the worth of what has left and hasn't
-   * been billed.
+   * `stopped` says that the company no longer sells to its customer, or is empty. `goods` is all that fits the order, wherever
+   * it lies, and `unbilled` the worth of what has left and hasn't been billed.
    */
   'GET /so/detail': {
     data: {
@@ -224,12 +212,7 @@ export interface ChainOrdersApi {
       items: OrderLine[]
       wos: WorkOrderSummary[]
       stopped: string
-      /** All that fits the order, wherever it lies. */
       goods: Fitting[]
-      atHand: Held[]
-      promised: Held[]
-      leaving: number[]
-      moving?: string
       unbilled: number
     }
   }
@@ -238,14 +221,13 @@ export interface ChainOrdersApi {
     body: Static<typeof NewOrder>
     data: { id: number; order_no: string } & Partial<Question>
   }
+  /** What came back is to be made, or taken from the stock, and sent once more. Nobody is billed for that. */
+  'POST /so/replace': { body: Static<typeof ByOrder>; data: null }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  /**
-   * `again` is how much of its goods others have got meanwhile, so that it is to be made once more. `moving` names those
-   * that are between two warehouses, and can leave once they have arrived.
-   */
+  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: number; moving?: string } & Partial<Question>
+    data: { amount: number; again?: number } & Partial<Question>
   }
 }
 

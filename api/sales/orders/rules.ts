@@ -1,12 +1,10 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
-import { cellsOf, linesOf } from '../../csv'
-import { groupBy } from '../../groups'
+import { belowTitles, cellsOf, linesOf } from '../../csv'
 import { percent, round, roundedYuan, sum } from '../../money'
-import { figureText, typedNumber } from '../../numbers'
+import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
 import type { Converted } from '../../warehouse/units'
-import type { ChainOrder, ChainWorkOrder, Fitting, OrderLine } from './chain'
-import { KEPT } from './states'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from './chain'
 import type { MaterialRow, PlanLine } from './mrp'
 import type { SalesOrder } from './orders'
 
@@ -110,26 +108,9 @@ export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produce
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
   Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 6))
 
-/** Goods of its own leave for an order also where they wait for their inspection or have failed it, after a warning. */
-export const mayLeave = ({ kept }: Pick<Fitting, 'kept'>) => !kept || kept === '待检' || kept === '不合格'
-
-/** Where goods lie that can't leave, and why. */
-export function keptText(goods: readonly Fitting[]) {
-  const alike = groupBy(
-    goods.filter(({ kept }) => kept),
-    ({ store, sku, kept }) => `${store} ${sku} ${kept}`,
-  )
-  return [...alike.values()]
-    .map((same) => {
-      const { store, name, unit, kept } = same[0]!
-      return `${store}有 ${name} ${figureText(sum(same, ({ qty }) => qty))} ${unit}，${KEPT[kept!]}`
-    })
-    .join('\n')
-}
-
-/** What the delivered part of an order's line is worth. */
+/** What the delivered part of an order's line is worth. What replaces goods that came back is paid for already. */
 export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
-  delivered_qty < qty ? round(delivered_qty * price) : amount
+  delivered_qty < qty ? Math.min(amount, round(delivered_qty * price)) : amount
 
 /** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
 export const ORDERS_LACK = 'orders'
@@ -155,7 +136,8 @@ export const isDispatched = ({ items }: Pick<ChainOrder, 'items'>) =>
 export function planLinesOf(text: string) {
   const items: PlanLine[] = []
   const unread: string[] = []
-  for (const [at, line] of linesOf(text).entries()) {
+  const isHeading = (cells: string[]) => cells[1]?.includes('数量') === true
+  for (const [at, line] of belowTitles(linesOf(text), isHeading).entries()) {
     const [product_code, typed, due] = cellsOf(line).flatMap((cell) => cell.split(/\s{2,}/))
     if (!at && typed?.includes('数量')) continue
     const qty = typed ? typedNumber(typed) : NaN

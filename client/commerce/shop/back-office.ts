@@ -1,4 +1,6 @@
 /** The back office of a web shop, and its tabs. */
+import { nothing } from 'lit-html'
+import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { page } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
@@ -48,7 +50,13 @@ export function vShop(tab?: Tab) {
       frame(content, drawing) {
         screen = drawing
         return page(
-          { back: TO_WORKBENCH, title: '🏪 我的网店', sub: '独立官网 · 在线点单 · 外卖' },
+          {
+            back: TO_WORKBENCH,
+            title: '🏪 我的网店',
+            sub: '独立官网 · 在线点单 · 外卖',
+            // What is entered below goes to this one of the company's shops.
+            tools: office.shop ? button(`🏬 ${office.shop.name}`, () => openTab('site'), 'small') : nothing,
+          },
           tabs(TABS, office.tab, openTab),
           content,
         )

@@ -14,7 +14,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
 import { askDay, askNumber, deleteAfter, placeMark } from '../pieces'
-import type { Around, Body } from './office'
+import { type Around, type Body, office } from './office'
 
 export function marketTab({
   redraw,
@@ -115,10 +115,8 @@ async function addCoupon(next: () => unknown) {
   if (total === null) return
   const end = await askDay('截止日期 YYYY-MM-DD（可空）')
   if (end === null) return
-  await saved(apiPost('/shop/admin/coupon/save', { name, ...terms, total, end_date: end || null }), {
-    alert: true,
-    next,
-  })
+  const coupon = { name, ...terms, total, end_date: end || null, site_id: office.shop?.id }
+  await saved(apiPost('/shop/admin/coupon/save', coupon), { alert: true, next })
 }
 
 async function askTerms() {

@@ -18,7 +18,7 @@ export type Tab = 'orders' | 'products' | 'market' | 'reviews' | 'site'
 
 export const office = {
   tab: 'orders' as Tab,
-  /** The current shop as it was last loaded. */
+  /** The shop that its user works on, as it was last loaded. What they add goes there. */
   shop: null as Shop | null,
 }
 

@@ -55,11 +55,14 @@ function chooseCategory(filter: string) {
 
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
-  const unchecked = DEVICES.filter((device) => isUnchecked(device)).length
+  const unchecked = DEVICES.filter(isUnchecked)
   const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
       row({ title: `⚠ ${name} · ${st}`, edge: 'red', open: () => show('vEquipDetail', id) }),
+    ),
+    ...unchecked.map(({ id, name }) =>
+      row({ title: `🔍 ${name} 待点检`, edge: 'amber', open: () => show('vDevCheck', id) }),
     ),
     ...due.map((plan) =>
       row({
@@ -78,7 +81,7 @@ function drawHome() {
     kpis(
       kpi('设备总数', DEVICES.length, '台', '在册设备'),
       kpi('运行/待机', DEVICES.filter(isUsable).length, '台', '可用设备'),
-      kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
+      kpi('设备待检', unchecked.length, '台', '待点检', unchecked.length ? 'wn' : ''),
       kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
     ),
     card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),

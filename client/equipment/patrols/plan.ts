@@ -12,7 +12,6 @@ import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { calledToday, workingEmployees } from '../../org/people/employees'
-import { myUser } from '../../shell/company'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
@@ -86,7 +85,7 @@ export async function vPlanEdit(id: number) {
   await ready([PATROL_POINTS, PATROL_FORMS], loadEmployees())
   const before = PATROL_POINTS.by('id').get(id)
   const names = people().map(({ id, label }) => [id, label] as const)
-  const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
+  const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id
   const types = PATROL_FORMS.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
   if (before && !PATROL_FORMS.by('id').has(before.typeId))
@@ -115,7 +114,7 @@ export async function vPlanEdit(id: number) {
       ),
       ownerId: field.select('负责人', names, { value: before?.ownerId ?? head, required: true }),
       users: field.many('可用人员（谁能用这张巡检单）', names, {
-        value: before?.users ?? [head],
+        value: before?.users ?? (head ? [head] : []),
         required: '请至少选择 1 名可用人员',
         note: '只有被勾选的人员能领取并执行该巡检单',
       }),

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipment/patrols'
-import { tally } from '../../../api/equipment/patrols/rules'
+import { plannedAt, tally } from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
 import { takePosition } from '../../hr/position'
 import { actionBar, button } from '../../kit/buttons'
@@ -76,12 +76,13 @@ function management({ open, points, month }: PatrolFigures) {
 
 const stateTag = (st: PatrolTask['st']) => tag(st, PATROL_STATES[st].tone)
 
-function taskRow({ id, point, st, area, owner, ownerId, time, items, done }: PatrolTask) {
+function taskRow(task: PatrolTask) {
+  const { id, point, st, area, owner, ownerId, items, done } = task
   return row({
     title: point,
     mark: stateTag(st),
     text: [
-      `${area || '未分区'} ｜ 负责人 ${calledToday(ownerId, owner)} ｜ 计划 ${time}`,
+      `${area || '未分区'} ｜ 负责人 ${calledToday(ownerId, owner)} ｜ 计划 ${plannedAt(task)}`,
       `检查项 ${items.length} 项${done ? ` · 已完成 ${done} 项` : ''}`,
     ],
     open: () => show('vInspectDetail', id),
@@ -109,7 +110,7 @@ export async function vInspectDetail(id: string) {
 function drawPatrol(patrol: Patrol) {
   const { task, tapped, unsent, stillShown } = patrol
   if (!stillShown()) return
-  const { point, st, area, owner, ownerId, users, time, items, loc } = task
+  const { point, st, area, owner, ownerId, users, items, loc } = task
   const patrols = may(MANAGING) || [ownerId, ...users].includes(myUser().id!)
   const photos = [...task.photos, ...unsent]
   const addButton = html`<button
@@ -122,7 +123,10 @@ function drawPatrol(patrol: Patrol) {
   </button>`
   drawPage(
     { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
-    card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
+    card(
+      '',
+      facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', plannedAt(task)]),
+    ),
     card(
       '检查清单',
       items.map(({ n, r: stored }, item) =>

@@ -2,6 +2,7 @@
 import { TRANSFER_KINDS } from '../../../api/hr/choices'
 import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, notes } from '../../kit/page'
@@ -9,12 +10,12 @@ import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
-import { begunBy } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { drawPage, redraw } from '../../shell/routing'
+import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import {
   backToHr,
@@ -67,8 +68,18 @@ export async function vTransfer(emp?: string) {
   )
 }
 
+/** What was agreed to is entered in the employee's record. */
+const inRecord = ({ no, emp }: Transfer) => [
+  button('✏️ 修改档案', () => show('vEmpEdit', emp), 'small main'),
+  button(
+    '不用修改',
+    () => saved(apiPost('/hr/transfer/done', { no }), { done: '已从待办中移除', next: redraw }),
+    'small',
+  ),
+]
+
 function transferRow(transfer: Transfer) {
-  const { no, name, st, kind, from, to, date, reason, by } = transfer
+  const { no, name, st, kind, from, to, date, reason, by, toDo } = transfer
   const decide = (ok: boolean) =>
     saved(apiPost('/hr/transfer/decide', { no, ok }), {
       alert: true,
@@ -76,9 +87,10 @@ function transferRow(transfer: Transfer) {
       next: redraw,
     })
   return row({
+    key: no,
     title: name,
     mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
-    buttons: verdictButtons(transfer, decide),
+    buttons: toDo ? ifMay('hr.edit', inRecord(transfer)) : verdictButtons(transfer, decide),
   })
 }

@@ -151,6 +151,14 @@ test('a large file on its way holds up no other chat, and a message takes the ba
   await expect.poll(() => list).toMatchObject([{ t: '停机！', id: 7, time: '08:05' }])
 })
 
+test('a busy group opens at the message that mentions the user', async () => {
+  const chat = Object.assign(directChat('王敏'), { unread: 80, atMe: 21 })
+  await write(chat.id, ...Array.from({ length: 100 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))
+  await openChat(chat.id)
+  await expect.poll(() => document.querySelector('.found .bubble')?.textContent).toBe('第 20 条')
+  expect(chat).toMatchObject({ atMe: false, unread: 0 })
+})
+
 test('a search leads to the message itself, however long ago it was, and one tap to the newest', async () => {
   const { id } = directChat('王敏')
   await write(id, ...Array.from({ length: 400 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))

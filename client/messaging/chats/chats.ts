@@ -22,8 +22,8 @@ export interface Chat {
   color: string
   pinned?: boolean
   muted?: boolean
-  /** Somebody has mentioned the user. */
-  atMe?: boolean
+  /** Somebody has mentioned the user: in the message with this id, where the back end has it. */
+  atMe?: boolean | number
   /** What the user has begun to write. */
   draft?: string
   /** Under which key the back end carries it. */
@@ -171,17 +171,24 @@ export function companyChat(): Chat {
   return chat
 }
 
-/** Opens a chat at its end, or at a message that a search has found. */
-export async function openChat(id: string, sought?: Message) {
+/** Opens a chat at its end, at the message that mentions the user, or at one that a search has found. */
+export async function openChat(id: string, sought?: Sought) {
   if (id === 'approval') return show('vApprovalChat')
   await loadChats()
   const chat = CHATS.find((each) => each.id === id)
   if (!chat) return
+  sought ??= mentionIn(chat)
   markRead(chat)
   state.chat = id
   state.v = 'chat'
   return sought ? show('renderChat', sought) : show('renderChat')
 }
+
+/** What was found may not be among the messages that the device has. */
+export type Sought = Pick<Message, 'id'>
+
+export const mentionIn = ({ atMe }: Chat): Sought | undefined =>
+  typeof atMe === 'number' ? { id: atMe } : undefined
 
 export function markRead(chat: Chat) {
   if (chat.unread) chat.readTo = chat.next

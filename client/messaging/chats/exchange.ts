@@ -288,7 +288,8 @@ function announce(chat: Chat, arrived: Message[]) {
   const me = state.user.split('（')[0]!
   const newest = arrived.at(-1)!
   if (chat === chatOnScreen()) return
-  chat.atMe ||= arrived.some(({ at = [] }) => at.includes(me) || at.includes('所有人'))
+  const mention = arrived.find(({ at = [] }) => at.includes(me) || at.includes('所有人'))
+  chat.atMe ||= mention && (mention.id ?? true)
   // What came before the page opened stands in the list, without a banner for each.
   if (since && !chat.muted && state.v !== 'chatlist') announceMessage(newest.n, lastLine(newest), chat.id)
 }

@@ -45,6 +45,7 @@ const KINDS = {
 
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
+  排班: { open: () => show('vMyRoster') },
   工资: { open: (month) => show('vMyPayslip', month) },
   // Somebody's slip of a month, for who may correct it.
   工资表: {
@@ -113,8 +114,11 @@ const KINDS = {
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
   缺料: { needs: MRP, open: within('vMRP') },
-  // What the store lacks has been asked for, and is to be ordered.
-  补货: { needs: 'wms.view', open: () => bringIntoSight(show('vReplenish'), 'low') },
+  // What somebody has asked for was agreed to, and is to be ordered.
+  补货: {
+    needs: 'wms.view',
+    open: (no) => (no ? show('vDocTrace', no) : bringIntoSight(show('vReplenish'), 'low')),
+  },
   报价: { needs: 'prices', open: within('vQuotation') },
   财务: { needs: SEES_INVOICES, open: within('vInvoices') },
   应收: { needs: 'fin.view', open: within('vAR') },
@@ -129,7 +133,19 @@ const KINDS = {
   // The fee of toll work becomes a receivable by a tap there.
   加工费: { needs: 'fin.view', open: () => bringIntoSight(show('vFinHealth'), 'tollFees') },
   // Whoever is put in charge of a customer or supplier.
-  档案: { open: (id = '') => show('vEntityDetail', kindOf(id), id) },
+  档案: {
+    open: (id = '') =>
+      /\d/.test(id) ? show('vEntityDetail', kindOf(id), id) : show('vEntityAdmin', kindOf(id)),
+  },
+  // Somebody is to see to a step of a contract: the party, the step's id and the contract's number.
+  履约: {
+    open(record = '') {
+      const [, party, node, no] = /^(\S+) (\d+) (.+)$/.exec(record) ?? []
+      return party && no
+        ? bringIntoSight(show('vContractDetail', party, no, 'contracts'), node)
+        : show('vContracts')
+    },
+  },
   费控: { open: (no) => bringIntoSight(show('vCost', '全部'), no) },
   预算: { needs: SEES_BUDGETS, open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },

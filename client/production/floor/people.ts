@@ -9,18 +9,31 @@ import { onReload, refill } from '../../shell/storage/lists'
 
 /** Who can work at a step. The user comes first. */
 export const WORKERS: WorkerChoice[] = []
-onReload(() => refill(WORKERS, []))
+/** Those who have left lately: their last work can still be reported. */
+const LEAVERS: WorkerChoice[] = []
+onReload(() => (refill(WORKERS, []), refill(LEAVERS, [])))
 
 /** For `ready`. Without a network, those that were loaded before will do. */
 export async function loadWorkers(): Promise<Reply<unknown>> {
   const reply = await settled(apiGet('/floor/workers'))
-  if (reply.ok) refill(WORKERS, reply.data)
+  if (reply.ok) {
+    refill(
+      WORKERS,
+      reply.data.filter(({ left }) => !left),
+    )
+    refill(
+      LEAVERS,
+      reply.data.filter(({ left }) => left),
+    )
+  }
   return !reply.ok && reply.offline && WORKERS.length ? { ok: true, data: null } : reply
 }
 
 const choiceOf = ({ id, label }: WorkerChoice) => [id, label] as const
 
 export const workerChoices = () => WORKERS.map(choiceOf)
+/** Whose work can be reported. */
+export const reporterChoices = () => [...WORKERS, ...LEAVERS].map(choiceOf)
 
 /** What somebody in a record is called today, as far as the workers have been loaded. */
 export const nameNow = ({ id, name }: Worker) => WORKERS.find((each) => each.id === id)?.name ?? name
@@ -78,7 +91,7 @@ export async function workerMeant(name: string, before: readonly Worker[] = []) 
 /** Asks which of several namesakes is meant, and who where nobody bears the name. */
 async function workerNamed(name: string): Promise<Worker | undefined> {
   const typed = bareName(name)
-  const named = WORKERS.filter((each) => each.name === typed)
+  const named = [...WORKERS, ...LEAVERS].filter((each) => each.name === typed)
   const offered = named.length ? named : likeliest(WORKERS, typed)
   const isClear = named.length === 1 || !offered.length
   if (isClear) return { id: named[0]?.id ?? '', name }

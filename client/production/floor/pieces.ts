@@ -17,6 +17,7 @@ import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { button, decision } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
+import { field } from '../../kit/form'
 import type { View } from '../../kit/page'
 import { inTrade } from '../../shell/industry-words'
 import { loaded } from '../../shell/ready'
@@ -44,6 +45,10 @@ export function listed(
 ) {
   return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
 }
+
+/** How long the work took, for work that is paid by the hour where nobody has planned that. */
+export const hoursField = (when: () => boolean) =>
+  field.number('实际工时 h', { above: 0, required: '本工序按工时计薪，请填写实际工时', when })
 
 /** What a report's answer adds where its pieces moved no work order. */
 export const apartNote = ({ apart }: { apart?: true }) =>

@@ -27,7 +27,7 @@ import { saved } from '../../shell/saving'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { decidedTag, decisionButtons, enteredAt } from './pieces'
+import { decidedTag, decisionButtons, enteredAt, hoursField } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
 interface Job {
@@ -80,14 +80,18 @@ export async function vReport(filledIn?: number) {
     )
   // The only open operation is chosen already. Of several, the user says which.
   const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone)
-  const other = form({
-    job: field.select('工序', choices, {
-      value: another ? undefined : only?.[0],
-      none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
-      note: () => plan() ?? (jobs.size || more ? undefined : firstStep()),
-    }),
-    remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
-  })
+  const other = form(
+    {
+      job: field.select('工序', choices, {
+        value: another ? undefined : only?.[0],
+        none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
+        note: () => plan() ?? (jobs.size || more ? undefined : firstStep()),
+      }),
+      remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
+    },
+    () => redrawCounts(),
+  )
+  let redrawCounts = () => {}
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   function plan() {
     const { job } = chosen()
@@ -135,6 +139,7 @@ export async function vReport(filledIn?: number) {
           {
             above: other.fields('job'),
             below: other.fields('remark'),
+            drawnWith: (redraw) => (redrawCounts = redraw),
             filledIn: mine.length ? undefined : filledIn,
           },
           chosen,
@@ -188,11 +193,13 @@ interface Entry {
   below?: View
   unit?: string
   filledIn?: number
+  /** Takes what draws the quantities again once another operation is chosen. */
+  drawnWith?(redraw: () => void): void
 }
 
 /** The two quantities with their button. They stay in their fields until the back end has the report. */
 function entryForm(
-  { above, below, unit, filledIn }: Entry,
+  { above, below, unit, filledIn, drawnWith }: Entry,
   target: () => { job?: Job; remark: string },
   sent: () => unknown,
 ) {
@@ -203,24 +210,36 @@ function entryForm(
       value: filledIn,
     }),
     bad: field.number('不良', { hint: '不良', min: 0 }),
+    hours: hoursField(() => Boolean(target().job?.op.asksForHours)),
   })
+  drawnWith?.(() => counts.redraw())
   /** What was reported last stays in sight: the form is empty again. */
   let sentText = ''
   const answer: Parts = new Set()
   const sendReport = () =>
-    counts.submit(({ good: good_qty = 0, bad: bad_qty = 0 }) => {
+    counts.submit(({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
       if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
       const { id: op_id, seq: op_seq, name: op_name, machine } = job.op
-      const report = { wo_no: job.order.no, op_id, op_seq, op_name, machine, good_qty, bad_qty, remark }
+      const report = {
+        wo_no: job.order.no,
+        op_id,
+        op_seq,
+        op_name,
+        machine,
+        good_qty,
+        bad_qty,
+        remark,
+        hours,
+      }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
           sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${job.order.unit}${bad}，等主管确认`
           for (const redraw of answer) redraw()
-          counts.set({ good: undefined, bad: undefined })
+          counts.set({ good: undefined, bad: undefined, hours: undefined })
           return sent()
         },
       })

@@ -19,6 +19,7 @@ import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
 import { priceAsked } from '../../../api/production/structure/piece-rates'
 import {
+  asksForHours,
   inOrderUnit,
   routingsOfOrder,
   stepOfOperation,
@@ -42,7 +43,8 @@ import { drawPage, here, show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
-import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
+import { loadWorkers, reporterChoices, workerChoices, WORKERS } from '../floor/people'
+import { hoursField } from '../floor/pieces'
 import { undoColumn } from '../mistyped'
 import { LINES, ROUTINGS } from '../structure/records'
 import { logColumns } from '../structure/routings/pieces'
@@ -277,20 +279,22 @@ function startOperation(no: string, { id }: Operation, act: Act) {
 function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
   const { qty: planned, done, owner, ownerId } = op
   const own = WORKERS.find((each) => (ownerId ? userOf(each) === ownerId : each.name === bareName(owner)))
+  const at = stepOfOperation(ROUTINGS, workOrder, op)
   const entry = form({
     qty: field.number(`本次完成数量（计划 ${planned}，已完成 ${done}）`, {
       note: `单位：${workOrder.unit}`,
       required: '请输入有效数量',
       above: 0,
     }),
-    by: field.select('报工人', [...workerChoices(), ['', '不计工资']], { value: own?.id, required: true }),
+    by: field.select('报工人', [...reporterChoices(), ['', '不计工资']], { value: own?.id, required: true }),
+    hours: hoursField(() => Boolean(at && asksForHours(at.step))),
   })
   sheet(
     '工序报工',
     (box) =>
-      entry.view('确定', ({ qty, by }) => {
+      entry.view('确定', ({ qty, by, hours }) => {
         box.close()
-        return bookOutput(workOrder, op, { qty, by: { id: by, name: '' } }, act)
+        return bookOutput(workOrder, op, { qty, by: { id: by, name: '' }, hours }, act)
       }),
     { as: 'box' },
   )
@@ -299,7 +303,7 @@ function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
 function bookOutput(
   { no, ops: before, unit }: WorkOrder,
   { id, done }: Operation,
-  made: { qty: number; by: Worker },
+  made: { qty: number; by: Worker; hours?: number },
   act: Act,
 ) {
   const { qty } = made

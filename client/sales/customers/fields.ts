@@ -2,9 +2,13 @@
 import { CUSTOMER_CHOICES, type CustomerState } from '../../../api/sales/customers/states'
 import type { Customer, Team } from '../../../api/sales/customers/parties'
 import { USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Field } from '../../kit/fieldset'
 import { field } from '../../kit/form'
+import { namesOfEmployees } from '../../org/people/choices'
+import { syncEmployees, workingEmployees } from '../../org/people/employees'
 import { inTrade } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 
 const LEVELS = ['A 级', 'B 级', 'C 级', 'D 级']
 const TYPES: (string | readonly [string, string])[] = [
@@ -17,6 +21,18 @@ const TYPES: (string | readonly [string, string])[] = [
   '其他',
 ]
 const TERMS = ['现款', '月结 30 天', '月结 60 天']
+
+/** Who is in charge of a record. Only managers say so, and only of a colleague. */
+export function ownerField(owner?: string) {
+  // A form opens at once, and the names follow.
+  void syncEmployees()
+  return field.text('负责人', {
+    value: owner,
+    max: 50,
+    when: () => may(ASSIGNING),
+    suggest: () => workingEmployees().map(namesOfEmployees()),
+  })
+}
 
 /** The others move by themselves, or have forms of their own. */
 export type Entered = Omit<

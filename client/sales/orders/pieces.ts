@@ -1,6 +1,5 @@
 /** What several sales screens draw or ask. */
 import { html, nothing } from 'lit-html'
-import type { DataOf } from '../../../api/contract'
 import { roundedYuan, sum, yuan } from '../../../api/money'
 import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
@@ -127,36 +126,6 @@ export async function offerOrdersOf(party: string | undefined, offer: (orders: C
   const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
   if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
   else if (party) offer(data)
-}
-
-/** What an order wants from the stock, as the form of its shipment begins with it. */
-export interface Wanted {
-  id: number
-  party: string
-  order: string
-  sku: string
-  wh: string
-  qty: number
-  amount: number
-}
-
-export function wantedFrom({
-  order,
-  atHand,
-}: Pick<DataOf<'GET /so/detail'>, 'order' | 'atHand'>): Wanted | undefined {
-  const { id, party, order_no } = order
-  const [first] = atHand
-  return (
-    first && {
-      id,
-      party,
-      order: order_no,
-      qty: first.wanted,
-      amount: first.worth,
-      sku: first.sku,
-      wh: first.wh,
-    }
-  )
 }
 
 export type Reload = () => unknown

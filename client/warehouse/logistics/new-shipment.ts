@@ -31,8 +31,20 @@ const NAMED_ALONE: Omit<CarrierFields, 'name'> = {
   contract: '未签',
   loadT: 0,
   cars: [],
-  ...{ licType: '', insur: '', tel: '', route: '', plate: '', carLen: '', driver: '', driverId: '' },
-  ...{ licExp: '', price: '', pay: '', contractNo: '', contractExp: '', note: '' },
+  licType: '',
+  insur: '',
+  tel: '',
+  route: '',
+  plate: '',
+  carLen: '',
+  driver: '',
+  driverId: '',
+  licExp: '',
+  price: '',
+  pay: '',
+  contractNo: '',
+  contractExp: '',
+  note: '',
 }
 
 /**

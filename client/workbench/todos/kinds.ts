@@ -1,5 +1,6 @@
 /** What each kind of waiting thing says on the board, and where it is settled. */
 import { DISPATCHING } from '../../../api/production/duties'
+import { shortTime } from '../../../api/times'
 import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
 import { jobKey, waitingKey } from '../../production/floor/record-keys'
@@ -135,6 +136,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.id),
     text: ({ name }) => [name],
   },
+  ticket: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vHome', 'ticket'), item?.id),
+    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, given('报修人', by)],
+  },
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
@@ -159,6 +165,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vDevices'), item?.no),
     text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
   },
+  check: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDevCheck', item.id) : show('vDevices')),
+    text: ({ dev, next }) => [dev, given('应点检', next)],
+  },
   upkeep: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vMaintPlans'), item?.id),
@@ -181,6 +192,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'blue',
     open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
     text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
+  },
+  request: {
+    colour: 'amber',
+    open: (item) => (item ? show('vDocTrace', item.no) : show('vPurchases')),
+    text: ({ no, by, at, goods }) => [goods.join('、') || no, no, by, at],
   },
   purchase: {
     colour: 'amber',
@@ -216,6 +232,15 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
+  contract: {
+    colour: 'amber',
+    open: (item) =>
+      item
+        ? bringIntoSight(show('vContractDetail', item.party, item.no, 'contracts'), item.node)
+        : show('vContractsDue'),
+    text: ({ no, name, partyName, due, step }) =>
+      step ? [step, `${name} · ${no}`, partyName, `应于 ${due} 完成`] : [name, no, partyName, `${due} 到期`],
+  },
   review: {
     colour: 'amber',
     open: (item) => (item ? show('vCtrReviewDetail', item.id) : show('vCtrReviewList')),
@@ -236,10 +261,20 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => bringIntoSight(show('vFixApprove'), item?.id),
     text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
   },
+  move: {
+    colour: 'blue',
+    open: (item) => bringIntoSight(show('vTransfer'), item?.no),
+    text: ({ no, name, from, to, date }) => [`${name}：${from} → ${to}`, no, `${date} 生效`],
+  },
   visitor: {
     colour: 'green',
     open: (item) => bringIntoSight(show('vVisitorApprove'), item?.id),
     text: ({ name, org, time }) => [name, org, time],
+  },
+  inside: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vAccess', 'vis'), item?.id),
+    text: ({ name, org, time }) => [name, org, given('入厂', shortTime(time))],
   },
   release: {
     colour: 'red',
@@ -258,8 +293,9 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   repair: {
     colour: 'red',
-    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
-    text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
+    open: (item) =>
+      !item || item.assignee ? bringIntoSight(show('vDevices'), item?.no) : show('vFixAssign', item.no),
+    text: ({ no, dev, fault, level, assignee }) => [no, dev, fault, `${level}级`, given('维修人', assignee)],
   },
   expense: {
     colour: 'amber',
@@ -279,7 +315,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   inquiry: {
     colour: 'blue',
     open: (item) => bringIntoSight(show('vPortal'), item?.id),
-    text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
+    text: ({ customer, phone, product, qty, quote, time }) => [
+      `${customer} · ${product}`,
+      qty,
+      quote ? `已报 ¥${fmt(quote)}，请联系客户 ${phone}` : time,
+    ],
   },
   case: {
     colour: 'amber',

@@ -237,7 +237,8 @@ async function handOver(change: Acting, { no, name, id }: Handover, how: 'transf
   const to =
     (id ? await memberById(change, id) : theOneCalled(await activeMembers(change), name.trim())) ??
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
-  if (how === 'transfer' && to.id === doc.byId && to.id !== owner.id) refuse('不能转交给提交人本人')
+  if (to.id === doc.byId && to.id !== owner.id)
+    refuse(how === 'transfer' ? '不能转交给提交人本人' : '不能加签给提交人本人')
   return shownTo(await readerOf(change), await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
 

@@ -330,13 +330,15 @@ describe('deciding', () => {
   })
 
   test('the owner takes a paper over from somebody who is ill', async () => {
-    const doc = await file(await draw([nodeOf('审批', chief)]))
-    const away = { no: doc.no, id: chief.id }
+    const doc = await file(await draw([nodeOf('审批', worker)]), manager)
+    const away = { no: doc.no, id: worker.id }
     expect((await post('take-over', manager, away)).status).toBe(403)
     expect((await get(`docs?scope=all&search=${doc.no}`, admin)).list).toMatchObject([{ myTurn: false }])
     const taken = await post('take-over', admin, away)
     expect((await decide(taken.data, admin)).data.st).toBe('已通过')
-    expect(await notices(manager, doc.no)).toEqual([expect.stringContaining('接手')])
+    // Who was asked reads there what has become of it.
+    expect(await notices(staff, doc.no)).toEqual([expect.stringContaining('接手')])
+    expect((await get(`doc?no=${doc.no}`, staff)).log[0].op).toContain('李小满 暂时无法处理')
     expect((await post('take-over', admin, away)).msg).toBe('该单据已不在等待此人审批')
   })
 
@@ -379,11 +381,13 @@ describe('deciding', () => {
     ])
     const [doc, other] = [await file(template), await file(template)]
     expect((await post('transfer', admin, { no: doc.no, name: '陈' })).ok).toBe(false)
-    await post('signer', admin, { no: doc.no, name: '李小满' })
+    // Who has filed it would let their own paper pass.
+    expect((await post('signer', admin, { no: doc.no, name: '李小满' })).ok).toBe(false)
+    await post('signer', admin, { no: doc.no, name: '岚峪' })
     await post('transfer', admin, { no: doc.no, name: '陈国梁' })
     expect((await decide(doc, manager, { next: [worker.id] })).msg).toContain('不在可选范围内')
     const { data } = await decide(doc, manager, { next: [chief.id] })
-    expect(data.nodes.map(({ users }: FlowNode) => users[0]!.name)).toEqual(['陈国梁', '李小满', '陈国梁'])
+    expect(data.nodes.map(({ users }: FlowNode) => users[0]!.name)).toEqual(['陈国梁', '岚峪', '陈国梁'])
     expect(await notices(manager, doc.no)).toEqual([`📌 您被指定为「${template}」下一级审批人`])
     expect((await get(`doc?no=${other.no}`, staff)).nodes).toEqual(other.nodes)
   })

@@ -8,12 +8,18 @@ import {
   READ_LIMIT,
   stateOf,
 } from '../../../api/approval/documents/record'
-import { HR_FIELDS, isClaim, seesAllClaims, seesAllDocuments } from '../../../api/approval/templates'
+import {
+  type BuiltInTemplate,
+  HR_FIELDS,
+  isClaim,
+  seesAllClaims,
+  seesAllDocuments,
+} from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { INVITING, isHr } from '../../../api/org/duties'
 import { dayText, HOUR, instantOf } from '../../../api/times'
-import { mayUse } from '../../base/caller'
-import { refuse } from '../../base/endpoints'
+import { mayAll, mayUse } from '../../base/caller'
+import { refuse, type Right } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { leaderOf } from '../../org/employees'
@@ -73,6 +79,18 @@ export async function sightOf(reading: Acting) {
   return { all: seesAllDocuments(rights, reading.session), claims: seesAllClaims(rights, reading.session) }
 }
 
+/** By template, who does what a document asks for once it was agreed to, such as ordering the goods. */
+const nextActors = new Map<string | undefined, Right | readonly Right[]>()
+
+/** They are told of the document, and may read it. */
+export const openOncePassed = (template: BuiltInTemplate, right: Right | readonly Right[]) =>
+  void nextActors.set(template, right)
+
+function actsNext({ session }: Acting, { st, template }: ApprovalDocument) {
+  const right = stateOf(st).passed && nextActors.get(template)
+  return right && mayAll(session, right)
+}
+
 /** The document, if the caller takes part in it or may see all. To anyone else it doesn't exist. */
 export async function seenDocument(reading: Acting, no: string) {
   const doc = (await findDocument(reading, no)) ?? refuse('单据不存在')
@@ -80,7 +98,7 @@ export async function seenDocument(reading: Acting, no: string) {
   const rights = await approvalRights(reading)
   const standsIn = rights.onBehalf === reading.session.user && stateOf(doc.st).waits
   const seesIt = isClaim({ id: doc.template ?? '', name: doc.type }) ? seesAllClaims : seesAllDocuments
-  return standsIn || seesIt(rights, reading.session) ? doc : refuse('单据不存在')
+  return standsIn || actsNext(reading, doc) || seesIt(rights, reading.session) ? doc : refuse('单据不存在')
 }
 
 /** So many whole documents are in memory at once. */
@@ -287,7 +305,7 @@ function partsOf(doc: Stored) {
     cc: stateOf(doc.st).waits ? [] : ids(doc.ccs),
     unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
     mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
-    sees: ids(doc.nodes.filter(isReached).flatMap(({ users }) => users)),
+    sees: doc.nodes.filter(isReached).flatMap(({ users, former = [] }) => [...ids(users), ...former]),
   }
   return Object.entries(parts).flatMap(([part, users]) =>
     [...new Set(users)].filter(Boolean).map((user) => {

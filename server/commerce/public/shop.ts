@@ -11,7 +11,7 @@ import { categoriesOf } from '../shop/catalogue'
 import { placeOrder, quote } from '../shop/checkout'
 import { offeredCoupons, reviewsOf } from '../shop/marketing'
 import type { StoredOrder } from '../shop/orders'
-import { ownShop, shopAt } from '../shop/records'
+import { shopAt, shopWith } from '../shop/records'
 import { checkLengths, type Form, receiptOf, refusalOf, send } from './page'
 import { checkoutPage, CONTACT, menuPage, orderPage, REVIEW } from './shop-pages'
 
@@ -24,7 +24,7 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
     const reading = { sql, session: shop }
     const [category, turned] = [wholeIn(query.cat), wholeIn(query.page)]
     const products =
-      await sql<Product>`select id, name, price, orig_price, img, substr(descr, 1, 60) as descr, stock from shop_products
+      await sql<Product>`select id, name, price, orig_price, img, descr, stock from shop_products
       where company = ${shop.company} and shop = ${shop.id} and status = 1 and (cat_id = ${category} or cast(${category} as bigint) = 0)
       order by id limit ${PER_PAGE + 1} offset ${Math.min(turned, 10_000) * PER_PAGE}`
     return send(
@@ -67,7 +67,7 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
 
   pages.get<Asked>('/shop/:slug/order/:receipt', async ({ params }, reply) => {
     const order = await orderOf(sql, params.receipt)
-    const shop = await ownShop({ sql, session: order }, order.shop)
+    const shop = await shopWith({ sql, session: order }, order.shop)
     const [review] = await sql<{ reply: string }>`
       select reply from shop_reviews where company = ${order.company} and id = ${order.id}`
     return send(reply, orderPage(shop, order, review))

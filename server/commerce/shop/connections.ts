@@ -7,13 +7,14 @@ import {
   MerchantNumber,
   OfMarketplace,
 } from '../../../api/commerce/connections'
+import { OfShop } from '../../../api/commerce/fields'
 import { isMerchantNumber } from '../../../api/commerce/rules'
 import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { encipher } from '../../base/secrets'
 import { audit } from '../../base/audit'
 import { addressesOf, certificateEnd, domainSettings } from '../../outside/domains'
@@ -32,7 +33,7 @@ export const connections: Endpoints<ConnectionsApi> = {
     right: edit,
     body: Domain,
     async run(change) {
-      const { id } = await ownShop(change)
+      const { id } = await ownShop(change, change.body.site_id)
       const domain = checkedDomain(change.body.domain)
       await checkFree(change, domain, id)
       await change.sql`update shops set domain = ${domain}, domain_served = 0 where company = ${change.session.company} and id = ${id}`
@@ -70,8 +71,9 @@ export const connections: Endpoints<ConnectionsApi> = {
 
   'POST /shop/domain/remove': {
     right: edit,
+    body: OfShop,
     async run(change) {
-      const { id, domain } = await ownShop(change)
+      const { id, domain } = await ownShop(change, change.body.site_id)
       await change.sql`update shops set domain = null, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '解绑网店域名', domain)
     },
@@ -93,7 +95,7 @@ export const connections: Endpoints<ConnectionsApi> = {
       const { sub_mchid } = change.body
       if (!isMerchantNumber(sub_mchid)) refuse('请输入 8-12 位微信商户号')
       if (!hasWeChatPay()) refuse('平台尚未开通微信支付服务商')
-      const { id } = await ownShop(change)
+      const { id } = await ownShop(change, change.body.site_id)
       await change.sql`update shops set wx_sub_mchid = ${sub_mchid} where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定微信商户号', sub_mchid)
     },
@@ -172,7 +174,7 @@ async function checkFree({ sql }: Pick<InCompany, 'sql'>, domain: string, shop: 
   if (taken) refuse('这个域名已被其他网店绑定')
 }
 
-async function boundDomain(reading: InCompany) {
+async function boundDomain(reading: Acting) {
   const domain = (await ownShop(reading)).domain || refuse('请先保存域名')
   return domainSettings().ip ? domain : refuse('平台尚未设置服务器地址，请联系平台管理员')
 }

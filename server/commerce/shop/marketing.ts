@@ -1,8 +1,9 @@
 /** Coupons, members and reviews. A customer takes a coupon by ordering with it, and becomes a member by ordering. */
 import {
   type Coupon,
+  CouponOfShop,
   type MarketingApi,
-  NewCoupon,
+  type NewCoupon,
   type Review,
   ReviewReply,
   type ShopMember,
@@ -14,7 +15,7 @@ import { type Sql, states } from '../../base/database'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { deletion, found } from '../checks'
@@ -31,7 +32,7 @@ export const couponsTables = [
     content text not null, reply text not null, d text not null, primary key (company, id))`,
 ]
 
-const currentId = async (reading: InCompany) => (await currentShop(reading))?.id ?? 0
+const currentId = async (reading: Acting) => (await currentShop(reading))?.id ?? 0
 
 export const marketing: Endpoints<MarketingApi> = {
   'GET /shop/admin/coupons': {
@@ -41,14 +42,17 @@ export const marketing: Endpoints<MarketingApi> = {
 
   'POST /shop/admin/coupon/save': {
     right: edit,
-    body: NewCoupon,
+    body: CouponOfShop,
     again: true,
     async run(change) {
       const { body } = change
       if (body.ctype === 'full' && !round(body.amount)) refuse('减免金额要大于 0')
       if (body.ctype === 'discount' && body.discount === 1) refuse('折扣要小于 1，如 0.88')
       if ((checkedDay(body.end_date, '截止日期') || dayText()) < dayText()) refuse('截止日期不能早于今天')
-      await addCoupon(change, (await ownShop(change)).id, { ...body, name: checkedName(body.name, '券名称') })
+      await addCoupon(change, (await ownShop(change, body.site_id)).id, {
+        ...body,
+        name: checkedName(body.name, '券名称'),
+      })
       await audit(change, '新建优惠券', `${body.name} ${body.total} 张`)
     },
   },

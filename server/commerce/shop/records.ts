@@ -4,7 +4,7 @@ import type { Shop, ShopFields } from '../../../api/commerce/shop/shops'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
 
 export const shopsTables = [
@@ -23,6 +23,9 @@ export const shopsTables = [
   alter table shops_by_served_domain rename to shops;
   create unique index shops_by_domain on shops (domain) where domain_served = 1;
   create index shops_by_wished_domain on shops (domain)`,
+  // Who has chosen none works on the company's first one, which is its `is_current`.
+  `create table shop_choices (
+    company bigint not null, account bigint not null, shop bigint not null, primary key (company, account))`,
 ]
 
 export const view = { module: 'shop' } as const
@@ -64,16 +67,28 @@ function shopOf({ id, name, slug, status, settings, domain, wx_sub_mchid }: Stor
   return { id, name, slug, status, ...settingsOf(JSON.parse(settings)), domain: domain ?? '', wx_sub_mchid }
 }
 
-export async function currentShop({ sql, session }: InCompany) {
-  const [shop] = await sql<Stored>`select * from shops where company = ${session.company} and is_current = 1`
+/** The shop that the caller works on: the one they have chosen, or else the company's first. */
+export async function currentShop({ sql, session: { company, user } }: Acting) {
+  const [shop] = await sql<Stored>`select shops.* from shops
+    left join shop_choices as choice on choice.company = shops.company and choice.account = ${user} and choice.shop = shops.id
+    where shops.company = ${company}
+    order by case when choice.shop is null then 1 else 0 end, is_current desc, shops.id limit 1`
   return shop && shopOf(shop)
 }
 
-/** The company's shop of that id, or its current one for 0. `status` is that of the refusal when there is none. */
-export async function ownShop(reading: InCompany, id = 0, status?: number) {
-  if (id === 0) return (await currentShop(reading)) ?? refuse('请先在「店铺」里创建店铺', status)
-  const [shop] =
-    await reading.sql<Stored>`select * from shops where company = ${reading.session.company} and id = ${id}`
+export async function makeCurrent({ sql, session: { company, user } }: Acting, shop: number) {
+  await sql`insert into shop_choices (company, account, shop) values (${company}, ${user}, ${shop})
+    on conflict (company, account) do update set shop = excluded.shop`
+}
+
+/** The shop that a request names, or else the one that the caller works on. `status` is that of the refusal. */
+export async function ownShop(reading: Acting, id = 0, status?: number) {
+  if (id) return shopWith(reading, id, status)
+  return (await currentShop(reading)) ?? refuse('请先在「店铺」里创建店铺', status)
+}
+
+export async function shopWith({ sql, session }: InCompany, id: number, status?: number) {
+  const [shop] = await sql<Stored>`select * from shops where company = ${session.company} and id = ${id}`
   return shop ? shopOf(shop) : refuse('网店不存在，可能已被删除', status)
 }
 
@@ -86,7 +101,7 @@ export async function shopAt(sql: Sql, slug: string): Promise<OpenShop> {
   return shop.status ? { ...shopOf(shop), company: shop.company } : refuse('店铺已停用', 404)
 }
 
-/** Changes the shop, or makes it when it has no id. A company's first shop becomes its current one. */
+/** Changes the shop, or makes it when it has no id. */
 export async function putShop(change: InCompany, shop: Partial<Shop> & { name: string }) {
   const { sql, session } = change
   const { company } = session

@@ -20,7 +20,7 @@ import { audit } from '../../base/audit'
 import { keepFile } from '../../base/files'
 import { catalogueOf, categoryFinder, putProduct, putRecipe, recipeOf } from './catalogue'
 import { addCoupon, couponsOf } from './marketing'
-import { currentShop, edit, ownShop, putShop, settingsOf, view } from './records'
+import { currentShop, edit, makeCurrent, ownShop, putShop, settingsOf, view } from './records'
 
 export const shops: Endpoints<ShopsApi> = {
   'GET /shop/my': { right: view, run: async (reading) => (await currentShop(reading)) ?? null },
@@ -92,6 +92,7 @@ export const shops: Endpoints<ShopsApi> = {
       await sql`delete from shop_products where company = ${company} and shop = ${id}`
       await sql`delete from shop_categories where company = ${company} and shop = ${id}`
       await sql`delete from shop_coupons where company = ${company} and shop = ${id}`
+      await sql`delete from shop_choices where company = ${company} and shop = ${id}`
       await sql`delete from shops where company = ${company} and id = ${id}`
       await audit(change, '删除网店', name)
     },
@@ -195,9 +196,4 @@ async function copyRecipe(change: InCompany, from: number, to: number) {
     recipe.map(([item_id, qty]) => ({ item_id, qty })),
   )
   return true
-}
-
-/** The back office shows the company's current shop. */
-async function makeCurrent({ sql, session }: InCompany, id: number) {
-  await sql`update shops set is_current = case when id = ${id} then 1 else 0 end where company = ${session.company}`
 }

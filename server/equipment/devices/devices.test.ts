@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
 import { FAN } from '../../testing/devices'
 import { LINES } from '../../production/structure/records'
 import { linkDevicesToLines } from './ledger'
@@ -35,7 +36,8 @@ test('a fault stops device and line, its repair takes spares that are there, and
   expect(await newestNotice(app.manager)).toMatchObject({ content: 'FX-2208 #01 胶印机：异响（中级）' })
   const waiting = async () =>
     (await get('/todo/board')).groups.find(({ type }: any) => type === 'repair').count
-  expect(await waiting()).toBe(2)
+  // One of them is mended by somebody without an account.
+  expect(await waiting()).toBe(3)
   // The line stands already, so the next fault doesn't claim to have stopped it.
   expect((await report('EQ-02')).data).toEqual({ fid: 'FX-2209' })
 
@@ -47,7 +49,7 @@ test('a fault stops device and line, its repair takes spares that are there, and
   expect(both.flatMap(({ msg }) => msg ?? [])).toEqual(['备件库存不足\n模切刀模 仅剩 1 套'])
   expect(await rowOf('spares', 'SP-02')).toMatchObject({ qty: 1 })
   expect(await stockAt({ sql: app.database.sql, session }, 'SP-02', 'WH-01')).toMatchObject({ qty: 0 })
-  expect(await waiting()).toBe(1)
+  expect(await waiting()).toBe(2)
   expect((await assign('FX-2208', 'SP-02', 0)).msg).toBe('备件数量要大于 0')
   expect((await assign('FX-2208', 'SP-77')).msg).toBe('备件不存在')
 
@@ -107,7 +109,7 @@ test('who is named for a repair does it, even with a role that leaves devices ou
 })
 
 test.each([
-  [['不适用', '不适用'], '不记', '运行', { result: '合格', note: '', items: 2 }, undefined],
+  [['合格', '不适用'], '主轴声音偏大', '运行', { result: '合格', note: '主轴声音偏大', items: 2 }, undefined],
   [
     ['异常', '合格', '异常'],
     '',
@@ -191,6 +193,58 @@ test('the repair of somebody who has left waits for the head of equipment', asyn
   await works(0)
   expect(await waiting()).toBe(true)
   await works(1)
+})
+
+test('a fault on the wrong machine is taken back, and device and line go on unless another fault stops them', async () => {
+  const session = { company: COMPANY, user: 1, name: '岚峪' }
+  const line = { ...(await rowOf('lines', 'L-03')), id: 'L-88', name: '试验线', st: '运行', util: 70 }
+  await app.database.change(({ sql }) => LINES.put({ sql, session }, line))
+  const id = await newDevice({ line: 'L-88', st: '运行' })
+  const undo = (fid: string, token = app.staff) => post('/device/repair/undo', { id: fid }, token)
+  const stands = async () => [(await rowOf('devices', id)).st, (await rowOf('lines', 'L-88')).st]
+
+  const first = (await report(id)).data.fid
+  const second = (await post('/device/repair/report', { id, fault: '漏油', level: '中', by: '' })).data.fid
+  expect((await undo(second)).status).toBe(403)
+  await undo(first)
+  expect(await stands()).toEqual(['故障', '停机维护'])
+  await assign(second)
+  await undo(second, app.manager)
+  expect(await stands()).toEqual(['运行', '运行'])
+  expect(await rowOf('lines', 'L-88')).toMatchObject({ util: 70 })
+  expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 误报的维修已撤回' })
+
+  const { reported } = (await check(id, ['异常'])).data
+  await undo(reported.fid)
+  expect(await rowOf('devices', id)).toMatchObject({ st: '运行', last: '', next: dayText(7) })
+  expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
+  expect((await get(`/device/history?id=${id}`)).repairs).toEqual([])
+})
+
+test('those who keep the devices hear of a check on its day, and see to a repair by somebody without an account', async () => {
+  const { post, get, inside } = await openCompany(app, 141)
+  const groups = async () =>
+    (await get('/todo/board', 'manager')).groups.map(({ type, items }: any) => [
+      type,
+      items.map(({ dev, assignee = '' }: any) => dev + assignee),
+    ])
+  const { id } = await post('/bizdata/device/save', FAN)
+  expect(await groups()).toEqual([])
+  await inside(async (change) => {
+    const device = (await DEVICES.get(change, id))!
+    await DEVICES.put(change, { ...device, next: dayText() })
+  })
+  expect(await groups()).toEqual([['check', ['风机']]])
+
+  const { fid } = await post('/device/repair/report', { id, fault: '异响', level: '中', by: '' })
+  const outsider = { id: fid, assignee: '王师傅', assigneeId: 0, estH: 1, sku: '', qty: 0 }
+  await post('/device/repair/assign', outsider)
+  // It is mended before it is checked.
+  expect(await groups()).toEqual([['repair', ['风机王师傅']]])
+  await post('/device/repair/done', { id: fid }, 'manager')
+  expect(await groups()).toEqual([['check', ['风机']]])
+  await post('/device/check', { id, by: '', results: ['合格'], note: '' })
+  expect(await groups()).toEqual([])
 })
 
 test('an edit neither undoes a fault nor passes over one that came meanwhile', async () => {

@@ -1,16 +1,17 @@
 import type { DevicesApi } from '../../../api/equipment/devices'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { checks, checksToDo } from './checks'
 import { runningDevices } from './figures'
 import { knowledge } from './knowledge'
 import { ledger, linkDevicesToLines } from './ledger'
 import { maintenance, maintenanceDue, maintenanceToDo } from './maintenance'
-import { ownRepairs, repairs, repairsToDo, unassignedRepairs } from './repairs'
+import { ownRepairs, repairs, repairsToDo, untakenRepairs } from './repairs'
 
 export const devices: Subsystem<DevicesApi> = {
-  endpoints: joined(ledger, repairs, maintenance, knowledge),
+  endpoints: joined(ledger, checks, repairs, maintenance, knowledge),
   upgrades: { deviceLines: linkDevicesToLines },
-  waiting: [unassignedRepairs, repairsToDo, maintenanceToDo],
+  waiting: [untakenRepairs, repairsToDo, checksToDo, maintenanceToDo],
   reminders: [ownRepairs, maintenanceDue],
   figures: [runningDevices],
 }

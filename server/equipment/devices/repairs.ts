@@ -1,14 +1,14 @@
-/** Point checks and fault reports open repair orders, which are assigned and then closed. */
+/** A fault opens a repair order, which is assigned and then closed. */
 import {
   Assignment,
   ByKey,
   FaultReport,
-  NewCheck,
   type RepairsApi,
   type Reported,
 } from '../../../api/equipment/devices'
 import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
+import { isStopped } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
@@ -29,11 +29,10 @@ import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { bookStock } from '../../warehouse/stock'
-import { stopLineOf } from './lines'
+import { startAgain, stopLineOf } from './lines'
 import {
   DEVICE_CHECKS,
   deviceNames,
-  deviceOf,
   DEVICES,
   edit,
   MAINTENANCE_LOG,
@@ -66,45 +65,6 @@ export const repairs: Endpoints<RepairsApi> = {
     run: statsOfRepairs,
   },
 
-  'POST /device/check': {
-    right: read,
-    body: NewCheck,
-    again: true,
-    async run(change) {
-      const { id, results } = change.body
-      const [who, note] = [await reporter(change, change.body), change.body.note.trim()]
-      const abnormal = results.filter((result) => result === '异常').length
-      const before = await deviceOf(change, id)
-      const dates = { last: dayText(), next: dayText(before.cycle) }
-      const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
-      await DEVICE_CHECKS.put(change, {
-        id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
-        dev: id,
-        by: who.by,
-        at: dates.last,
-        result: abnormal ? '异常' : '合格',
-        items: results.length,
-        note: abnormal ? note || `${abnormal} 项异常` : '',
-      })
-      const checked = { st: device.st, next: device.next, abnormal }
-      if (!abnormal) {
-        await audit(change, '设备点检', `${id} 合格`)
-        return checked
-      }
-      const fault = note || `点检异常 ${abnormal} 项`
-      const reported = await openRepair(change, device, {
-        ...who,
-        dev: id,
-        fault,
-        level: abnormal >= 3 ? '高' : '中',
-      })
-      const message = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
-      await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)
-      await audit(change, '设备点检异常', `${id} ${abnormal}项`)
-      return { ...checked, reported }
-    },
-  },
-
   'POST /device/repair/report': {
     // Whoever stands before a broken machine may say so.
     right: 'member',
@@ -117,7 +77,7 @@ export const repairs: Endpoints<RepairsApi> = {
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
-      const reported = await openRepair(change, device, { ...who, dev: id, fault, level })
+      const reported = await openRepair(change, known, device, { ...who, dev: id, fault, level })
       const message = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
       await notify(change, await supervisors(change), '🛠 设备报修', message, '报修', reported.fid)
@@ -158,6 +118,33 @@ export const repairs: Endpoints<RepairsApi> = {
     },
   },
 
+  'POST /device/repair/undo': {
+    right: 'member',
+    body: ByKey,
+    async run(change) {
+      const { id } = change.body
+      const repair = await openRepairOf(change, id)
+      const isOwn = REPAIR_STATES[repair.st].waiting && repair.byId === change.session.user
+      if (!isOwn && !mayUse(change.session, edit))
+        refuse('只能撤回自己报修、还没有指派维修人的单，其他的请找设备管理人员', 403)
+      if ((await SPARE_USES.all(change)).some(({ fid }) => fid === id)) refuse(`${id} 已领用备件，不能撤回`)
+      await REPAIRS.remove(change, id)
+      if (repair.check) await DEVICE_CHECKS.remove(change, repair.check)
+      await putBack(change, repair)
+      await settleRepair(change, id)
+      const about = `${id} ${(await deviceNames(change))(repair.dev)}：${repair.fault}`
+      await audit(change, '撤回报修', about)
+      await notify(
+        change,
+        repair.assigneeId ?? [],
+        '🧑‍🔧 误报的维修已撤回',
+        `${about}，不用再修`,
+        '设备',
+        repair.dev,
+      )
+    },
+  },
+
   'POST /device/repair/done': {
     right: 'member',
     body: ByKey,
@@ -193,20 +180,37 @@ export const repairs: Endpoints<RepairsApi> = {
 }
 
 /** Files the order. A running line stops with its device, unless the device was out of use anyway. */
-async function openRepair(
+export async function openRepair(
   change: Acting,
+  before: Device | undefined,
   device: Device | undefined,
-  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level'>,
+  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level' | 'check'>,
 ): Promise<Reported> {
+  const line = device?.st === '故障' ? await stopLineOf(change, device, report.fault) : undefined
+  const stood = before && !isStopped(before) && { st: before.st, last: before.last, next: before.next }
   const { id: fid } = await REPAIRS.put(change, {
     ...report,
     id: await REPAIRS.newKey(change, (count) => `FX-${2201 + count}`),
     at: dayText(),
     st: '待维修',
     line: device?.line || '—',
+    before: { ...(stood && { device: stood }), ...(line && { line }) },
   })
-  const isBroken = device?.st === '故障'
-  return { fid, stoppedLine: isBroken ? await stopLineOf(change, device, report.fault) : undefined }
+  return { fid, stoppedLine: line?.id }
+}
+
+/** Device and line go on as before the report, unless another fault keeps them down: then they do so with that. */
+async function putBack(change: InCompany, { dev, line, before = {} }: Repair) {
+  const passOn = async (part: Repair['before'], isKeptBy: (other: Repair) => boolean) => {
+    const other = (await REPAIRS.open(change)).find(isKeptBy)
+    return other && REPAIRS.put(change, { ...other, before: { ...other.before, ...part } })
+  }
+  if (before.device && !(await passOn({ device: before.device }, (other) => other.dev === dev))) {
+    const device = await DEVICES.get(change, dev)
+    if (device && isStopped(device)) await DEVICES.put(change, { ...device, ...before.device })
+  }
+  if (before.line && !(await passOn({ line: before.line }, (other) => other.line === line)))
+    await startAgain(change, before.line)
 }
 
 /** The notices of a repair count as read: for who was to assign it, and for who was to do it. */
@@ -246,7 +250,7 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
 }
 
 /** Whoever files for a colleague without an account hears of the repair in their place. */
-async function reporter(reading: Acting, { by, byId }: { by: string; byId?: number }) {
+export async function reporter(reading: Acting, { by, byId }: { by: string; byId?: number }) {
   const { user, name } = reading.session
   const person = by.trim() ? await personNamed(reading, checkedName(by, '姓名'), byId) : { name, id: user }
   return { by: person.name, byId: person.id ?? user }
@@ -266,32 +270,33 @@ async function personNamed(
 }
 
 /** Who hears of a fault: the heads of the department that keeps the devices, else whoever keeps them. */
-async function supervisors(reading: InCompany) {
+export async function supervisors(reading: InCompany) {
   const heads = await headsOf(reading, await departmentOfDuty(reading, '设备部'))
   return heads.length ? heads.map(({ id }) => id) : whoSeesTo(reading, edit)
 }
 
-/** A repair is nobody's until somebody is named for it, and again when that person has left. */
-async function nobodysRepairs(reading: InCompany) {
+/**
+ * Those who keep the devices see to a repair until somebody is named for it, and again when that person has left. Whoever
+ * mends it without an account can't report that, so they do.
+ */
+async function repairsToSeeTo(reading: InCompany) {
   const open = await REPAIRS.open(reading)
   const isAssigned = open.some(({ assigneeId }) => assigneeId)
   const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
-  return open.filter(
-    ({ st, assigneeId }) => REPAIR_STATES[st].waiting || (assigneeId && !members.has(assigneeId)),
-  )
+  return open.filter(({ assigneeId }) => !assigneeId || !members.has(assigneeId))
 }
 
-export const unassignedRepairs: Waiting<'repair'> = {
+export const untakenRepairs: Waiting<'repair'> = {
   type: 'repair',
   icon: '🛠',
   name: '设备报修',
-  title: '已报修、还未指派维修人的设备',
-  sub: '去指派维修人',
+  title: '等待指派维修人，或维修人没有账号、修好后由你标记的设备',
+  sub: '有报修等待指派或标记修复',
   right: edit,
   async find(reading, most) {
     const nameOf = await deviceNames(reading)
-    return firstOf(await nobodysRepairs(reading), most, ({ id, dev, fault, level }) => {
-      return { no: id, dev: nameOf(dev), fault, level }
+    return firstOf(await repairsToSeeTo(reading), most, ({ id, dev, fault, level, assignee, assigneeId }) => {
+      return { no: id, dev: nameOf(dev), fault, level, assignee: assigneeId ? undefined : assignee }
     })
   },
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { DAY, dayText } from '../../../api/times'
+import { DAY, dayText, instantOf, shortDay, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 
@@ -140,6 +140,25 @@ test('tasks follow the plan until they are begun, and each day has its own', asy
   expect((await post('task/submit', { id })).data).toMatchObject({ st: '已完成', done: 1 })
   vi.setSystemTime(Date.now() + DAY)
   expect((await post('task/submit', { id })).ok).toBe(false)
+})
+
+test('a monthly round waits until it was done, also by who begins it on one day and ends it on another', async () => {
+  const { id: point } = await newPoint('避雷装置', { freq: '每月 1 次', ownerId: WORKER })
+  const next = new Date(instantOf(`${thisMonth()}-28`) + 20 * DAY).toISOString().slice(0, 7)
+  vi.setSystemTime(instantOf(`${next}-10 08:00`))
+  const waiting = async () => {
+    const { groups } = (await app.call('GET /todo/board', { token: staff })).data!
+    return groups
+      .find(({ type }) => type === 'patrol')
+      ?.items.filter((item: any) => item.point === '避雷装置')
+  }
+  const id = `${next}-01_${point}_1`
+  expect(await waiting()).toMatchObject([{ id, time: `${shortDay(`${next}-01`)} 09:00` }])
+  await post('task/answer', { id, item: 0, r: '正常' }, staff)
+  vi.setSystemTime(instantOf(`${next}-12 08:00`))
+  expect(await today('避雷装置', staff)).toMatchObject([{ id, items: [{ r: '正常' }, {}, {}, {}] }])
+  await post('task/submit', { id }, staff)
+  expect(await waiting()).toEqual([])
 })
 
 test('a point outlives its form type, and a stale edit is refused', async () => {

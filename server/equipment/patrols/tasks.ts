@@ -1,4 +1,4 @@
-/** The day's patrols. They follow from the plan, and a task is stored once somebody begins it. */
+/** The patrols that can be done now. They follow from the plan, and a task is stored once somebody begins it. */
 import {
   Answer,
   Located,
@@ -9,7 +9,14 @@ import {
   type PatrolTask,
   type TasksApi,
 } from '../../../api/equipment/patrols'
-import { peopleOf, plannedTasks, pointIdOf, tally } from '../../../api/equipment/patrols/rules'
+import {
+  lastDue,
+  peopleOf,
+  plannedAt,
+  plannedTasks,
+  pointIdOf,
+  tally,
+} from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
 import { groupBy } from '../../../api/groups'
 import { Position } from '../../../api/hr/assessments'
@@ -32,7 +39,7 @@ export const tasks: Endpoints<TasksApi> = {
   'GET /patrol/today': {
     right: 'member',
     async run(reading) {
-      const all = tasksAt(await PATROL_POINTS.all(reading), await begunToday(reading))
+      const all = tasksAt(await PATROL_POINTS.all(reading), await begunTasks(reading))
       return { tasks: all.filter((task) => maySee(task, reading.session)), all: all.length }
     },
   },
@@ -104,25 +111,35 @@ export const tasks: Endpoints<TasksApi> = {
   },
 }
 
-const begunToday = reckonedFrom(['inspect'], (reading) => PATROL_TASKS.all(reading, { during: dayText() }))
+/** A weekly or monthly round is begun on its own day or later, and kept under its own. */
+const begunTasks = reckonedFrom(['inspect', 'patrolPoints'], async (reading) => {
+  const due = (await PATROL_POINTS.all(reading)).map((point) => lastDue(dayText(), point))
+  const days = [...new Set([dayText(), ...due])]
+  return (await Promise.all(days.map((during) => PATROL_TASKS.all(reading, { during })))).flat()
+})
 
 /** A task that was begun keeps its checklist and stays when its point is disabled; its people follow the plan. */
 function tasksAt(points: readonly PatrolPoint[], begun: readonly PatrolTask[]) {
   const byPoint = groupBy(begun, ({ pointId }) => pointId)
   const all = points.flatMap((point): PatrolTask[] => {
-    const own = (byPoint.get(point.id) ?? []).map((task) => ({ ...task, ...peopleOf(point) }))
+    const since = lastDue(dayText(), point)
+    const own = (byPoint.get(point.id) ?? [])
+      .filter(({ day }) => day >= since)
+      .map((task) => ({ ...task, ...peopleOf(point) }))
     const planned = plannedTasks(point, dayText())
     return [...own, ...planned.filter(({ id }) => !own.some((task) => task.id === id))]
   })
-  return all.sort((a, b) => a.time.localeCompare(b.time) || a.pointId - b.pointId)
+  return all.sort(
+    (a, b) => a.day.localeCompare(b.day) || a.time.localeCompare(b.time) || a.pointId - b.pointId,
+  )
 }
 
 async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
   const point = await PATROL_POINTS.get(reading, pointIdOf(id))
-  // Yesterday's task can still be finished by somebody whose round ran past midnight.
   const begun = await PATROL_TASKS.get(reading, id)
   const found =
-    begun && begun.day >= dayText(-1)
+    // What could be done yesterday can still be finished by somebody whose round ran past midnight.
+    begun && point && begun.day >= lastDue(dayText(-1), point)
       ? begun
       : point && plannedTasks(point, dayText()).find((task) => task.id === id)
   if (!point || !found) refuse('巡检任务不存在或已过期，请返回列表')
@@ -144,19 +161,22 @@ async function dueFor(reading: Acting) {
     session.owner && ![ownerId, ...users].some((id) => present.has(id))
   const own = (await PATROL_POINTS.all(reading)).filter((point) => isNamed(point, session) || isLeft(point))
   if (!own.length) return []
-  return tasksAt(own, await begunToday(reading)).filter((task) => PATROL_STATES[task.st].open)
+  return tasksAt(own, await begunTasks(reading)).filter((task) => PATROL_STATES[task.st].open)
 }
 
 export const patrolsToDo: Waiting<'patrol'> = {
   type: 'patrol',
   icon: '🧭',
   name: '待我巡检',
-  title: '今天由你巡检的点位',
+  title: '由你巡检、还没有完成的点位',
   sub: '有点位等你巡检',
   right: 'member',
   reminded: true,
   find: async (reading, most) =>
-    firstOf(await dueFor(reading), most, ({ id, point, time }) => ({ id, point, time })),
+    firstOf(await dueFor(reading), most, (task) => {
+      const { id, point } = task
+      return { id, point, time: plannedAt(task) }
+    }),
 }
 
 export const duePatrols: Teller<Reminder> = {

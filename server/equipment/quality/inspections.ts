@@ -21,8 +21,8 @@ import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { inspectedEver, inspectedSince } from './board'
 import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
 
-onReceived((change, { no }, { sku, mat, qty, unit }) =>
-  raiseInspection(change, { source_type: 'finish', source_no: no, mat_name: mat, sku, unit, qty }),
+onReceived((change, { no: source_no }, { mat: mat_name, sku, unit, qty, batch_no }) =>
+  raiseInspection(change, { source_type: 'finish', source_no, mat_name, sku, unit, qty, batch_no }),
 )
 
 export const inspections: Endpoints<InspectionsApi> = {

@@ -10,6 +10,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { postWages } from '../ledger/automatic'
 import { postVoucher, type VoucherLine } from '../ledger/vouchers'
@@ -190,7 +191,7 @@ test('wages count once: as the labour of work orders, and beyond that as overhea
     subject: OVERHEAD,
   }
   await app.database.change(async ({ sql }) => {
-    const ops = [{ id: 1, seq: 1, name: '打磨' }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成' }]
     const order = { no: 'WO-1', prod: '花瓶', qty: 1, done: 1, st: '已完工', ops, at: `${month}-10 08:00` }
     await WORKORDERS.put({ sql, session }, order as never)
     await SEGMENT_RUNS.put({ sql, session }, { wo_no: 'WO-1', steps: [], reports: [] })
@@ -234,7 +235,7 @@ test('labour that runs over a month’s end counts where its pieces were reporte
   await app.database.change(async ({ sql }) => {
     const change = { sql, session }
     const made = { prod: '花瓶', qty: 100, done: 100, st: '已完工' }
-    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 400 }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成', actH: 400 }]
     const long = { no: 'WO-2', at: `${june}-10 08:00`, ops, reported: { [june]: 50, [july]: 50 } }
     await WORKORDERS.put(change, { ...made, ...long } as never)
     await WORKORDERS.put(change, { ...made, no: 'WO-3', at: `${july}-10 08:00`, ops: [] } as never)
@@ -255,7 +256,7 @@ test('a piece of an order in 万件 bears its share of the labour, and the order
   await app.database.change(async ({ sql }) => {
     const change = { sql, session }
     const made = { prod: '花瓶', st: '已完工', at: `${month}-10 08:00` }
-    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 100 }]
+    const ops = [{ id: 1, seq: 1, name: '打磨', st: '已完成', actH: 100 }]
     await WORKORDERS.put(change, { ...made, no: 'WO-4', unit: '万件', qty: 2, done: 2, ops } as never)
     await WORKORDERS.put(change, { ...made, no: 'WO-5', unit: '件', qty: 20_000, done: 20_000, ops } as never)
     for (const wo_no of ['WO-4', 'WO-5']) await SEGMENT_RUNS.put(change, { wo_no, steps: [], reports: [] })
@@ -272,6 +273,11 @@ test('a segment is reported once, and the next only after its inspection', async
   const { wo_no } = await newWork(800)
   const flow = async () => (await send('GET /prod/op/list', undefined, `?wo_no=${wo_no}`)).segs
   const report = { wo_no, op_seq: 1, good_qty: 790, bad_qty: 10, run_hours: 2, man_count: 3 }
+  // 20 hours were typed for 2.
+  await send('POST /prod/seg/report', { ...report, run_hours: 20 })
+  const logs = () => app.database.change(({ sql }) => PROCESS_LOGS.all({ sql, session }, { of: wo_no }))
+  await send('POST /proc/undo', { no: (await logs())[0]!.no, qty: 0 })
+  expect(await logs()).toEqual([])
   expect(await refusal('POST /prod/seg/report', { ...report, good_qty: 0, bad_qty: 0 })).toBe('请填写数量')
   const replies = await Promise.all([1, 2].map(() => attempt('POST /prod/seg/report', report)))
   expect(replies.flatMap(({ data }) => data ?? [])).toEqual([{ meters: 0, kwh: 10, seg_cost: 166 }])

@@ -245,6 +245,29 @@ export function postSalesTax(change: Posting, { amount, summary }: Event) {
   return postUnlessEmpty(change, { source: 'sale', summary, lines })
 }
 
+/**
+ * So much tax of an order's invoices is for goods that are still to come. It isn't taken off the sales before they are booked,
+ * and waits among what the customer pays ahead.
+ */
+export async function postTaxAhead(
+  change: Posting,
+  { amount, date, party }: Omit<Event, 'summary'>,
+  order: string,
+) {
+  const cents = toCents(amount) - (await costOf(change, RECEIVED_AHEAD, order))
+  await postUnlessEmpty(change, {
+    source: 'sale',
+    date,
+    party,
+    summary: `${order} ${cents > 0 ? '先开票后发货，税额待冲减收入' : '发货，冲减收入的税额'}`,
+    seen: true,
+    lines: [
+      { code: RECEIVED_AHEAD, debit: cents, memo: order },
+      { code: SALES, credit: cents },
+    ],
+  })
+}
+
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
 export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
   const lines: VoucherLine[] = [

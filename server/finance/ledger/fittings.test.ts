@@ -1,5 +1,6 @@
 /** Two months of a maker of fittings, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { offersFrom } from '../../../api/sales/orders/goods'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -40,10 +41,9 @@ test('goods that were made for one order and leave for an urgent one take their 
   keep(first, { 5001: 2000, 1403: -2000 })
   await finish(40)
   const urgent = await order('海外贸易行', 50)
-  expect(await get(`/so/detail?id=${urgent.id}`)).toMatchObject({
-    atHand: [],
-    promised: [{ qty: 40, wanted: 40, worth: 2000, whose: `${usual.order_no} 木语橱柜` }],
-  })
+  expect(offersFrom(await get(`/so/detail?id=${urgent.id}`))).toMatchObject([
+    { qty: 40, amount: 2000, of: usual.order_no },
+  ])
   const goods = { sku: 'HY-1', whId: 'WH-02', loc: '', carrier: '', qtyN: 30, qty: '30 件', amount: 1500 }
   await post('/sales/shipment/save', { party: urgent.party, order: urgent.order_no, ...goods, st: '已发货' })
   // The rest of the urgent order is under way when these are billed.

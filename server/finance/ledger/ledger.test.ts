@@ -149,6 +149,7 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
       '科目代码\t科目名称\t期初借方\t期初贷方',
       '1002\t银行存款\t ¥ 1,200.50 \t ¥ -   ',
       '2202,应付账款,,"1,000"',
+      '2202,应付账款,,"1,000"',
       '1403\t原材料\t(60.00)\t(60.00)',
       '1122,应收账款,1,200,',
       '100201\t工行\t5\t',
@@ -157,6 +158,7 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
   ).toMatchObject({
     imported: 3,
     miss_list: [
+      '2202 应付账款（与前面一行完全相同，只录一次）',
       expect.stringContaining('1122 应收账款（列数不对'),
       '100201 工行（明细科目不录，只录上级科目 1002）',
       '1001 库存现金（金额「很多」不是数字）',

@@ -2,7 +2,7 @@
  * The balances with which the books begin, pasted from the trial balance of the system that was used before. They say in
  * which month that is.
  */
-import { cellsOf, linesOf } from '../../../api/csv'
+import { belowTitles, cellsOf, linesOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { DEBTS, type SubjectCode, SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
@@ -99,12 +99,16 @@ export async function openingsOf(reading: InCompany) {
   }
 }
 
-/** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
+/**
+ * Each line holds code, name, debit and credit. Lines of one subject add up, but not one that was pasted twice; headings and
+ * totals are passed over.
+ */
 function readOpenings(text: string) {
   const found = new Map<SubjectCode, Opening>()
   const missed: string[] = []
+  const read = new Set<string>()
   let isSwapped = false
-  for (const line of linesOf(text)) {
+  for (const line of belowTitles(linesOf(text), ([code = '']) => code.startsWith('科目'))) {
     const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
     // Some programs list the credits first.
     if (/贷/.test(first) && /借/.test(second)) isSwapped = true
@@ -116,9 +120,12 @@ function readOpenings(text: string) {
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
     const fault = rest.length
       ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
-      : subject
-        ? amountFault(debitText) || amountFault(creditText)
-        : codeFault(typed)
+      : read.has(line)
+        ? '与前面一行完全相同，只录一次'
+        : subject
+          ? amountFault(debitText) || amountFault(creditText)
+          : codeFault(typed)
+    read.add(line)
     if (fault || !subject) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue

@@ -10,6 +10,7 @@ import {
   RECEIVED_AHEAD,
   type SubjectCode,
   TAX_PAYABLE,
+  WAGES_OWED,
 } from '../../../api/finance/ledger/subjects'
 import { toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
@@ -158,12 +159,21 @@ async function taxesByKind({ sql, session }: InCompany, period: string) {
   })
 }
 
-/** What a tax line that was written by hand is: paid, within a purchase, or within a sale. */
+/** What a tax line that was written by hand is: paid, within a purchase, within a sale, or a tax of another kind. */
 export function taxMemo({ debit = 0 }: VoucherLine, lines: readonly VoucherLine[]) {
   const others = lines.filter(({ code }) => code !== TAX_PAYABLE)
+  const other = others.map(({ code }) => OTHER_TAXES[code]).find(Boolean)
+  if (other) return other
   // What a supplier takes back, or what is lost, lowers the tax within purchases.
   if (!debit) return others.some(({ code }) => BOUGHT.test(code)) ? '进项税额' : '销项税额'
   return others.every(({ code }) => CASH_SUBJECTS.includes(code)) ? '已交税金' : '进项税额'
+}
+
+/** By the account that bears them. */
+const OTHER_TAXES: Partial<Record<SubjectCode, string>> = {
+  6403: '税金及附加',
+  6801: '所得税',
+  [WAGES_OWED]: '代扣个税',
 }
 
 /** Accounts of suppliers and of goods in stock. */

@@ -1,5 +1,6 @@
 /** A month of a tea packer that sells from stock and in its shop, against a book that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { offersFrom } from '../../../api/sales/orders/goods'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -28,16 +29,14 @@ test('packed tea is sent from stock without being made again, and the shop’s s
       id: number
       order_no: string
     }
-  const atHand = async (id: number) => (await get(`/so/detail?id=${id}`)).atHand
+  const offers = async (id: number) => offersFrom(await get(`/so/detail?id=${id}`))
   const { id: order_id, order_no } = await order(40)
-  expect(await atHand(order_id)).toMatchObject([
-    { name: '罐装绿茶', qty: 100, unit: '件', wanted: 40, worth: 3164 },
-  ])
+  expect(await offers(order_id)).toMatchObject([{ text: '成品仓有 罐装绿茶 100 件', qty: 40, amount: 3164 }])
   const shipment = { party, order: order_no, sku: 'LC-1', whId: 'WH-02', loc: '', carrier: '', st: '已发货' }
   await post('/sales/shipment/save', { ...shipment, qtyN: 40, qty: '40 件', amount: 3164 })
   await post('/so/deliver', { order_id })
   keep(month, { 1122: 3164, 6001: -3164 })
-  expect(await atHand((await order(80)).id)).toMatchObject([{ qty: 60 }])
+  expect(await offers((await order(80)).id)).toMatchObject([{ qty: 60 }])
 
   await post('/store/save', { name: '湖滨店', address: '', manager: '', phone: '' })
   const [{ id: store_id }] = await get('/store/list')

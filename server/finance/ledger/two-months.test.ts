@@ -277,8 +277,14 @@ test('what a supplier has taken off its price isn’t paid with the next invoice
   await invoice('10000005', '东海进口', 1000, 130)
   keep(first, { 2202: 1017, 1002: -1017 })
   keep(first, { 2221: 130, 1403: -130 })
+  await books.voucher('6403', '2221', 12, '计提附加税')
+  keep(first, { 6403: 12, 2221: -12 })
+  await books.voucher('6801', '2221', 30, '计提所得税')
+  keep(first, { 6801: 30, 2221: -30 })
   await books.expectAlike()
   expect((await get(`/fin/ledger?period=${first}&code=2221`)).parts).toMatchObject([
+    { name: '所得税', end: 30 },
+    { name: '税金及附加', end: 12 },
     { name: '进项税额', end: -117 },
     { name: '期初余额', end: 900 },
   ])

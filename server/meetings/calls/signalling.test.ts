@@ -119,12 +119,27 @@ test('a fire alarm rings on its readers’ open pages, and on one that was out o
     notify({ sql, session }, [a.id, b.id], '🔥 消防告警', '喷漆房', 'fire', 7),
   )
   app.database.publish('urgent notice', session.company)
-  const alarm = { t: 'urgent', id: expect.any(Number), title: '🔥 消防告警', content: '喷漆房', record: '7' }
+  const id = expect.any(Number)
+  const alarm = {
+    t: 'urgent',
+    id,
+    title: '🔥 消防告警',
+    content: '喷漆房',
+    record: '7',
+    others: 0,
+    newest: id,
+  }
   for (const each of [a, b]) expect(await each.next()).toEqual(alarm)
   await other.isQuiet()
   const again = await open(a.id)
   expect(await again.next()).toEqual(alarm)
-  await app.database.change(({ sql }) => settleNoticesOf({ sql, session }, 'fire', 7))
+  // What is less grave stands behind it.
+  for (const [record, title] of ['🔥 紧急消防告警', '🔥 消防告警'].entries())
+    await app.database.change(({ sql }) => notify({ sql, session }, a.id, title, '水池', 'fire', record))
+  app.database.publish('urgent notice', session.company)
+  expect(await again.next()).toMatchObject({ title: '🔥 紧急消防告警', others: 2 })
+  for (const record of [7, 0, 1])
+    await app.database.change(({ sql }) => settleNoticesOf({ sql, session }, 'fire', record))
   await (await open(a.id)).isQuiet()
 })
 

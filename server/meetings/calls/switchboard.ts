@@ -5,7 +5,8 @@
  */
 import type { WebSocket } from 'ws'
 import { type News, SIGNED_OUT, type UrgentNews } from '../../../api/meetings/calls'
-import { URGENT } from '../../../api/messaging/notice-kinds'
+import { gravestOf, URGENT } from '../../../api/messaging/notice-kinds'
+import { groupBy } from '../../../api/groups'
 import { DAY } from '../../../api/times'
 import { type Caller, newToken } from '../../base/caller'
 import type { Change, Database } from '../../base/database'
@@ -74,18 +75,21 @@ export class Switchboard {
   }
 
   /**
-   * Tells the company's pages at this back end, or only one, of their user's newest urgent notice, while it is unread. A
-   * page that was out of reach hears of it once it connects again, for a day.
+   * Tells the company's pages at this back end, or only one, of their user's gravest urgent notice that is unread, and
+   * how many others are. A page that was out of reach hears of it once it connects again, for a day.
    */
   async ring(company: number, line = '') {
-    const rows = await this.database.sql<Omit<UrgentNews, 't'> & { line: string }>`
+    const rows = await this.database.sql<Omit<UrgentNews, 't' | 'others' | 'newest'> & { line: string }>`
       select l.id as line, n.id, n.title, n.content, n.record from call_lines l
       join notices n on n.company = l.company and n.user_id = l.user_id and n.id > ${firstIdAt(Date.now() - DAY)}
       where l.backend = ${this.backend} and l.company = ${company} and ${line} in ('', l.id)
-        and n.kind = ${URGENT} and n.record is not null and n.is_read = 0 order by n.id`
-    const newest = new Map(rows.map(({ line, ...notice }) => [line, notice]))
-    for (const [line, notice] of newest)
-      this.sockets.get(line)?.send(JSON.stringify({ t: 'urgent', ...notice } satisfies News))
+        and n.kind = ${URGENT} and n.record is not null and n.is_read = 0 order by n.id desc`
+    for (const [to, unread] of groupBy(rows, ({ line }) => line)) {
+      const { id, title, content, record } = gravestOf(unread)!
+      const others = unread.length - 1
+      const news: UrgentNews = { t: 'urgent', id, title, content, record, others, newest: unread[0]!.id }
+      this.sockets.get(to)?.send(JSON.stringify(news))
+    }
   }
 
   async disconnect(line: string) {

@@ -42,6 +42,7 @@ dependOnPeople('会议室预约', {
   find: (reading, { userId = 0 }) => comingOf(reading, userId),
   name: ({ title }) => title,
   right: 'member',
+  tells: { kind: '会议室', record: ([first]) => String(first!.id) },
   pass: ({ sql }, { company, id }, next) =>
     sql`update meet_bookings set user_id = ${next.id}, user_name = ${next.name}
       where company = ${company} and id = ${id}`,

@@ -313,6 +313,7 @@ dependOnPeople('会议', {
   name: (row: SessionRow, { session }) =>
     mayUse(session, RUNS_COMPANY) ? detailsOf(row).title : row.start_at,
   right: 'member',
+  tells: { kind: '会议', record: ([first, ...others]) => (others.length ? undefined : String(first!.id)) },
   async pass({ sql }, { company, id }, next) {
     await sql`update meet_sessions set host_id = ${next.id}, host_name = ${next.name}
       where company = ${company} and id = ${id}`

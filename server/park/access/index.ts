@@ -11,7 +11,7 @@ import { expiredVisitorInvitations, invitations, invitationsTables, serveVisitor
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
-import { visitors, waitingVisitors } from './visitors'
+import { visitors, visitorsInside, waitingVisitors } from './visitors'
 import { visitsTables } from './visits'
 
 export const access: Subsystem<AccessApi> = {
@@ -26,7 +26,7 @@ export const access: Subsystem<AccessApi> = {
     visitorInvitations: invitationsTables,
     visitorEscalation: escalationTables,
   },
-  waiting: [waitingVisitors],
+  waiting: [waitingVisitors, visitorsInside],
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
   attach(app, database) {

@@ -11,7 +11,7 @@ import {
 } from '../../../api/park/access/visitors'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import { type Sql, states } from '../../base/database'
@@ -25,6 +25,7 @@ import { activeMembers, checkedName, memberById } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
   addVisit,
+  firstDayToCome,
   type Hosted,
   hostOf,
   isPast,
@@ -150,7 +151,8 @@ export const visitors: Endpoints<VisitorsApi> = {
         from visitors where company = ${session.company} and host_id = ${session.user}
         order by approve_status <> 0, id desc limit 200`
       const [waiting] = await sql<{ count: number }>`select count(*) as count from visitors
-        where company = ${session.company} and host_id = ${session.user} and approve_status = 0`
+        where company = ${session.company} and host_id = ${session.user} and approve_status = 0
+          and visit_at >= ${firstDayToCome()}`
       return { list, pending: waiting!.count }
     },
   },
@@ -182,8 +184,31 @@ export const waitingVisitors: Waiting<'visitor'> = {
   async find({ sql, session: { company, user } }, most) {
     const rows = await sql<Pick<Visit, 'id' | 'name' | 'org' | 'visit_at'> & { count: number }>`
       select id, name, org, visit_at, count(*) over () as count from visitors
-      where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
+      where company = ${company} and host_id = ${user} and approve_status = 0 and visit_at >= ${firstDayToCome()}
+      order by id limit ${most}`
     return counted(rows, ({ id, name, org, visit_at: time }) => ({ id, name, org, time }))
+  },
+}
+
+/** By this hour, whoever came in the daytime should have left. */
+const EVENING = '19:00'
+
+/** The roll of a fire names whoever has come and not left, so the gate goes through them each evening. */
+export const visitorsInside: Waiting<'inside'> = {
+  type: 'inside',
+  icon: '🚪',
+  name: '访客未离场',
+  title: '天黑了还登记为在厂的访客。已经走的请登记离场，火警点名时才不会去找他们',
+  sub: '有访客还没有登记离场',
+  right: RUNS_PARK,
+  async find({ sql, session: { company } }, most) {
+    const evening = `${dayText()} ${EVENING}`
+    const before = timeText() < evening ? dayText() : evening
+    const rows = await sql<Pick<Visitor, 'id' | 'name' | 'org' | 'in_time'> & { count: number }>`
+      select id, name, org, in_time, count(*) over () as count from visitors
+      where company = ${company} and demo = 0 and status in ${states(WHEREABOUTS, 'inside')} and in_time < ${before}
+      order by in_time limit ${most}`
+    return counted(rows, ({ id, name, org, in_time }) => ({ id, name, org, time: in_time.slice(0, 16) }))
   },
 }
 

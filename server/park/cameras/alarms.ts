@@ -48,12 +48,12 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
     right: RUNS_PARK,
     body: ByStoredId,
     async run({ sql, session, body }) {
-      const [alarm] = await sql<{ status: number }>`
-        select status from camera_alarms where company = ${session.company} and id = ${body.id}`
+      const [alarm] = await sql<{ camera: number }>`
+        select camera from camera_alarms where company = ${session.company} and id = ${body.id}`
       if (!alarm) refuse('告警不存在')
-      // Whoever handled it first stays on record.
+      // Whoever looks at a camera settles all that it had told until then. Who handled an alarm first stays on record.
       await sql`update camera_alarms set status = 1, handled_by = ${session.user}, handled_at = ${timeText()}
-        where company = ${session.company} and id = ${body.id} and status = 0`
+        where company = ${session.company} and camera = ${alarm.camera} and id <= ${body.id} and status = 0`
     },
   },
 
@@ -111,6 +111,7 @@ export function dropOldPictures(sql: Sql, now: number) {
     where picture_key is not null and created_at < ${timeText(now - 30 * DAY)}`
 }
 
+/** A busy workshop moves all day: the alarms of one camera are one thing to look at. */
 export const openCameraAlarms: Waiting<'camera'> = {
   type: 'camera',
   icon: '📹',
@@ -119,9 +120,14 @@ export const openCameraAlarms: Waiting<'camera'> = {
   sub: '有监控告警等待处理',
   right: RUNS_PARK,
   async find({ sql, session: { company } }, most) {
-    const found = await sql<{ id: number; title: string; count: number }>`
-      select id, title, count(*) over () as count from camera_alarms
-      where company = ${company} and status = 0 order by id limit ${most}`
-    return counted(found, ({ id, title }) => ({ id, name: title }))
+    const found = await sql<{ id: number; title: string; times: number; count: number }>`
+      select a.id, a.title, newest.times, count(*) over () as count from camera_alarms a
+      join (select max(id) as id, count(*) as times from camera_alarms
+        where company = ${company} and status = 0 group by camera) newest on newest.id = a.id
+      where a.company = ${company} order by a.id limit ${most}`
+    return counted(found, ({ id, title, times }) => ({
+      id,
+      name: times > 1 ? `${title}（${times} 次）` : title,
+    }))
   },
 }

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { editOf } from '../../../api/edits'
-import { DAY } from '../../../api/times'
+import { DAY, HOUR, timeText } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { type Asked, jpeg, openRtsp, openRtspDetour, standIn, Status } from '../../testing/peers'
@@ -188,15 +188,26 @@ test('the patrol raises one alarm for motion, with a picture that goes after 30 
   expect([await round(EMPTY), await round(EMPTY), await round(BUSY), await round(EMPTY)]).toEqual([
     0, 0, 1, 1,
   ])
+  // An hour later it is another alarm, but still one thing to look at, and to settle.
+  await app.database.change(
+    ({ sql }) => sql`update camera_alarms set created_at = ${timeText(Date.now() - HOUR)}
+    where company = ${OTHER_COMPANY}`,
+  )
+  expect(await round(BUSY)).toBe(2)
+  const waiting = (await app.call('GET /todo/board', { token })).data!.groups
+  expect(waiting.find(({ type }) => type === 'camera')?.items).toContainEqual({
+    id: (await alarms())[0]!.id,
+    name: '东门 检测到移动（2 次）',
+  })
   const [alarm] = await alarms()
   expect(alarm).toMatchObject({ title: '东门 检测到移动', detail: '门卫 · 画面变化 14%', status: 0 })
   expect((await app.fastify.inject(alarm!.snapshot!)).headers['content-type']).toBe('image/jpeg')
   expect((await post('ai', { id })).data!.motion).toEqual({ detected: false, score: 0 })
 
   await post('alarm/handle', alarm)
-  expect([(await get('list')).data!.unhandled, await round(BUSY)]).toEqual([0, 2])
+  expect([(await get('list')).data!.unhandled, await round(EMPTY)]).toEqual([0, 3])
   await runDueJobs(app.database, { pictures: cameras.jobs!.cameraPictures! }, Date.now() + 31 * DAY)
-  expect([(await app.fastify.inject(alarm!.snapshot!)).statusCode, (await alarms()).length]).toEqual([404, 2])
+  expect([(await app.fastify.inject(alarm!.snapshot!)).statusCode, (await alarms()).length]).toEqual([404, 3])
 })
 
 test('the patrol job finds out by itself that a camera is there', async () => {

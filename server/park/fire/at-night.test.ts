@@ -1,6 +1,6 @@
 /** A fire at night, in a company in which each recommended role is held by one person. */
 import { afterEach, expect, test, vi } from 'vitest'
-import { dayText } from '../../../api/times'
+import { dayText, shortTime } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openFactory, OWNER } from '../../testing/factory'
 import { DOOR, GATEWAY_KEY } from '../../testing/park'
@@ -86,6 +86,11 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   await tell('access', [pass('C-2', 'out')])
 
   at('02:10', nextDay)
+  // The gate goes through those who should have left.
+  const { groups } = await by(OWNER, 'GET /todo/board')
+  expect(groups.find(({ type }: { type: string }) => type === 'inside')).toMatchObject({
+    items: [{ id: driver, name: '罗师傅' }],
+  })
   // Whoever has no role of the company's own makes rounds too. The accountant is the safety officer.
   const caretakers = [OWNER, '巡检员', '设备管理员', '车间主任', '操作工', '会计'].toSorted()
   await report('WT-1', 1)
@@ -95,7 +100,7 @@ test('whoever is at work and whoever may act hears of a fire, and all of them he
   expect(await heard('SM-1')).toEqual(all)
   const [{ detail }] = await by('操作工', 'GET /park/fire/alarms')
   expect(detail).toBe(
-    '喷漆房 · 当前值 30 > 阈值 8\n在厂员工 1 人：仓管员\n访客和外来人员 2 人：罗师傅（顺达物流）、朱电工（外包队）',
+    `喷漆房 · 当前值 30 > 阈值 8\n在厂员工 1 人：仓管员\n访客和外来人员 2 人：罗师傅（顺达物流，${shortTime(`${evening} 23:10`)} 入厂）、朱电工（外包队）`,
   )
   await report('MN-1', 0)
   await report('MN-1', 1)

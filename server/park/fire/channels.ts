@@ -1,4 +1,5 @@
 /** Who hears of an alarm: members in the application, and a group through its robot. */
+import { GRAVEST } from '../../../api/messaging/notice-kinds'
 import { bareName } from '../../../api/names'
 import {
   type FireAlarm,
@@ -97,7 +98,7 @@ export type Raised = FireAlarm & { there?: Presence }
 export async function announce({ sql, after }: Change, company: number, alarms: Raised[]) {
   const change = { sql, session: { company } }
   const titleOf = ({ level, title }: FireAlarm) =>
-    `🔥 ${level === 'critical' ? '紧急' : ''}消防告警 · ${title}`
+    `${level === 'critical' ? GRAVEST : '🔥 '}消防告警 · ${title}`
   for (const { channel, enabled, receivers, webhook } of await channelsOf(sql, company)) {
     if (!enabled) continue
     if (channel === 'app') {

@@ -1,7 +1,7 @@
 /** Who is on the premises at this moment, as far as punches, the workshop's steps, the doors and the gate tell. */
 import { userOf } from '../../../api/production/floor/crews'
 import { WHEREABOUTS } from '../../../api/park/access/labels'
-import { HOUR, timeText } from '../../../api/times'
+import { dayText, HOUR, shortTime, timeText } from '../../../api/times'
 import { type Sql, states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { punchedNow } from '../../hr/hours'
@@ -25,7 +25,7 @@ export async function presenceOf(within: InCompany): Promise<Presence> {
     punchedNow(within),
     ON_DUTY.all(within),
     passedIn(sql, session.company),
-    sql<Outsider>`select name, org from visitors where company = ${session.company} and demo = 0
+    sql<Outsider>`select name, org, in_time from visitors where company = ${session.company} and demo = 0
       and status in ${states(WHEREABOUTS, 'inside')} order by id`,
   ])
   const atSteps = new Set(duties.map(({ worker, name }) => userOf({ id: worker, name }) ?? worker))
@@ -41,10 +41,7 @@ export async function presenceOf(within: InCompany): Promise<Presence> {
         '在厂员工',
         staff.map(({ name }) => name),
       ),
-      named(
-        '访客和外来人员',
-        outsiders.map(({ name, org }) => (org ? `${name}（${org}）` : name)),
-      ),
+      named('访客和外来人员', outsiders.map(calledOut)),
     ].join('\n'),
   }
 }
@@ -52,6 +49,14 @@ export async function presenceOf(within: InCompany): Promise<Presence> {
 interface Outsider {
   name: string
   org: string
+  in_time?: string
+}
+
+/** Whom the gate let in on an earlier day may have left unnoticed. */
+function calledOut({ name, org, in_time = '' }: Outsider) {
+  const since = in_time && in_time < dayText() ? `${shortTime(in_time)} 入厂` : ''
+  const about = [org, since].filter(Boolean).join('，')
+  return about ? `${name}（${about}）` : name
 }
 
 const named = (who: string, names: string[]) =>

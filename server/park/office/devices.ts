@@ -244,6 +244,7 @@ dependOnPeople('办公设备', {
     where company = ${session.company} and owner_id = ${userId ?? 0} and owner_id > 0 order by id`,
   name: ({ name }) => name,
   right: 'member',
+  tells: { kind: 'info' },
   pass: ({ sql, session }, device, { id }) =>
     sql`update office_devices set owner_id = ${id} where company = ${session.company} and id = ${device.id}`,
 })

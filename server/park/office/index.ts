@@ -8,7 +8,7 @@ import { demoDevices, fillDemoOffice } from './demo'
 import { devices, devicesTables, ownDevices } from './devices'
 import { integrations, refreshDevices } from './integrations'
 import { settingsTables } from './settings'
-import { tickets, ticketsTables } from './tickets'
+import { openTickets, tickets, ticketsTables } from './tickets'
 
 export const office: Subsystem<OfficeApi> = {
   endpoints: joined(devices, control, demoDevices, integrations, assets, tickets),
@@ -20,5 +20,6 @@ export const office: Subsystem<OfficeApi> = {
   },
   demo: { office: fillDemoOffice },
   jobs: { officeReadings: outsideJob(5 * 60_000, refreshDevices), officeLogs: pruning(dropOldLogs) },
+  waiting: [openTickets],
   reminders: [ownDevices],
 }

@@ -135,11 +135,15 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
   expect((await move(app.staff, '已解决')).ok).toBe(false)
   const notices = async (token: string) =>
     (await app.call('GET /notice/list', { token })).data!.list.filter(({ kind }) => kind === '办公报修')
-  expect((await notices(app.manager))[0]).toMatchObject({ record: String(id), is_read: false })
+  const waiting = async () =>
+    (await app.call('GET /todo/board', { token: app.manager }))
+      .data!.groups.flatMap(({ type, items }) => (type === 'ticket' ? (items as { id: number }[]) : []))
+      .some((ticket) => ticket.id === id)
   await move(app.manager, '处理中', '已订配件')
+  expect(await waiting()).toBe(true)
   await move(app.admin, '已解决', '已更换')
   expect((await notices(app.staff))[0]).toMatchObject({ title: '🔧 你的报修已解决', is_read: false })
-  expect((await notices(app.manager))[0]).toMatchObject({ is_read: true })
+  expect(await waiting()).toBe(false)
   expect((await move(app.manager, '已关闭')).msg).toBe('该工单状态为「已解决」，不能改为「已关闭」')
   expect((await list())[0]).toMatchObject({
     status: '已解决',

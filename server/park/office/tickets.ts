@@ -6,7 +6,8 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
+import { counted, type Waiting } from '../../base/subsystem'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { RUNS_OFFICE } from '../rights'
 import { deviceSeenBy } from './devices'
 
@@ -56,8 +57,6 @@ export const tickets: Endpoints<TicketsApi> = {
       await sql`insert into office_tickets (company, id, title, content, level, device_name, room, reporter_id, reporter_name, created_at)
         values (${session.company}, ${id}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
           ${session.user}, ${session.name}, ${timeText()})`
-      const message = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
-      await notifyThoseWho(change, RUNS_OFFICE, '🔧 办公设备报修', message, '办公报修', id)
     },
   },
 
@@ -81,6 +80,23 @@ export const tickets: Endpoints<TicketsApi> = {
       const message = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
       await notify(change, ticket.reporter_id, `🔧 你的报修${status}`, message, '办公报修', id)
     },
+  },
+}
+
+export const openTickets: Waiting<'ticket'> = {
+  type: 'ticket',
+  icon: '🔧',
+  name: '办公报修',
+  title: '同事报修、还没有解决的办公设备',
+  sub: '有办公设备报修待处理',
+  right: RUNS_OFFICE,
+  async find({ sql, session: { company } }, most) {
+    const rows = await sql<Ticket & { count: number }>`
+      select id, title, level, device_name, reporter_name, count(*) over () as count from office_tickets
+      where company = ${company} and ${OPEN} like '%[' || status || ']%' order by id limit ${most}`
+    return counted(rows, ({ id, title, level, device_name: dev, reporter_name: by }) => {
+      return { id, title, level, dev, by }
+    })
   },
 }
 

@@ -12,16 +12,17 @@ import {
 import { isOpenFor } from '../../../api/production/floor/crews'
 import { isOpen } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { REPORT_STATES, type ReportState } from '../../../api/production/states'
+import { REPORT_STATES, type ReportState, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { asksForHours, stepOfOperation } from '../../../api/production/structure/routing-rules'
 import { ById } from '../../../api/schemas'
 import { figureText } from '../../../api/numbers'
 import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId, timeOfId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
@@ -29,8 +30,10 @@ import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { notify } from '../../messaging/notices'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
+import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
+import { ROUTINGS } from '../structure/records'
 import type { Pay } from '../wages'
 import { bookWork, eventOf, payOfDay } from '../work'
 import type { Work } from '../work-target'
@@ -62,10 +65,12 @@ export const reportTables = [
   `alter table prod_reports add column pay text not null default ''`,
   `drop index prod_reports_that_wait;
   create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
+  // How long the work took, where it is paid by the hour.
+  `alter table prod_reports add column hours double precision not null default 0`,
 ]
 
 export type ReportColumns = Report &
-  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number> & {
+  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo' | 'hours', number> & {
     pay: string
   }
 
@@ -83,16 +88,16 @@ export const reports: Endpoints<ReportsApi> = {
       const op = operationOf(order, body, me)
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
-      const { good_qty, bad_qty } = body
+      const { good_qty, bad_qty, hours = 0 } = body
       const report = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
-      const work = workIn({ ...report, good_qty, bad_qty }, order)
+      const work = workIn({ ...report, good_qty, bad_qty, hours }, order)
       await askIfCorrected(change, [await eventOf(change, work)])
       const day = change.entry?.day ?? (await dayOfShift(change, workerId(session.user)))
       const pay = await payOfDay(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
-          good_qty, bad_qty, remark, wd, hm, status, demo, newest, pay)
+          good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
-          ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${body.remark.trim()}, ${day},
+          ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${hours}, ${body.remark.trim()}, ${day},
           ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
           ${JSON.stringify(pay)})`
     },
@@ -107,11 +112,16 @@ export const reports: Endpoints<ReportsApi> = {
         reading.query.top || !seesAll
           ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
           : await WORKORDERS.all(reading)
-      const orders = wanted.toReversed().map(({ no, prod, unit, ops }) => ({
-        no,
-        prod,
-        unit,
-        ops: ops.map((op) => ({
+      const routings = await ROUTINGS.all(reading)
+      const isTimed = (order: WorkOrder, op: Operation) => {
+        const step = stepOfOperation(routings, order, op)?.step
+        return (step && asksForHours(step)) || undefined
+      }
+      const orders = wanted.toReversed().map((order) => ({
+        no: order.no,
+        prod: order.prod,
+        unit: order.unit,
+        ops: order.ops.map((op) => ({
           id: op.id,
           seq: op.seq,
           name: op.name,
@@ -120,6 +130,7 @@ export const reports: Endpoints<ReportsApi> = {
           done: op.done,
           isMine: isOpenFor(op, me) || undefined,
           isDone: !isOpen(op) || undefined,
+          asksForHours: isTimed(order, op),
         })),
       }))
       if (!seesAll) return { orders: orders.flatMap(withOwnAlone), more: false }
@@ -237,20 +248,22 @@ async function bookReport(change: Acting, report: ReportColumns) {
 async function noteUnbooked(change: Acting, report: ReportColumns, what: string) {
   const { wo_no, op_name, user_name, good_qty, wd: day } = report
   const order = await workOrderOf(change, wo_no)
+  // One that has ended may have waited for this report alone.
+  if (!WORK_ORDER_STATES[order.st].open) await keepMoved(change, order)
   const told = `报工（${user_name} ${op_name} ${figureText(good_qty)}${order.unit}）${what}`
   await noteMistake(change, await eventOf(change, workIn(report, order)), { day, told })
 }
 
 type Reported = Pick<
   ReportColumns,
-  'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty'
+  'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty' | 'hours'
 >
 
 /** The report in the form in which `bookWork` takes it. */
 function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
-  const { wo_no: wo, op_id, op_name, user_id, user_name: name, good_qty: qty, bad_qty: bad } = report
+  const { wo_no: wo, op_id, op_name, user_id, user_name: name, good_qty: qty, bad_qty: bad, hours } = report
   const by = { id: workerId(user_id), name }
-  return { wo, at: op_name || undefined, op: op_id || undefined, by, qty, bad, unit }
+  return { wo, at: op_name || undefined, op: op_id || undefined, by, qty, bad, unit, hours }
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */
@@ -283,15 +296,15 @@ const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, worker, step, mode, qty, unit, within } = log
-  return { no, wo, order, by, worker, step, mode, qty, unit, within }
+  const { no, wo, order, by, worker, step, mode, qty, unit, within, road } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, within, road }
 }
 
 /** What users read of work that was reported on another screen. */
 export function reportedElsewhere(caller: Caller, log: ProcessLog): ListedReport {
-  const { order, wo, seq, step, qty, bad, unit, by, date, at = '' } = log
+  const { order, wo, seq, step, qty, bad, unit, by, date, at = date } = log
   const named = { wo_no: order ?? wo, op_seq: seq, op_name: step, machine: '', user_name: by }
-  const report = { good_qty: qty, bad_qty: bad, remark: '', wd: date, hm: at.slice(11, 16) }
+  const report = { good_qty: qty, bad_qty: bad, remark: '', wd: at.slice(0, 10), hm: at.slice(11, 16) }
   return { id: 0, newest: 0, ...named, ...report, status: '已确认', unit, log: loggedFor(caller, log) }
 }
 
@@ -306,12 +319,15 @@ export async function listedReport(
     user_id: user,
     op_id: _op,
     finished: _finished,
-    demo: _demo,
+    demo,
     pay: _pay,
+    hours: _hours,
     ...report
   } = row
   return {
     ...report,
+    // After midnight, a night's work still belongs to the evening.
+    wd: demo ? row.wd : dayText(0, timeOfId(row.id)),
     unit: await unitOf(reading, report.wo_no),
     mayWithdraw: (user === reading.session.user && REPORT_STATES[row.status].waiting) || undefined,
     log: loggedFor(

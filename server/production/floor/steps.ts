@@ -4,9 +4,9 @@ import { bareName } from '../../../api/names'
 import { likeliest, toldApart } from '../../../api/namesakes'
 import { parseStepCode, stepOfCode } from '../../../api/production/floor/step-codes'
 import { userOf } from '../../../api/production/floor/crews'
-import type { TakenInput, Worker, WorkerChoice } from '../../../api/production/floor/steps'
+import type { Reporter, TakenInput, Worker, WorkerChoice } from '../../../api/production/floor/steps'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { thisMonth } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
@@ -70,6 +70,19 @@ export async function workersOf(reading: InCompany): Promise<WorkerChoice[]> {
   return people.map((person) => ({ id: person.id, name: person.name, label: labels.get(person)! }))
 }
 
+/** For so many days after somebody has left, their last work can be entered. */
+const LAST_WORK = 92
+
+/** Those who have left lately. */
+export async function leaversOf(reading: InCompany): Promise<WorkerChoice[]> {
+  const since = dayText(-LAST_WORK)
+  return (await employeesOf(reading.sql, reading.session.company)).flatMap((each) => {
+    const { no, userId, name, left = '' } = each
+    if (isWorking(each) || left < since) return []
+    return { id: userId ? workerId(userId) : `e${no}`, name, left, label: `${name}（已离职）` }
+  })
+}
+
 export async function workerOf(reading: InCompany, id: string, missing = '请选择报工人'): Promise<Worker> {
   // Most workers are members, and a member is found without reading every employee.
   const user = userOf({ id, name: '' })
@@ -92,6 +105,18 @@ export async function workerMeant(reading: InCompany, { id, name }: Worker): Pro
   if (worker) return { id: worker.id, name: worker.name }
   const alike = likeliest(workers, typed).map((each) => `「${each.label}」`)
   return refuse(`没有叫「${typed}」的同事，${alike.length ? `是不是${alike.join('、')}？` : '请核对姓名'}`)
+}
+
+/** Whose work a report means: also somebody's who has left since. */
+export async function reporterMeant(reading: InCompany, worker: Worker): Promise<Reporter | undefined> {
+  const isMeant = ({ id, name }: Worker) => (worker.id ? id === worker.id : name === bareName(worker.name))
+  // Most workers are members, and a member is found without reading every employee.
+  const isMember = Boolean(await memberById(reading, userOf(worker) ?? 0))
+  if (isMember || (await workersOf(reading)).some(isMeant)) return workerMeant(reading, worker)
+  const [leaver, another] = (await leaversOf(reading)).filter(isMeant)
+  return leaver && !another
+    ? { id: leaver.id, name: leaver.name, left: leaver.left }
+    : workerMeant(reading, worker)
 }
 
 /** As `workerMeant`, each once. Those who are `known` from the record before stay, also when they have left. */

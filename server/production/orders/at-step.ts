@@ -143,10 +143,10 @@ export async function orderDispatchedTo(change: InCompany & { body: { wo?: strin
   return meant.wo ?? change.body.wo
 }
 
-/** The step of a routing; nothing where either is gone. */
+/** The step of a routing, also where it was removed since. */
 export async function stepAt(reading: InCompany, rt: string, id?: number): Promise<AtStep | undefined> {
   const routing = await ROUTINGS.get(reading, rt)
-  const step = routing?.steps.find((each) => each.id === id)
+  const step = [...(routing?.steps ?? []), ...(routing?.removed ?? [])].find((each) => each.id === id)
   return routing && step && { routing, step }
 }
 

@@ -29,7 +29,7 @@ import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { workerId, workerMeant, workersOf } from '../floor/steps'
+import { reporterMeant, workerId, workerMeant, workersOf } from '../floor/steps'
 import { standardOperations } from '../structure/former-prices'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork } from '../work'
@@ -144,12 +144,12 @@ export const operations: Endpoints<OperationsApi> = {
       return op && { done: op.done }
     },
     async run(change) {
-      const { qty, by } = change.body
+      const { qty, by, hours } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
       const { no, unit } = workOrder
-      const worker = by ? await workerMeant(change, by) : await ownerOf(change, op)
-      await bookWork(change, { wo: no, op: op.id, by: worker, qty, unit })
+      const worker = by ? await reporterMeant(change, by) : await ownerOf(change, op)
+      await bookWork(change, { wo: no, op: op.id, by: worker, qty, hours, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
       if (now.ops.some((each) => each.id === op.id && !isOpen(each))) await tellEnd(change, now, op)

@@ -4,11 +4,12 @@ import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
+import { handedOut } from '../../../api/warehouse/units'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { momentOf } from '../../base/twins'
-import { needsOf as billedNeeds } from '../../sales/orders/product-bills'
+import { needsOf as billedNeeds, withMaterials } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { bookStock, type StockLine } from '../../warehouse/stock'
 import { sharesFor } from '../../warehouse/shares'
@@ -121,7 +122,7 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
     for (const item of picks)
       if (item.sku === sku)
         issued_qty = round(issued_qty + ((await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0), 6)
-    const qty = Math.max(0, round(need_qty - issued_qty, 6))
+    const qty = handedOut(Math.max(0, round(need_qty - issued_qty, 6)), row?.unit)
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, need_qty, issued_qty, qty })
   }
   return needs
@@ -179,7 +180,7 @@ async function madeOf(reading: InCompany, goods: StockRow): Promise<WantedGoods[
     const { need, unit } = (await needsOf(reading, recipe, order)).find(({ sku }) => sku === goods.sku)!
     found.push({ no: order.no, whose: order.prod, way: '领料', qty: need, unit })
   }
-  for (const work of await CHAIN_WORK.open(reading)) {
+  for (const work of await withMaterials(reading, await CHAIN_WORK.open(reading))) {
     if (work.issued || !work.mats.some(({ sku }) => sku === goods.sku)) continue
     const need = (await toIssue(reading, work)).find(({ sku }) => sku === goods.sku)!
     found.push({ no: work.wo_no, whose: work.product_name, way: '领料', qty: need.qty, unit: goods.unit })

@@ -15,10 +15,12 @@ import {
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
+import { holdsGoods } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { dayOf } from '../../base/twins'
 import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
@@ -182,7 +184,9 @@ export const steps: Endpoints<StepsApi> = {
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
       const fresh = { name: mat, unit, cat: '成品', ...line }
-      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0 }], {
+      // What lies in the workshop's own store leaves it by the piece.
+      const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
+      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {
         as: 'other',
         no: receipt.no,
         rel: `${no} 完工入库`,
@@ -197,7 +201,7 @@ export const steps: Endpoints<StepsApi> = {
         receipt: { ...receipt, qty: received },
       })
       if (stored.inDone) await followOrder(change, stored)
-      await tellReceived(change, workOrder, receipt)
+      await tellReceived(change, workOrder, { ...receipt, batch_no: lines[0]!.batch })
       await orderReceived(change, workOrder, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       await notify(

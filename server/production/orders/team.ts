@@ -1,7 +1,8 @@
 /** Who works on a work order, and the end of one that nobody waits for any more. */
 import { userOf } from '../../../api/production/floor/crews'
 import { isOpen } from '../../../api/production/orders/rules'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { REPORT_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { departmentNamed } from '../../org/department-ids'
 import { ended } from '../../org/endings'
@@ -39,8 +40,17 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
     })
     await giveBack(change, no)
     const over = ops.map((op) => ({ ...op, st: '已完成' as const }))
-    await keepMoved(change, { ...workOrder, ops: over, st: '已完工' })
+    const kept = await keepMoved(change, { ...workOrder, ops: over, st: '已完工' })
+    // What a waiting report tells of can be received once it is confirmed.
+    if (kept.inDone && (await isReportWaiting(change, no)))
+      await WORKORDERS.put(change, { ...kept, inDone: false })
   }
+}
+
+async function isReportWaiting({ sql, session }: InCompany, no: string) {
+  const [report] = await sql`select 1 as one from prod_reports
+    where company = ${session.company} and wo_no = ${no} and status in ${states(REPORT_STATES, 'waiting')} limit 1`
+  return Boolean(report)
 }
 
 /** What everybody reads who had something to do for a work order that nobody waits for any more. */

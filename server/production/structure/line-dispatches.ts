@@ -10,7 +10,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { twinMessage } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
-import { workerMeant, workersMeant } from '../floor/steps'
+import { reporterMeant, workersMeant } from '../floor/steps'
 import { NOBODY, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { lineOf, tellLeader } from './lines'
@@ -101,15 +101,15 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       })
     },
     async run(change) {
-      const { no, seq, qty } = change.body
+      const { no, seq, qty, hours } = change.body
       if (qty <= 0) refuse('请填写完成数量')
       const dispatch = (await LINE_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       if (!LINE_DISPATCH_STATES[dispatch.st].open) refuse('该派工单已完工，不能再报工')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing && stepMeant(routing, reported)
-      const by = await workerMeant(change, change.body.by)
-      const work = { by, qty, wo: dispatch.wo, dispatch: { of: 'line' as const, no } }
+      const by = await reporterMeant(change, change.body.by)
+      const work = { by, qty, hours, wo: dispatch.wo, dispatch: { of: 'line' as const, no } }
       const booked = step && (await bookWork(change, { at: { routing, step }, ...work }))
       await advance(change, dispatch, reported, booked?.log.qty ?? qty)
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)

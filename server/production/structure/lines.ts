@@ -179,6 +179,7 @@ dependOnPeople('产线', {
     (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person))),
   name: ({ name }) => name,
   right: PLANNING,
+  tells: { kind: 'info' },
   async pass(change, line, { id, name }, person) {
     const next = { id: workerId(id), name }
     const leader = isLeaver(person)(line.leader) ? next : line.leader

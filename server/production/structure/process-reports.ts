@@ -16,7 +16,7 @@ import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { workerMeant } from '../floor/steps'
+import { reporterMeant } from '../floor/steps'
 import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
 import { reportedSince } from '../reported-since'
@@ -37,13 +37,13 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       return at && reportedSince(change, at, by)
     },
     async run(change) {
-      const { rt, qty, wo } = change.body
+      const { rt, qty, hours, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
       if (!qty) refuse('请填写完成数量')
-      const by = await workerMeant(change, change.body.by)
+      const by = await reporterMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, hours, inputs })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }

@@ -49,17 +49,19 @@ export const routings: Endpoints<RoutingsApi> = {
       if (!isKept) for (const input of made.flatMap(({ ins }) => ins)) await checkUnit(change, input)
       for (const step of isKept ? [] : made) await checkPrice(change, { routing: form, step })
       if (before && !isKept) await keepPrices(change, before.code, before.steps)
+      const lost = before?.steps.filter(({ id }) => !made.some((step) => step.id === id)) ?? []
+      const removed = [...(before?.removed ?? []), ...lost]
       const routing = await ROUTINGS.put(change, {
         ...form,
         code: before?.code ?? (await ROUTINGS.newKey(change, (count) => `RT-${padded(count, 2)}`)),
         prod: checkedName(form.prod, '产品名称'),
         steps: made,
+        removed: removed.length ? removed : undefined,
         lastStep,
       })
       const { code, prod, steps } = routing
       if (before) await correctRates(change, { rt: code, prod, before: before.steps, now: steps })
       await tieToLines(change, routing)
-      const lost = before?.steps.filter(({ id }) => !steps.some((step) => step.id === id)) ?? []
       await endDutyAt(change, code, lost)
       for (const { id, name } of lost) {
         const text = `「${prod}」的工艺不再有「${name}」`

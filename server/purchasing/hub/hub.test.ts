@@ -336,6 +336,16 @@ test('a supplier who also buys is paid by what they owe, and with the bill of ex
     '1403 30, 2202 -30',
   ])
   expect(await accountOf(supId)).toMatchObject({ recv: 630, paid: 630, payable: 0 })
+
+  // So does that of the second delivery, where the first one is paid. What its invoice doesn't tell isn't paid.
+  const parts = await order(supId, '垫圈', 10, 10)
+  await post('/pur/po/receive', receipt(parts, 6))
+  await pay('银行转账', (await post('/pur/pay/request', request(parts, 60, '40000004'))).data.no, 60)
+  await post('/pur/po/receive', receipt(parts, 4, 0, 1))
+  const { no: last } = (await post('/pur/pay/request', request(parts, 44, '40000005', 40))).data
+  expect((await pay('银行转账', last, 45)).msg).toContain('超过应付 ¥44')
+  expect(await pay('银行转账', last, 44)).toMatchObject({ ok: true })
+  expect(await accountOf(supId)).toMatchObject({ recv: 734, paid: 734, payable: 0 })
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {

@@ -16,6 +16,7 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
 import { awaitedByStore } from '../orders/orders'
+import { orderRequested } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
@@ -71,6 +72,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
         pays: [],
       }
       await saveOrder(change, { order, receipts: [], payments: [] })
+      await orderRequested(change, [name])
       return { no: order.no }
     },
   },

@@ -60,8 +60,7 @@ import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoice } from '../../warehouse/invoiced'
-import { purchasePapers } from '../../warehouse/papers'
+import { noteInvoice, repriceBought } from '../../warehouse/invoiced'
 import {
   fileOf,
   overpaidBeside,
@@ -169,7 +168,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       if (payment.asked && !payment.amt) refuse('验收单已撤回，重新验收后才能付款；不用付的，请撤回付款单')
       refuseFor(proofFault(payment, change.body))
-      refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash))
+      const [, left] = invoiceLeft(await paymentsTo(change, payment.supId), payment.invoice.no)
+      refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash, left))
       const paid = await SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         amt: round(cash + payment.offset),
@@ -335,9 +335,11 @@ async function atInvoicedPrice(
   const dearer = isFull && payable ? round(paid - payable) : 0
   if (!dearer || (dearer < 0 && !isFinal)) return file
   const summary = `货款差额 ${no} ${sup}`
-  const bought = { times: 1 + dearer / payable, date, summary, party: { id: supId, name: sup } }
-  for (const { sku } of file.order.items)
-    await correctCosts(change, { ...bought, sku, papers: await purchasePapers(change, sku, po) })
+  const head = { date, summary, party: { id: supId, name: sup } }
+  for (const { sku } of file.order.items) {
+    const more = await repriceBought(change, { sku, purchase: po }, 1 + dearer / payable)
+    if (more.size) await correctCosts(change, { ...head, sku, more })
+  }
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 

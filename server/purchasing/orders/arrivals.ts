@@ -310,13 +310,13 @@ onUndo('arrival', async (change, no, papers) => {
   const bad = round(total - good, 6)
   if (bad) await dropReturn(change, { no, po, sku, mat }, bad)
   const purchase = purchaseOf({ no: po, vid, vendor, mat })
-  await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
+  const back = await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
   await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: total })
   await ARRIVAL_INSPECTIONS.remove(change, no)
   await PURCHASES.put(change, arrived(line, rest(line.got, total)))
   await settleNoticesOf(change, '应付', vno ?? no)
   const text = `${po} ${vendor} ${mat} 合格 ${good}${unit}，请按更正后的到货核对付款`
-  await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付')
+  await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付', back)
 })
 
 /** What an arrival that never was had sent back. */

@@ -45,10 +45,10 @@ whoWants({
     if (exceeds(returned, left)) refuse(`${po} 验收的 ${name} 只有 ${left} ${line.unit}，退回的不能更多`)
     const own = paper ?? { by, undo: `returned ${po}`, no: await documentNumber(change) }
     const goods = { row, qty, worth, batch }
-    const after = await returnGoods(change, po, goods, { ...purchaseOf(line), ...own })
+    const { after, vno } = await returnGoods(change, po, goods, { ...purchaseOf(line), ...own })
     await PURCHASES.put(change, { ...line, back: round((line.back ?? 0) + returned, 6) })
     const text = `${po} ${line.vendor} · ${name} ${qty} ${unit}，应付已冲减，付款前请核对发票`
-    await notifyThoseWho(change, BOOKKEEPING, '↩ 货已退回供应商', text, '应付')
+    await notifyThoseWho(change, BOOKKEEPING, '↩ 货已退回供应商', text, '应付', vno)
     return after
   },
 })
@@ -56,7 +56,7 @@ whoWants({
 onUndo('returned', async (change, po, papers) => {
   const [{ sku, qty, unit }] = papers
   const line = (await lineOf(change, po, sku)) ?? refuse('采购单不存在')
-  const { returned, worth } = await partOf(change, line, { qty, unit })
-  await undoReturn(change, papers, worth, purchaseOf(line))
+  const { returned } = await partOf(change, line, { qty, unit })
+  await undoReturn(change, papers, purchaseOf(line))
   await PURCHASES.put(change, { ...line, back: rest(line.back ?? 0, returned) || undefined })
 })

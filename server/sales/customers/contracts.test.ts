@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Vendor } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
+import type { TodoItems } from '../../../api/workbench/todos'
 import { shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()
@@ -21,10 +22,15 @@ const TERMS = {
 const add = (fields: object, token = manager) => send('POST /contract/add', token, { ...TERMS, ...fields })
 const contractOf = async (party: string, no: string) =>
   (await send(`GET /contract/detail?party=${party}&no=${no}`, admin)).data!.contract
-const remindersOf = async (token: string) =>
-  (await send('GET /dashboard/cfg', token)).data!.reminders.map(({ title }) => title)
-const reviewsFor = async (token: string) =>
-  (await send('GET /todo/board', token)).data!.groups.find(({ type }) => type === 'review')?.count ?? 0
+const waitingFor = async (token: string, type: string) =>
+  (await send('GET /todo/board', token)).data!.groups.find((group) => group.type === type)
+const reviewsFor = async (token: string) => (await waitingFor(token, 'review'))?.count ?? 0
+/** What contracts ask of somebody: the number, and the step if it is one. */
+const contractsFor = async (token: string) =>
+  ((await waitingFor(token, 'contract'))?.items ?? []).map((item) => {
+    const { no, step } = item as TodoItems['contract']
+    return [no, step].filter(Boolean).join(' ')
+  })
 const addNode = (contract: number, name: string, days: number, token = manager, owner = '') =>
   send('POST /ctr/node/save', token, {
     contract,
@@ -95,22 +101,28 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     expect(refused.ok).toBe(false)
 })
 
-test('who is responsible for an overdue node is reminded, sees its contract and reports it done', async () => {
-  const late = async (token: string) =>
-    (await remindersOf(token)).some((title) => title.includes('节点已逾期'))
-  await add({ party: 'C-001', no: 'R-1' })
+test('who is responsible for a node hears of it, has it to do from its day on, and reports it done', async () => {
+  const toDo = async (token: string) => (await contractsFor(token)).filter((text) => text.startsWith('R-1'))
+  await add({ party: 'C-001', no: 'R-1', to: dayText(99) })
   const { id } = await contractOf('C-001', 'R-1')
-  expect(await late(staff)).toBe(false)
-  await addNode(id, '验收', -1, manager, '李小满')
-  expect([await late(staff), await late(admin), await late(manager)]).toEqual([true, true, false])
+  await addNode(id, '尾款', 1, manager, '李小满')
+  expect((await send('GET /notice/list', staff)).data!.list[0]).toMatchObject({
+    title: '📌 合同节点由你负责',
+    record: expect.stringMatching(/^C-001 \d+ R-1$/),
+  })
+  expect(await toDo(staff)).toEqual([])
+  await addNode(id, '验收', 0, manager, '李小满')
+  expect([await toDo(staff), await toDo(manager)]).toEqual([['R-1 验收'], []])
   expect((await send('GET /contract/list', staff)).data!.list.some((each) => each.id === id)).toBe(true)
   const { data: file } = await send('GET /contract/detail?party=C-001&no=R-1', staff)
   expect(file).toMatchObject({ contract: { id }, editable: false })
+  // What it is worth is for those who may see amounts.
+  expect(file!.contract).not.toHaveProperty('amount')
   expect(file).not.toHaveProperty('ordered')
   const [node] = (await send(`GET /ctr/node/list?contract=${id}`, staff)).data!
   expect((await send('POST /ctr/node/del', staff, { id: node!.id })).ok).toBe(false)
   expect((await send('POST /ctr/node/done', staff, { id: node!.id, done: true })).ok).toBe(true)
-  expect(await late(staff)).toBe(false)
+  expect(await toDo(staff)).toEqual([])
 })
 
 test("a supply contract counts its supplier's purchase orders", async () => {
@@ -152,20 +164,22 @@ test('contracts that ended long ago are out of sight, but counted and found', as
   }
 })
 
-test('a contract is renewed once, and the reminder counts by the dates alone', async () => {
+test('a contract is renewed once, by whoever keeps the customer, and then nobody is reminded of it', async () => {
   const due = async () =>
     parseInt(
       (await send('GET /dashboard/cfg', manager)).data!.reminders.find(({ view }) => view === 'ctrdue')!
         .title,
     )
   const before = await due()
+  const toRenew = async (token: string) => (await contractsFor(token)).filter((text) => text.startsWith('D-'))
   for (const days of [0, 30, 31]) await add({ no: `D-${days}`, to: dayText(days), term: '现款' })
+  expect([await toRenew(staff), await toRenew(manager)]).toEqual([['D-0', 'D-30'], []])
   const { id } = await contractOf('C-003', 'D-30')
   const twice = await Promise.all([1, 2].map(() => send('POST /contract/renew', staff, { id })))
   expect(twice.flatMap(({ msg }) => msg ?? [])).toEqual(['该合同已续签过（D-30-R）'])
   expect((await contractOf('C-003', 'D-30')).st).toBe('已续签')
   expect(await contractOf('C-003', 'D-30-R')).toMatchObject({ from: dayText(31), st: '履行中', amount: 100 })
-  expect(await due()).toBe(before + 2)
+  expect([await due(), await toRenew(staff)]).toEqual([before + 1, ['D-0']])
 })
 
 const TEXT = `采购合同 甲方 乙方 违约金 35.5% ${'正文'.repeat(25)}`
@@ -204,6 +218,16 @@ test('without a flow a review is complete at once, with the score that the back 
   ])
   expect(await reviewOf(id, staff)).toBeFalsy()
   expect((await send('GET /ctrreview/list', staff)).data!.list).toEqual([])
+})
+
+test('a text that was kept as a round is handed in by the same request', async () => {
+  const round = (case_key: string) =>
+    send('POST /ctrreview/save', manager, { case_key, name: '', text: TEXT, advice: [], twins: {} })
+  const { case_key } = (await round('')).data!
+  const [kept, handedIn] = [await round(case_key), await round(case_key)]
+  expect([kept.msg, handedIn.msg]).toEqual([undefined, undefined])
+  await send('POST /ctrreview/confirm', manager, { id: handedIn.data!.id, note: '' })
+  expect(await reviewOf(handedIn.data!.id)).toMatchObject({ status: '已完成', version: 3 })
 })
 
 test('a review passes its own flow node by node, is returned, and comes again as a new version', async () => {

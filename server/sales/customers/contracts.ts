@@ -11,9 +11,7 @@ import {
   CONTRACT_FILTERS,
   contractFault,
   contractsNamed,
-  DUE_DAYS,
   isExpired,
-  kindWord,
   proposedNumber,
   renewalOf,
 } from '../../../api/sales/customers/contract-rules'
@@ -29,14 +27,10 @@ import { partyName, mayOpenParty, isCustomer, USUAL_TERM } from '../../../api/sa
 import { NODE_STATES } from '../../../api/sales/customers/states'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { ById, Editing, Id } from '../../../api/schemas'
-import { dayText } from '../../../api/times'
-import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
-import { reckonedFrom } from '../../base/reports'
-import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { ordered } from '../orders/orders'
@@ -56,6 +50,10 @@ export const hasAllContracts = (caller: Caller, access: Access) =>
 
 const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
   hasAllContracts(caller, access) || mayOpenParty(party, caller)
+
+/** Whoever is only named for a step needn't know what the contract is worth. */
+export const readsAmounts = (caller: Caller, party: Party) =>
+  caller.seesPrices || hasContractsOf(caller, party, 'edit')
 
 /** The party, if the caller may see or change its contracts. */
 export async function contractParty(reading: Acting, id: string, access: Access) {
@@ -77,7 +75,7 @@ export const contracts: Endpoints<ContractsApi> = {
       const seen = byDaysLeft(await seenContracts(reading))
       const found = Object.entries(CONTRACT_FILTERS).map(([name, fits]) => [name, seen.filter(fits)] as const)
       const totals = found.map(([name, own]) => {
-        return [name, { count: own.length, amount: sum(own, ({ contract }) => contract.amount) }]
+        return [name, { count: own.length, amount: sum(own, ({ contract }) => contract.amount ?? 0) }]
       })
       const isMeant = contractsNamed(text)
       const own = (new Map(found).get(filter) ?? []).filter(({ contract: { no, name }, about }) =>
@@ -102,8 +100,10 @@ export const contracts: Endpoints<ContractsApi> = {
       const party = await listOf(id).get(reading, id)
       const contract = party && (await numbered(reading, id, reading.query.no))
       if (!contract) return null
+      const { amount, ...worthless } = contract
+      const open = readsAmounts(reading.session, party)
       const shown = {
-        contract: { ...contract, partyName: partyName(party) },
+        contract: { ...worthless, ...(open && { amount }), partyName: partyName(party) },
         partyTerm: termOf(party),
         editable: hasContractsOf(reading.session, party, 'edit'),
         documents: [],
@@ -111,6 +111,7 @@ export const contracts: Endpoints<ContractsApi> = {
       if (!hasContractsOf(reading.session, party, 'view'))
         return (await contractsNaming(reading)).has(contract.id) ? shown : null
       if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(reading, party) }
+      if (!open) return shown
       const orders = (await ordered(reading)).filter(belongsTo(party))
       return { ...shown, ordered: { count: orders.length, amount: sum(orders, ({ amount }) => amount) } }
     },
@@ -184,31 +185,14 @@ async function seenContracts(reading: Acting) {
     const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
     if (!own.length) return []
     const about = { partyName: partyName(party), linked: linkedTo(party) }
-    return own.map((contract) => ({ contract, party: party.id, to: contract.to, about }))
+    const open = readsAmounts(reading.session, party)
+    return own.map(({ amount, ...contract }) => ({
+      contract: { ...contract, ...(open && { amount }) },
+      party: party.id,
+      to: contract.to,
+      about,
+    }))
   })
-}
-
-/** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
-export const contractsEndingSoon = reckonedFrom(['contracts'], async (reading) => {
-  const [today, last] = [dayText(), dayText(DUE_DAYS)]
-  return (await CONTRACTS.all(reading))
-    .filter(({ to }) => to >= today && to <= last)
-    .sort((a, b) => a.to.localeCompare(b.to))
-})
-
-export const contractsDue: Teller<Reminder> = {
-  right: SEES_ALL_PARTIES,
-  async tell(reading) {
-    const due = await contractsEndingSoon(reading)
-    if (!due.length) return undefined
-    return {
-      icon: '📑',
-      title: `${due.length} 份合同 30 天内到期`,
-      lines: due.slice(0, 3).map((each) => `[${kindWord(each)}] ${each.name}（${each.to}）`),
-      view: 'ctrdue',
-      end: '去处理',
-    }
-  },
 }
 
 const NO_PARTY = '没有权限管理该档案的合同，或档案不存在'

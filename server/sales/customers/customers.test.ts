@@ -79,18 +79,37 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   // The worker's edit named no owner, and that changed nothing.
   expect((await fileOf(id)).party).toMatchObject({ ownerId: 2, collabIds: [STAFF] })
 
-  // The sheet shows no collaborator who is only a name.
-  await send('POST /archive/save', manager, {
-    id,
-    was: { collabs: '李小满' },
-    now: { collabs: '李小满,外援' },
-  })
+  // A misspelt name would reach nobody.
+  for (const [typed, name] of [
+    [{ owner: '陈国粱' }, '陈国粱'],
+    [{ collabs: '李小满,李小曼' }, '李小曼'],
+  ] as const)
+    expect(await editInArchive(id, manager, typed)).toMatchObject({
+      ok: false,
+      msg: `没有叫「${name}」的同事，请从列表中选择`,
+    })
   await send('POST /archive/assign', manager, {
     id,
     was: { team: { owner: 2, collabs: [STAFF] } },
     now: { team: { owner: 2, collabs: [] } },
   })
   await expectNothing()
+})
+
+test('a visit counts in the archive and in the CRM, wherever it is entered', async () => {
+  const { id, rid } = await newCustomer({ next_follow: dayText() })
+  const followUp = { customer_id: rid, type: 'visit', content: '看样灯', next_date: '' }
+  expect(await send('POST /crm/follow/save', manager, followUp)).toMatchObject({ ok: true })
+  const visit = { party: id, type: '电话沟通', at: '', by: '', txt: '报价' }
+  await send('POST /archive/visit', manager, visit)
+  const { party, visits, follows } = await fileOf(id)
+  expect(party).toMatchObject({ nextFollow: '', visitedAt: expect.stringContaining(dayText()) })
+  expect([visits.map(({ txt }) => txt).toSorted(), follows]).toEqual([['报价', '看样灯'], []])
+  const { follows: told } = (await send(`GET /crm/customer/detail?id=${rid}`, manager)).data!
+  expect(told.map(({ type, content }) => `${type} ${content}`).toSorted()).toEqual([
+    'call 报价',
+    'visit 看样灯',
+  ])
 })
 
 test('in the CRM, a salesperson sees only their own customers and names no owner', async () => {

@@ -3,16 +3,17 @@ import { joined } from '../../../api/joined'
 import type { CustomersApi } from '../../../api/sales/customers'
 import type { Subsystem } from '../../base/subsystem'
 import { archive } from './archive'
-import { contracts, contractsDue } from './contracts'
+import { contracts } from './contracts'
+import { contractsDue, waitingContracts } from './contracts-due'
 import { crm } from './crm'
 import { crmChanges } from './crm-changes'
-import { nodes, nodesOverdue } from './nodes'
+import { nodes } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, waitingReviews } from './reviews'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, crmChanges, pipeline),
   tables: { contractReviews: reviewsTables },
-  waiting: [waitingReviews],
-  reminders: [contractsDue, nodesOverdue],
+  waiting: [waitingContracts, waitingReviews],
+  reminders: [contractsDue],
 }

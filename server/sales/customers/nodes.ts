@@ -14,15 +14,15 @@ import { ASSIGNING } from '../../../api/sales/customers/duties'
 import { NODE_STATES } from '../../../api/sales/customers/states'
 import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
-import type { Reminder } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
-import { theOneCalled } from '../../org/typed-names'
-import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
+import { checkColleague, theOneCalled } from '../../org/typed-names'
+import { contractOf, contractParty, contractsNaming, hasAllContracts, readsAmounts } from './contracts'
+import { listOf } from './parties'
 import { addRow, CONTRACTS, NODES } from './records'
 
 /** An open node is "soon" from so many days before its date. */
@@ -32,8 +32,10 @@ export const nodes: Endpoints<NodesApi> = {
   'GET /ctr/node/list': {
     right: 'member',
     async run(reading) {
-      const { id } = await contractOf(reading, Number(reading.query.contract), 'view')
-      return dated(await NODES.all(reading, { of: id }))
+      const { id, party } = await contractOf(reading, Number(reading.query.contract), 'view')
+      const own = dated(await NODES.all(reading, { of: id }))
+      const open = readsAmounts(reading.session, (await listOf(party).get(reading, party))!)
+      return open ? own : own.map((node) => ({ ...node, amount: 0 }))
     },
   },
 
@@ -64,7 +66,8 @@ export const nodes: Endpoints<NodesApi> = {
       const responsible = change.body.ownerId
         ? await memberById(change, change.body.ownerId)
         : theOneCalled(await activeMembers(change), owner)
-      await addRow(change, NODES, {
+      if (owner && !responsible) await checkColleague(change, owner)
+      const node = await addRow(change, NODES, {
         contract: id,
         kind,
         name,
@@ -74,6 +77,15 @@ export const nodes: Endpoints<NodesApi> = {
         ownerId: responsible?.id,
         status: '待完成',
       })
+      if (responsible && responsible.id !== change.session.user)
+        await notify(
+          change,
+          responsible.id,
+          '📌 合同节点由你负责',
+          `${contract.name}：${name}（${dueDate}）`,
+          '履约',
+          [contract.party, node.id, contract.no].join(' '),
+        )
       await audit(change, '添加履约节点', `${contract.no} ${name}`)
     },
   },
@@ -100,23 +112,6 @@ export const nodes: Endpoints<NodesApi> = {
   },
 }
 
-/** Overdue nodes come back to who is responsible for them, and to the company's owner. */
-export const nodesOverdue: Teller<Reminder> = {
-  right: 'member',
-  async tell(reading) {
-    const { session } = reading
-    const own = (await NODES.all(reading)).filter(
-      ({ ownerId, status }) => (session.owner || ownerId === session.user) && !NODE_STATES[status].done,
-    )
-    const late = dated(own).filter(({ flag }) => flag === 'overdue')
-    if (!late.length) return undefined
-    const lines = late
-      .slice(0, 3)
-      .map(({ name, dueDate, owner }) => `${name}（${[dueDate, owner].filter(Boolean).join(' · ')}）`)
-    return { icon: '⏰', title: `${late.length} 个合同履约节点已逾期`, lines, view: 'costctr', end: '去处理' }
-  },
-}
-
 dependOnPeople('合同履约节点', {
   find: async (reading, { userId }) =>
     (await NODES.all(reading)).filter(
@@ -124,6 +119,7 @@ dependOnPeople('合同履约节点', {
     ),
   name: ({ name }) => name,
   right: ASSIGNING,
+  tells: { kind: '履约' },
   pass: (change, node, { id, name }) => NODES.put(change, { ...node, owner: name, ownerId: id }),
 })
 

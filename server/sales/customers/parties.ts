@@ -24,6 +24,7 @@ import { theOneNamed } from '../../base/references'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
+import { checkColleague } from '../../org/typed-names'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { demoCustomers } from './demo-parties'
 
@@ -135,6 +136,7 @@ export async function editedTeam(change: InCompany, stored: Team, edit: Edit<Typ
     const id = known.get(name) || (await memberByName(change, checkedName(name)))?.id
     if (!id && (await activeMembers(change)).some((each) => bareName(each.name) === bareName(name)))
       refuse(`有多位成员叫「${name}」，请在档案里用「分配」选择`)
+    if (!id && !known.has(name)) await checkColleague(change, name)
     return id ?? 0
   }
   const team: Team = { ...NO_TEAM, owner: owner.trim(), collabIds: [] }
@@ -171,6 +173,8 @@ for (const [what, list] of [
       (await parties.all(reading)).filter(({ ownerId }) => ownerId !== 0 && ownerId === userId),
     name: partyName,
     right: ASSIGNING,
+    // Several stand together in their list.
+    tells: { kind: '档案', record: ([first, ...others]) => (others.length ? first!.id[0] : first!.id) },
     pass(change, party, { id, name }) {
       const isOther = (_: unknown, at: number) => party.collabIds[at] !== id
       const collabs = party.collabs.filter(isOther)

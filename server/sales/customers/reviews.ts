@@ -136,6 +136,8 @@ export const reviews: Endpoints<ReviewsApi> = {
   'POST /ctrreview/save': {
     right: 'member',
     body: NewVersion,
+    // Handing it in keeps the text once more.
+    again: false,
     async run(change) {
       const { sql, session, body } = change
       const text = body.text.trim()

@@ -4,7 +4,8 @@ import { round, roundedYuan, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type ChainOrder, type ChainOrdersApi, Delivery, type Fitting } from '../../../api/sales/orders/chain'
-import { deliveredWorth, keptText, mayLeave, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { keptText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
+import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
@@ -25,6 +26,7 @@ import { addShipment, takeGoods } from './goods'
 import { ownGoods } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
+import { awaitGoods } from './invoices'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
 import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
@@ -46,22 +48,19 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
       const held = await ownGoods(change, stored, { chosen: wh })
-      const { order, leaving, there: ready, moving } = asInStock(stored, held)
+      const order = asInStock(stored, held)
+      const leaving = held.filter(mayLeave)
+      const ready = order.items.map((_, item) => partOfLine(leaving, item))
       const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
       const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
-        if (!again)
-          refuse(
-            moving
-              ? `在途 ${moving}，到货后再发`
-              : keptText(held) || `该订单状态为「${state}」，还没有可发的货`,
-          )
+        if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
-        return { amount: 0, again, moving }
+        return { amount: 0, again }
       }
-      const question = close && !confirmed && (await questionOf(change, order, moving))
+      const question = close && !confirmed && (await questionOf(change, order, held))
       if (question) return { amount: 0, ...question }
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
@@ -93,7 +92,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         )
         const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
         await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
-      } else if (close) await postCostOf(change, order_no)
+      } else if (close || isWhole) await postCostOf(change, order_no)
       const billed = items.map((line) => ({
         ...line,
         billed_qty: line.delivered_qty,
@@ -106,9 +105,10 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
       await storeOrder(change, { ...after, status })
+      await awaitGoods(change, after)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
-      return { amount, ...(!close && { again, moving }) }
+      return { amount, again: close ? undefined : again }
     },
   },
 }
@@ -128,26 +128,13 @@ const chosenOf = ({ items }: ChainOrder, there: readonly number[], goods: readon
     return wanted <= most ? wanted : refuse(`${productOf(line)} 现在只能发 ${figureText(most)} ${line.unit}`)
   })
 
-/**
- * The order with what of the `goods` the company still holds for it. What has left for another order is to be made again. `there`
- * is how much of each line is `leaving` now, and `moving` tells what is on its way between two warehouses.
- */
+/** The order with what the company still holds of its own `goods`. What has left for another order is to be made again. */
 export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
-  const own = goods.filter(({ of, kept }) => of === order.order_no && kept !== '待入库')
-  const leaving = own.filter(mayLeave)
-  const ofLine = (lots: readonly Fitting[], at: number) =>
-    sum(lots, ({ item, ordered = 0 }) => (item === at ? ordered : 0))
   const items = order.items.map((line, item) => {
-    const held = ofLine(own, item)
+    const held = partOfLine(goods, item)
     return held < undeliveredOf(line) ? { ...line, produced_qty: round(line.delivered_qty + held, 6) } : line
   })
-  const moving = own.flatMap(({ kept, name, qty, unit }) => (kept === '在途' ? `${name} ${qty} ${unit}` : []))
-  return {
-    order: withProduced(order, items),
-    leaving,
-    there: items.map((_, item) => ofLine(leaving, item)),
-    moving: moving.join('、') || undefined,
-  }
+  return withProduced(order, items)
 }
 
 /** Takes what is there for the order out of the stock, with a shipment for each line and store. */
@@ -212,14 +199,15 @@ async function closeWork(change: Acting, { id, order_no, customer_name }: ChainO
 }
 
 /** What hangs on an order that is closed short, and on its work orders, and which of its goods are still on the road. */
-async function questionOf(reading: InCompany, { order_no }: ChainOrder, moving?: string) {
+async function questionOf(reading: InCompany, { order_no }: ChainOrder, own: readonly Fitting[]) {
   const work = (await openOrders(reading)).filter(({ order }) => order === order_no)
   const hanging = await questionBefore(
     reading,
     [...work.map(({ no }) => ['workOrder', no] as const), ['salesOrder', order_no]],
     '结单后以上事项一并结束，有关的同事会收到通知。确认结单？',
   )
-  if (!moving) return hanging
-  const onRoad = `${moving} 还在途，结单后不再发给客户，也不生成应收账款。要发的，请到货后再结单。`
-  return { question: `${onRoad}\n\n${hanging?.question ?? '仍要结单？'}` }
+  const onRoad = keptText(own.filter(({ kept }) => kept === '在途'))
+  if (!onRoad) return hanging
+  const lost = '结单后不再发给客户，也不生成应收账款。'
+  return { question: `${onRoad}。\n${lost}\n\n${hanging?.question ?? '仍要结单？'}` }
 }

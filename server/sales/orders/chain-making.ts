@@ -1,5 +1,4 @@
 /** How an order of the chain gets its work orders. */
-import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import {
   ByOrder,
@@ -15,7 +14,7 @@ import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { tellOfShortage } from './mrp'
-import { type Need, needsOf } from './product-bills'
+import { matsOf, needsOf } from './product-bills'
 import { CHAIN_EDIT, CHAIN_WORK } from './records'
 import { orderOf, productOf, storeOrder } from './chain-store'
 
@@ -77,10 +76,3 @@ export async function makeWorkOrders(
   }
   await storeOrder(change, { ...order, status: SO.making })
 }
-
-/** What a work order is to be given. */
-export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
-  [...groupBy(needs, ({ sku }) => sku).values()].map((same) => {
-    const { sku, mat_name } = same[0]!
-    return { sku, mat_name, need_qty: sum(same, ({ qty }) => qty) }
-  })

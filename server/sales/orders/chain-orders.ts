@@ -15,6 +15,7 @@ import {
 import { isDispatched, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
+import { packHint } from '../../../api/warehouse/units'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -39,10 +40,10 @@ import {
   newestAndOpen,
   workSummary,
 } from './records'
-import { earnedBy, orderOf, storeOrder } from './chain-store'
+import { earnedBy, orderOf, storeOrder, toReplace } from './chain-store'
 import { unplanned } from './chain-making'
-import { asInStock, isReady, unbilledOf } from './chain-delivery'
-import { goodsFor, offered } from './goods-for'
+import { isReady, unbilledOf } from './chain-delivery'
+import { goodsFor } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
 const LATELY = 200
@@ -75,16 +76,12 @@ export const chainOrders: Endpoints<
         : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       const stopped = stoppedNote(await CUSTOMERS.get(reading, order.party))
       const goods = await goodsFor(reading, order, reading.query.wh || undefined)
-      const { there, moving } = asInStock(order, goods)
       return {
         order: orderSummary(order),
         items: order.items,
         wos,
         stopped,
         goods,
-        ...offered(order, goods),
-        leaving: there,
-        moving,
         unbilled: unbilledOf(order),
       }
     },
@@ -135,7 +132,13 @@ export const chainOrders: Endpoints<
           stocked ?? (product_code && inWork && { ...inWork, name: product_name, sku: product_code })
         if (kept) await inStockUnit(change, { qty, unit }, kept)
         if (alike && (await inStockUnitIfKnown(change, { qty, unit }, alike)) === undefined)
-          unclear.push(`「${alike.name}」的库存按「${alike.unit}」计量，按「${unit}」下单就用不上`)
+          unclear.push(
+            `「${alike.name}」的库存按「${alike.unit}」计量，按「${unit}」下单就用不上\n${packHint(unit, alike.unit)}`.trim(),
+          )
+        if (!stocked && !before && ['箱', '托'].includes(unit) && (await billsOf(change)).has(product_code))
+          unclear.push(
+            `「${product_name}」的 BOM 会按 1 ${unit}用料。BOM 按瓶、盒等单件录入的，单位请写明每${unit}的数量，如「${unit}(24瓶)」`,
+          )
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -224,6 +227,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && unbilledOf(order) > 0,
     missing: sum(order.items, unmadeOf),
+    back: sum(toReplace(order)),
   }
 }
 

@@ -9,7 +9,7 @@ import { timeText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { ORDERS } from './orders'
 import { addToTotals, CHAIN_ORDERS, chainOrderOf } from './records'
 
@@ -80,11 +80,24 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
 export const earnedBy = ({ amount, credited = 0 }: Pick<ChainOrder, 'amount' | 'credited'>) =>
   Math.max(0, round(amount - credited))
 
-/** Which share of each line came back and isn't paid: what was taken off the bills is for those goods first. */
-export function backOf({ items, amount, credited }: Pick<ChainOrder, 'items' | 'amount' | 'credited'>) {
+type Earning = Pick<ChainOrder, 'items' | 'amount' | 'credited'>
+
+/** Which share of what came back isn't paid: what was taken off the bills is for those goods first. */
+function unpaidShare({ items, amount, credited }: Earning) {
   const back = sum(items, ({ returned = 0 }) => returned)
-  const share = back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
-  return items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
+  return back && Math.min(1, Math.max(0, amount - earnedBy({ amount, credited })) / back)
+}
+
+/** Which share of each line came back and isn't paid. */
+export function backOf(order: Earning) {
+  const share = unpaidShare(order)
+  return order.items.map((line) => (line.returned && line.amount ? (line.returned * share) / line.amount : 0))
+}
+
+/** How much of each line came back and is paid: the customer gets it once more, or their money. */
+export function toReplace(order: ChainOrder) {
+  const share = unpaidShare(order)
+  return order.items.map(({ returned_qty = 0 }) => round(returned_qty * (1 - share), 6))
 }
 
 /**
@@ -118,7 +131,19 @@ export async function storeNotMade(change: InCompany, order: ChainOrder, items: 
     refuse(
       '这批货已发给客户，不能撤回\n发货有误的，请先在「出入库管理」撤回发货；客户退回的，请开「入库单」登记',
     )
-  await storeOrder(change, withProduced(order, items))
+  const after = withProduced(order, items)
+  await storeOrder(change, after)
+  const { order_no, byId, customer_name } = order
+  if (after.status === order.status || !byId) return
+  await settleNoticesOf(change, '订单', order_no)
+  await notify(
+    change,
+    byId,
+    '↩ 订单的货还没有到齐',
+    `${order_no} ${customer_name}：入库登记有误，已撤回`,
+    '订单',
+    order_no,
+  )
 }
 
 /** Goods for the order have come into a store. Whoever entered it hears once all of them are there. */
@@ -127,12 +152,15 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
   await storeOrder(change, after)
   const { order_no, byId, customer_name } = order
   if (after.status === order.status || !byId || byId === change.session.user) return
-  const goods = items.map((line) => `${productOf(line)} ${line.qty} ${line.unit}`).join('、')
+  const goods = items.flatMap((line) => {
+    const there = round(line.produced_qty - line.delivered_qty, 6)
+    return there > 0 ? `${productOf(line)} ${there} ${line.unit}` : []
+  })
   await notify(
     change,
     byId,
     '📦 订单的货已入库',
-    `${order_no} ${customer_name} · ${goods}，可以发货`,
+    `${order_no} ${customer_name} · ${goods.join('、')}，可以发货`,
     '订单',
     order_no,
   )

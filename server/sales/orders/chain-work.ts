@@ -28,10 +28,9 @@ import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { matsOf } from './chain-making'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
 import { heldIn, takeGoods } from './goods'
-import { needsOf } from './product-bills'
+import { withMaterials } from './product-bills'
 import { CHAIN_WORK, newestAndOpen, workSummary } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
@@ -255,20 +254,6 @@ function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
 async function workOf(reading: InCompany, id: number) {
   const work = (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
   return (await withMaterials(reading, [work]))[0]!
-}
-
-/** The work orders with what they are to be given. A product's bill may have been entered since they were made. */
-async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[]) {
-  const isUnknown = ({ mats, issued, status }: ChainWorkOrder) =>
-    !mats.length && !issued && WO_STATES[status].open
-  if (!works.some(isUnknown)) return works
-  const needsFor = await needsOf(reading)
-  const known: ChainWorkOrder[] = []
-  for (const work of works) {
-    const line = isUnknown(work) && (await orderOf(reading, work.order_id)).items[work.item]
-    known.push(line ? { ...work, mats: matsOf(needsFor(line, work.qty)) } : work)
-  }
-  return known
 }
 
 /**

@@ -13,7 +13,7 @@ import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { partsOf, withMade } from './dispatch'
-import { billsOf, type Need, needsOf } from './product-bills'
+import { billsOf, type Need, needsOf, withMaterials } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
 type NeedsFor = Awaited<ReturnType<typeof needsOf>>
@@ -52,7 +52,8 @@ export async function openDemand(
   const open = await CHAIN_ORDERS.open(reading)
   const orders = open.filter(({ status, order_no }) => SO_STATES[status].unmade && order_no !== closing)
   const [bills, needsFor] = [await billsOf(reading), await needsOf(reading)]
-  const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
+  const work = await withMaterials(reading, await CHAIN_WORK.all(reading))
+  const chainWork = groupBy(work, ({ order_id }) => order_id)
   const picked = await pickedGoods(reading)
   const inProduction = await productionOf(reading, orders, needsFor, picked)
 

@@ -218,7 +218,10 @@ export async function orderGotBack(change: InCompany, shipment: Shipment, qty: n
 
 /** The customer's order goes on after all. One that was closed early had earned only what had left. */
 export async function reopen(change: InCompany, order: ChainOrder) {
-  const items = order.items.map((line) => ({ ...line, amount: round(line.qty * line.price) }))
+  const items = order.items.map((line) => ({
+    ...line,
+    amount: round((line.qty - (line.replaced ?? 0)) * line.price),
+  }))
   const amount = sum(items, (line) => line.amount)
   await addToTotals(change, order.party, { amt: round(amount - order.amount) })
   const isBegun = isDispatched(order) || (await CHAIN_WORK.count(change, order.id)) > 0

@@ -1,5 +1,6 @@
 /** Which goods can go to the customer of an order, where they lie, and what keeps the others there. */
 import { expect, test } from 'vitest'
+import { type Offer, offersFrom } from '../../../api/sales/orders/goods'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
@@ -21,11 +22,26 @@ async function openCosmetics() {
     const item = { product_code, product_name: '面霜', unit, qty, price: 10 }
     const taken = await post('/so/save', { ...head, items: [item] })
     const detail = () => get(`/so/detail?id=${taken.id}`)
-    return { ...taken, detail, deliver: (body = {}) => post('/so/deliver', { order_id: taken.id, ...body }) }
+    const offers = async () => offersFrom(await detail())
+    return {
+      ...taken,
+      detail,
+      offers,
+      deliver: (body = {}) => post('/so/deliver', { order_id: taken.id, ...body }),
+    }
   }
   /** By a work order of production, which stores its goods under a code of its own. */
-  async function report(order_no: string, qty: number) {
-    const plan = { order: order_no, rt: '', qty, unit: '瓶', machine: '', team: '', plan: '', due: '' }
+  async function report(order_no: string, qty: number, planned = qty) {
+    const plan = {
+      order: order_no,
+      rt: '',
+      qty: planned,
+      unit: '瓶',
+      machine: '',
+      team: '',
+      plan: '',
+      due: '',
+    }
     const { no } = await post('/prod/wo/save', plan)
     const { sku } = await post('/mat/save', material({ name: '香精' }))
     const some = { sku, wh: 'WH-01', qty: 1, by: '' }
@@ -33,7 +49,9 @@ async function openCosmetics() {
     await post('/prod/wo/pick', { ...some, no })
     await post('/prod/wo/report', { no, qty })
     const store = { wh: 'WH-02', loc: '', quality: '合格' }
-    return (received: number) => post('/prod/wo/receive', { no, qty: received, ...store })
+    return Object.assign((received: number) => post('/prod/wo/receive', { no, qty: received, ...store }), {
+      no,
+    })
   }
   const shelve = (sku: string, wh: string, qty: number) =>
     inside((change) =>
@@ -61,41 +79,40 @@ test('what lies at a dealer and expires first stays there, unless somebody choos
 })
 
 test('what production has made too many of is offered for the next order of the product', async () => {
-  const { other, order, report } = await openCosmetics()
+  const { post, other, order, report } = await openCosmetics()
   const first = await order(10)
   const receive = await report(first.order_no, 10)
   expect((await first.detail()).goods).toMatchObject([{ ordered: 10, store: '车间', kept: '待入库' }])
   await receive(10)
   await first.deliver({ goods: [7] })
   const next = await order(5)
-  expect(await next.detail()).toMatchObject({
-    atHand: [],
-    promised: [{ name: '成品·面霜', qty: 3, wanted: 3, whose: `${first.order_no} 美妆行` }],
-  })
+  expect(await next.offers()).toMatchObject([{ qty: 3, of: first.order_no }])
   await first.deliver({ goods: [], close: true, confirmed: true })
-  expect((await next.detail()).atHand).toMatchObject([{ name: '成品·面霜', qty: 3, wanted: 3, worth: 30 }])
+  expect(await next.offers()).toMatchObject([{ text: '成品仓有 成品·面霜 3 瓶', qty: 3, amount: 30 }])
   // They may bear the first customer's print.
-  const { atHand } = await (await order(5, '瓶', '', other)).detail()
-  expect(atHand).toMatchObject([{ wanted: 3, whose: '美妆行' }])
+  const others = await order(5, '瓶', '', other)
+  const [{ text, sku }] = (await others.offers()) as [Offer]
+  expect(text).toBe('成品仓有 成品·面霜 3 瓶（是为 美妆行 做的）')
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: 3, qty: '3 瓶', amount: 30, carrier: '', st: '已发货' }
+  const shipment = { party: other, order: others.order_no, ...goods }
+  expect((await post('/sales/shipment/save', shipment)).question).toContain('是为 美妆行 做的')
   // Whoever orders them in boxes hears that none of these fit.
   expect((await order(2, '箱')).question).toContain('「成品·面霜」的库存按「瓶」计量')
 })
 
 test('what came into the wrong store is named with it, and can be brought to where it is sold', async () => {
   const { post, order, shelve } = await openCosmetics()
-  const { detail } = await order(100)
+  const { detail, offers } = await order(100)
   await shelve('C', 'WH-01', 600)
   const lying = { name: '面霜', store: '原料仓', kept: '非成品仓' }
-  expect(await detail()).toMatchObject({
-    atHand: [],
-    goods: [
-      { ...lying, ordered: 100 },
-      { ...lying, qty: 500 },
-    ],
-  })
+  expect((await detail()).goods).toMatchObject([
+    { ...lying, ordered: 100 },
+    { ...lying, qty: 500 },
+  ])
+  expect(await offers()).toEqual([])
   const moved = { sku: 'C', fromWh: 'WH-01', toWh: 'WH-02', toLoc: '', qty: 600, note: '' }
   await post('/wms/move/receive', { no: (await post('/wms/move/send', moved)).no })
-  expect((await detail()).atHand).toMatchObject([{ qty: 600, wanted: 100, wh: 'WH-02' }])
+  expect(await offers()).toMatchObject([{ qty: 100, wh: 'WH-02' }])
 })
 
 test('an order is never offered its own goods, nor any that came back and failed, until those are dropped', async () => {
@@ -104,7 +121,7 @@ test('an order is never offered its own goods, nor any that came back and failed
   await post('/so/to-wo', { order_id: first.id })
   const [{ id: wo_id }] = (await first.detail()).wos
   await post('/wo/finish', { wo_id, good_qty: 6, bad_qty: 0 })
-  expect(await first.detail()).toMatchObject({ leaving: [6], atHand: [], promised: [] })
+  expect(await first.detail()).toMatchObject({ goods: [{ ordered: 6, of: first.order_no }] })
   await first.deliver()
 
   const inspect = async (ok_qty: string, ng_qty: string) => {
@@ -124,10 +141,9 @@ test('an order is never offered its own goods, nor any that came back and failed
     order: no,
   })
   const next = await order(10, '瓶', 'C')
-  expect(await next.detail()).toMatchObject({ atHand: [], goods: [{ qty: 4, kept: '待检' }] })
+  expect(await next.detail()).toMatchObject({ goods: [{ qty: 4, kept: '待检' }] })
   await inspect('1', '3')
   expect(await next.detail()).toMatchObject({
-    atHand: [{ qty: 1 }],
     goods: [{ qty: 1 }, { qty: 3, kept: '不合格' }],
   })
   expect(await get('/qc/rejected')).toHaveLength(1)
@@ -135,3 +151,32 @@ test('an order is never offered its own goods, nor any that came back and failed
   expect(await get('/qc/rejected')).toEqual([])
   expect((await next.detail()).goods).toMatchObject([{ qty: 1 }])
 })
+
+test.each([
+  ['pass', 20],
+  ['reject', 0],
+])(
+  'what was reported before its order was closed can be received once it is confirmed: %s',
+  async (action, more) => {
+    const { post, get, order, report, held } = await openCosmetics()
+    const { order_no, deliver } = await order(100)
+    const receive = await report(order_no, 5, 100)
+    const { sku } = await receive(5)
+    const pieces = {
+      wo_no: receive.no,
+      op_id: 0,
+      op_seq: 0,
+      op_name: '',
+      machine: '',
+      bad_qty: 0,
+      remark: '',
+    }
+    await post('/prodreport/save', { ...pieces, good_qty: 20 }, 'staff')
+    await deliver({ close: true, confirmed: true })
+    const [{ id }] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id, action }, 'manager')
+    if (more) await receive(more)
+    expect(await held(sku, 'WH-02')).toBe(more)
+    await expect(receive(1)).rejects.toThrow('该工单已入库')
+  },
+)

@@ -2,10 +2,10 @@
  * Which goods can go to the customer of an order, where they lie, and what keeps the others from it. 发货, 转生产 and what they
  * say when there are none all ask here.
  */
-import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { ChainOrder, Fitting } from '../../../api/sales/orders/chain'
-import { isDispatched, mayLeave, perPiece, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { mayLeave } from '../../../api/sales/orders/goods'
+import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
@@ -22,9 +22,6 @@ import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
 /** Goods of one code that lie together. */
 type Lot = Omit<Fitting, 'item' | 'ordered'>
-
-/** Through so many orders one looks for whom goods were made. */
-const LATELY = 200
 
 /** What the orders so far have left of each code. */
 export type Shelves = Map<string, Lot[]>
@@ -68,13 +65,13 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
   const found = await ownGoods(reading, order, { chosen, shelves })
   for (const [item, line] of order.items.entries()) {
     let ordered = unmadeOf(line)
-    for (const [sku, first] of ordered ? await codesFor(reading, order, item) : []) {
+    for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
       const lots =
         spare.get(sku) ?? (await spareOf(reading, order, shelves.get(sku) ?? (await lotsOf(reading, sku))))
       const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
       const [wanted, over] = parted(lots, needed)
       spare.set(sku, over)
-      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ ...lot, first }))
+      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...lot }))
       found.push(...fitting)
       ordered = round(ordered - sum(fitting.filter(isFree), (lot) => lot.ordered), 6)
     }
@@ -125,21 +122,6 @@ const keptLast = (a: Lot, b: Lot) => Number(!!a.kept) - Number(!!b.kept)
 /** Anybody may have them, and they can leave. */
 const isFree = ({ of, kept }: Lot) => !of && !kept
 
-/** What a shipment can bring for the order: what is free, or else what was made for others, which `whose` names. */
-export function offered({ order_no, items }: ChainOrder, goods: readonly Fitting[]) {
-  const others = goods.filter(({ of, kept }) => of !== order_no && !kept)
-  const heldIn = (lots: readonly Fitting[]) =>
-    [...groupBy(lots, ({ sku }) => sku).values()].map((same) => {
-      const { sku, name, unit, wh, store } = same[0]!
-      const wanted = same.filter(({ item }) => item !== undefined)
-      const worth = round(sum(wanted, ({ item, ordered }) => items[item!]!.price * ordered!))
-      const whose = [...new Set(same.flatMap(({ of, first }) => of || first || []))].join('、')
-      return { sku, name, unit, wh, store, qty: total(same), wanted: total(wanted), worth, whose }
-    })
-  const total = (lots: readonly Fitting[]) => sum(lots, ({ qty }) => qty)
-  return { atHand: heldIn(others.filter(isFree)), promised: heldIn(others.filter(({ of }) => of)) }
-}
-
 /** What the order's own goods leave, with the other orders for which some of that was made. */
 async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[]) {
   const promised: Lot[] = []
@@ -149,28 +131,50 @@ async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[]) {
       const made = goodsOf(other, item, undeliveredOf(line))
       if (made.sku !== lots[0]?.sku || !made.qty) continue
       const [own, rest] = parted(free, await inStockUnitIfKnown(reading, made, lots[0]))
-      const of = `${other.order_no} ${other.customer_name}`.trim()
-      promised.push(...own.map((lot) => ({ ...lot, of })))
+      const { order_no: of, customer_name: whose } = other
+      promised.push(...own.map((lot) => ({ ...lot, of, whose })))
       free = rest
     }
   return [...free, ...promised].toSorted(keptLast)
 }
 
 /**
- * Under which codes a line's goods may lie: its own, and those that production has given to others of its name. Whoever orders
- * without a code means what is called so. Answers for which other customer the goods of each were made, if any.
+ * Under which codes a line's goods may lie, each with the other customer for whom they were made, if any: its own, and those that
+ * production has given to others of its name. Whoever orders without a code means what is called so.
  */
 async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
   const { sku, name } = goodsOf(order, item)
-  const names = [`成品·${name}`, ...(order.items[item]!.product_code ? [] : [name])]
+  const { product_code } = order.items[item]!
+  const names = [`成品·${name}`, ...(product_code ? [] : [name])]
   const alike = await Promise.all(names.map((each) => codesNamed(reading, each)))
-  const codes = new Map([sku, ...alike.flat().map((row) => row.sku)].map((code) => [code, '']))
-  for (const other of await CHAIN_ORDERS.all(reading, { newest: LATELY }))
-    for (const [at, { product_code }] of other.party === order.party ? [] : other.items.entries()) {
-      const made = goodsOf(other, at).sku
-      if (made !== product_code && codes.has(made)) codes.set(made, other.customer_name)
-    }
-  return codes
+  const codes = new Map<string, string | undefined>()
+  for (const code of [sku, ...alike.flat().map((row) => row.sku)])
+    codes.set(code, await madeFor(reading, code, { party: order.party, product_code }))
+  return [...codes].toSorted(([, a], [, b]) => Number(!!a) - Number(!!b))
+}
+
+/** What was ordered without a code, or got another one in production. */
+const madeToOrder = CHAIN_ORDERS.derived((order) => {
+  const { party, customer_name: cus } = order
+  const lines = order.items.map(({ product_code: code }, item) => ({ sku: goodsOf(order, item).sku, code }))
+  const made = lines.filter(({ sku, code }) => sku !== code)
+  return made.length ? made.map((line) => ({ ...line, party, cus })) : undefined
+})
+
+/**
+ * The other customer for whom the goods of this code were made: they may bear that one's print. A product that has a code of its
+ * own is the same for everybody.
+ */
+export async function madeFor(
+  reading: InCompany,
+  sku: string,
+  { party, product_code }: { party: string; product_code?: string },
+) {
+  const made = (await madeToOrder(reading)).flat().filter((line) => line.sku === sku)
+  const isTheirs = made.some(
+    (line) => line.party === party || (line.code && line.code === (product_code ?? line.code)),
+  )
+  return isTheirs ? undefined : made.at(-1)?.cus
 }
 
 /** The work orders that make the order. */

@@ -66,7 +66,7 @@ test('two of four cabinets are fetched and billed, and the others stay until the
   const { finish, ship, deliver, detail, bills } = await order(4)
   await finish(4)
   expect(await ship(2)).toMatchObject({ order_id: expect.any(Number) })
-  expect(await detail()).toMatchObject({ leaving: [2], unbilled: 6800 })
+  expect(await detail()).toMatchObject({ goods: [{ ordered: 2 }], unbilled: 6800 })
   expect(await deliver({ goods: [] })).toEqual({ amount: 6800 })
   expect([await held(), await bills()]).toEqual([2, [6800]])
   await expect(deliver({ goods: [] })).rejects.toThrow('没有可发的货')
@@ -115,13 +115,17 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   await deliver({ goods: [] })
   const { no } = await ship(60)
   await comeBack(no, 30)
-  expect(await detail()).toMatchObject({ leaving: [30], unbilled: 300, items: [{ delivered_qty: 70 }] })
+  expect(await detail()).toMatchObject({
+    goods: [{ ordered: 30 }],
+    unbilled: 300,
+    items: [{ delivered_qty: 70 }],
+  })
   expect(await deliver({ goods: [] })).toEqual({ amount: 300 })
   expect([await held(), await bills()]).toEqual([30, [300, 400]])
   const { list } = await get('/wms/docs')
   const paper = list.find(({ rel }: { rel: string }) => rel.startsWith('客户退货'))
   await post('/wms/doc/undo', { id: paper.id })
-  expect(await detail()).toMatchObject({ leaving: [0], unbilled: 300, items: [{ produced_qty: 100 }] })
+  expect(await detail()).toMatchObject({ goods: [], unbilled: 300, items: [{ produced_qty: 100 }] })
   await deliver({ goods: [] })
 
   // After the bill, the finance office takes off what isn't to be paid, and the order has earned less.
@@ -298,7 +302,7 @@ test('goods on the road are named before their order ends', async () => {
   const { finish, deliver } = await order(100, 10)
   await finish(60)
   await post('/wms/move/send', { sku: 'G', fromWh: 'WH-02', toWh, toLoc: '', qty: 60, note: '' })
-  expect((await deliver({ close: true })).question).toContain('衣柜 60 件 还在途，结单后不再发给客户')
+  expect((await deliver({ close: true })).question).toContain('路上有 衣柜 60 件')
 })
 
 test('an order in three parts at every step agrees with a page that is kept by hand', async () => {

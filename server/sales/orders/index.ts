@@ -19,6 +19,7 @@ import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
+import { replacing } from './replacing'
 import './returns'
 import { shipments, unbilledCheck } from './shipments'
 import {
@@ -43,6 +44,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     chainOrders,
     chainMaking,
     chainDelivery,
+    replacing,
     chainWork,
     receivables,
     mrp,

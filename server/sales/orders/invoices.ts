@@ -1,7 +1,8 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
-import { exceeds } from '../../../api/purchasing/amounts'
+import { exceeds, rest } from '../../../api/purchasing/amounts'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
 import { INVOICING, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
@@ -10,11 +11,11 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { postSalesTax } from '../../finance/ledger/automatic'
+import { postSalesTax, postTaxAhead } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
-import { CHAIN_ORDERS, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
+import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 /** The finance office issues what sales has asked for. */
 const ISSUING = 'fin.edit'
@@ -128,8 +129,10 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, cus, total, tax, byId } = await moveOn(change, change.body.id, '待开票', '已开票')
+      const invoice = await moveOn(change, change.body.id, '待开票', '已开票')
+      const { id, cus, total, tax, byId } = invoice
       await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
+      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
       if (byId && byId !== change.session.user)
         await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
@@ -140,14 +143,30 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, title, tax, byId } = await moveOn(change, change.body.id, '已开票', '已红冲')
+      const invoice = await moveOn(change, change.body.id, '已开票', '已红冲')
+      const { id, title, tax, byId } = invoice
       await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
+      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
       await audit(change, '红冲发票', id)
       const told = new Set([...(await whoSeesTo(change, ISSUING)), byId ?? 0])
       told.delete(change.session.user)
       await notify(change, [...told], '↩ 发票已红冲', `${id} ${title}`, '财务', id)
     },
   },
+}
+
+/** An order was invoiced, delivered, or neither after all: the tax for what is still to be delivered doesn't lower any sale yet. */
+export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: string) {
+  if (!order) return
+  const { order_no, party: id, customer_name: name, billed = 0 } = order
+  const issued = (await invoiced(change)).filter(
+    (each) => each.order === order_no && INVOICE_STATES[each.st].issued,
+  )
+  const total = sum(issued, (each) => each.total)
+  const share = total && rest(total, billed) / total
+  const amount = round(sum(issued, ({ tax }) => tax) * share)
+  const date = since && [since, ...issued.map(({ at }) => at)].toSorted().at(-1)
+  await postTaxAhead(change, { amount, date, party: { id, name } }, order_no)
 }
 
 export const waitingInvoices: Waiting<'invoice'> = {

@@ -1,6 +1,7 @@
 /** Goods that leave the finished-goods stores: for an order, beside one, and from one store to another. */
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
+import { offersFrom } from '../../../api/sales/orders/goods'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
@@ -41,13 +42,16 @@ test('what an order wants from the store is offered in the store’s unit, less 
     const item = { product_code: 'P', product_name: '奶粉', unit: '斤', qty, price: 10 }
     return (await post('/so/save', { ...head, items: [item] })).id as number
   }
-  const atHand = async (id: number) => (await get(`/so/detail?id=${id}`)).atHand
+  const offers = async (id: number) => offersFrom(await get(`/so/detail?id=${id}`))
   const first = await order(50)
-  expect(await atHand(first)).toMatchObject([{ qty: 100, unit: 'kg', wanted: 25, worth: 500 }])
+  expect(await offers(first)).toMatchObject([{ qty: 25, text: '成品仓有 奶粉 100 kg', amount: 500 }])
   await post('/so/to-wo', { order_id: first })
   const [{ id: wo_id }] = (await get(`/so/detail?id=${first}`)).wos
   await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
-  expect(await atHand(await order(300))).toMatchObject([{ qty: 100, wanted: 100, worth: 2000 }])
+  expect(await offers(await order(300))).toMatchObject([
+    { qty: 100, amount: 2000 },
+    { qty: 25, of: expect.any(String) },
+  ])
 })
 
 test('goods that travel beside an order are not billed as the order’s, and whoever bills hears of them', async () => {
@@ -142,7 +146,7 @@ test('what is between two warehouses is waited for, and each store that served a
 
   // 1,000 were there before: without them, all that was made is on the road.
   const { no } = await move(2000)
-  await expect(deliver()).rejects.toThrow('在途 酸奶 1000 盒，到货后再发')
+  await expect(deliver()).rejects.toThrow('路上有 酸奶 1,000 盒，到货后再发')
   expect((await get(`/so/detail?id=${order_id}`)).order).toMatchObject({ status: 2 })
   expect((await get('/cockpit')).stock).toMatchObject({ finishedGoods: [{ qty: 2000, unit: '件' }] })
   await post('/wms/move/receive', { no })
@@ -172,7 +176,7 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wo/finish', { ...made, good_qty: 100 })
   await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 600, loc: '', rel: '报废', by: '' })
   const { no: last } = await move(300)
-  expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600, moving: '酸奶 200 盒' })
+  expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
   await post('/wms/move/receive', { no: last })
   expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
   expect((await get(`/so/detail?id=${next}`)).order).toMatchObject({ status: 3 })
@@ -238,6 +242,11 @@ test('what is there of the material is issued, its part is finished, and the res
   await expect(issue(true)).rejects.toThrow('库存不足')
   await arrive(60)
   await expect(issue()).rejects.toThrow('鲜奶 需 100，现有 60')
+  // A bill that was mistyped is put right.
+  const [{ id }] = (await get('/cost/bom')).list
+  await post('/cost/bom/save', { id, was: { qty: 1 }, now: { qty: 0.5 } })
+  expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ need_qty: 50 }])
+  await post('/cost/bom/save', { id, was: { qty: 0.5 }, now: { qty: 1 } })
   expect(await issue(true)).toEqual({ issued: 1 })
   expect(await work()).toMatchObject({ status: 1, unissued: true })
   await post('/wo/finish', { wo_id, good_qty: 60, bad_qty: 0 })

@@ -15,7 +15,7 @@ import { moveBack, onUndo } from '../../warehouse/undoing'
 import { takeBackBill } from './bills'
 import { shareOfSold } from './cost-share'
 import { billedOf, reopen } from './dispatch'
-import { invoicedByOrder } from './invoices'
+import { awaitGoods, invoicedByOrder } from './invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
 onUndo('shipment', async (change, no, papers) => {
@@ -73,21 +73,25 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
   let lowered = 0
+  let day: string | undefined
   if (worth > 0) {
     const since = shipments[0]!.at
     const all = worth === billed
     const { date, ...bill } = await takeBackBill(change, order, worth, { since, all })
     lowered = bill.lowered
+    day = date
     const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
     await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
   }
   const raised = lowered && round(lowered - worth)
   if (raised) await addToTotals(change, party, { amt: -raised })
-  await reopen(change, {
+  const after = {
     ...order,
     items,
     credited: round(credited + raised) || undefined,
     billed: round(billed - Math.max(0, worth)) || undefined,
-  })
+  }
+  await reopen(change, after)
+  await awaitGoods(change, after, day)
   return lowered
 }

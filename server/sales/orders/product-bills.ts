@@ -1,13 +1,16 @@
 /** The products' bills of materials, which the chain and the material planning expand. Costing edits them. */
 import { groupBy } from '../../../api/groups'
-import type { OrderLine } from '../../../api/sales/orders/chain'
+import type { ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { BillLine } from '../../../api/sales/orders/mrp'
+import { sum } from '../../../api/money'
 import { materialFor } from '../../../api/sales/orders/rules'
 import { singleUnit } from '../../../api/measures'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
 import { stockRows } from '../../warehouse/stock-rows'
 import { WEIGHTS } from '../../warehouse/weights'
+import { CHAIN_ORDERS } from './records'
 
 export const PRODUCT_BILLS = list('productBills', {
   read: { module: 'fin' },
@@ -73,4 +76,25 @@ export async function needsOf(reading: InCompany) {
     if (made === undefined) return undefined
     return bill!.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, made) }))
   }
+}
+
+/** What a work order is to be given. */
+export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
+  [...groupBy(needs, ({ sku }) => sku).values()].map((same) => {
+    const { sku, mat_name } = same[0]!
+    return { sku, mat_name, need_qty: sum(same, ({ qty }) => qty) }
+  })
+
+/** The work orders with what they are to be given. What isn't drawn yet goes by the bill of today. */
+export async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[]) {
+  const isDrawing = ({ issued, status }: ChainWorkOrder) => !issued && WO_STATES[status].open
+  if (!works.some(isDrawing)) return works
+  const needsFor = await needsOf(reading)
+  const known: ChainWorkOrder[] = []
+  for (const work of works) {
+    const order = isDrawing(work) ? await CHAIN_ORDERS.get(reading, work.order_id) : undefined
+    const needs = order && needsFor(order.items[work.item]!, work.qty)
+    known.push(needs ? { ...work, mats: matsOf(needs) } : work)
+  }
+  return known
 }

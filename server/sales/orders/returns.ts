@@ -59,8 +59,8 @@ export async function dayBack(reading: InCompany, { party, order_no, amount }: B
 }
 
 /** By these words, the notices of what came back are found again where it turns out to be a mistake. */
-const toldOf = ({ cus, order, no }: Shipment, name: string, { qty, unit }: Goods) =>
-  `${cus} ${order || no} · ${name} ${qty} ${unit}`
+const toldOf = ({ cus, order, no, at }: Shipment, name: string, { qty, unit }: Goods) =>
+  `${cus} ${order || no} · ${name} ${qty} ${unit}（${at} 发出）`
 
 /** So much of a shipment's goods, in the unit in which they were sent; 0 where that can't be told. */
 async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, { qty, unit }: Goods) {
@@ -118,6 +118,7 @@ whoHasGoods({
       as: 'sale',
       by,
       rel: `客户退货 ${source} · ${cus}`,
+      record: batchedFor(shipment),
       undo: `return ${no}`,
     })
     await returnToOwnBatches(change, shipment, returned, wh)
@@ -147,8 +148,18 @@ async function noteReturned(
   const order = served && billed && (await chainOrderOf(change, { id, party }))
   const line = order && order.items[served.line]
   if (!line) return
-  const returned = round((line.returned ?? 0) + ((served.qty * billed) / qtyN) * line.price) || undefined
-  await storeOrder(change, { ...order, items: order.items.with(served.line, { ...line, returned }) })
+  const qty = round((served.qty * billed) / qtyN, 6)
+  const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
+  if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
+  const returned = round((line.returned ?? 0) + qty * line.price)
+  await storeOrder(change, {
+    ...order,
+    items: order.items.with(served.line, {
+      ...line,
+      returned: returned || undefined,
+      returned_qty: Math.max(0, returned_qty) || undefined,
+    }),
+  })
 }
 
 /**

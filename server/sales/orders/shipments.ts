@@ -27,6 +27,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './credit'
 import { linesServed, orderShipped } from './dispatch'
 import { goodsOf } from './chain-store'
+import { madeFor } from './goods-for'
 import { addShipment, asMade, dropShipments } from './goods'
 import { ORDERS } from './orders'
 import { shipmentsWith } from './traced'
@@ -66,11 +67,15 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const cited = await citedOrder(change, customer, body.order)
       const chained = cited && (await chainOrderOf(change, cited))
       // Goods that the order doesn't have may travel with it. They are billed by themselves.
-      const isBeside = chained && !linesServed(chained, { sku, name }).length
+      const [served] = chained ? linesServed(chained, { sku, name }) : []
+      const isBeside = chained && served === undefined
       const order = isBeside ? undefined : cited
       const amount = round(body.amount)
       const overLimit = await overCredit(change, customer, amount, order?.id)
-      const doubts = [stoppedNote(customer), overLimit].filter(Boolean).join('\n')
+      const product_code = served === undefined ? undefined : chained!.items[served]!.product_code
+      const whose = await madeFor(change, sku, { party, product_code })
+      const print = whose && `「${name}」原是为 ${whose} 做的，可能有该客户的标识，请先核对`
+      const doubts = [stoppedNote(customer), overLimit, print].filter(Boolean).join('\n')
       if (doubts && !confirmed)
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
@@ -216,7 +221,9 @@ whoWants({
       })
       const qty = sum(wanted, (line) => line.qty)
       if (!qty) continue
-      const { order_no: no, customer_name: whose } = order
+      const { order_no: no, customer_name, party } = order
+      const first = await madeFor(reading, goods.sku, { party })
+      const whose = first ? `${customer_name}（货是为 ${first} 做的）` : customer_name
       const named = numbers.includes(no) || undefined
       found.push({ no, whose, way: '发货', qty, unit: wanted[0]!.unit, named })
     }

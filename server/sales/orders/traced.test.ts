@@ -108,3 +108,27 @@ test('goods that are sold as they were bought are followed by their batch, too',
   expect(await reached('HK-01')).toEqual(['渔港小卖部'])
   expect(await reached('HK-02')).toEqual([])
 })
+
+test('a recall names every customer who got some of a batch, also before anybody had typed it', async () => {
+  const buyers = await app.database.change(async ({ sql }) => {
+    const change = { sql, session }
+    const fresh = { name: '虾片' }
+    for (const no of ['PO-7', 'PO-8']) {
+      const line = { sku: 'T-2', wh: 'WH-02', qty: 10, unit: '罐', fresh, paid: 100 }
+      await bookStock(change, [line], { as: 'purchase', rel: '到货', serves: { kind: 'purchase', no } })
+    }
+    return Promise.all(['早市', '午市', '晚市'].map((name) => addCustomer(change, { name })))
+  })
+  const ship = async (at: number, qtyN: number) => {
+    const goods = { sku: 'T-2', whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 罐`, amount: 0 }
+    const body = { party: buyers[at]!.id, order: '', ...goods, carrier: '', st: '已发货', confirmed: true }
+    await app.call('POST /sales/shipment/save', { token, body })
+  }
+  await ship(0, 10)
+  await ship(1, 4)
+  const body = { sku: '虾片', qty: 6, batch_no: 'XP-8' }
+  await app.call('POST /inv/batch/in', { token, body })
+  await ship(2, 2)
+  const { sent } = (await app.call('GET /prod/wo/names?kw=XP-8', { token })).data!
+  expect(sent!.map(({ cus }: { cus: string }) => cus).sort()).toEqual(['午市', '晚市'])
+})

@@ -5,7 +5,7 @@
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
 import { usersOfBatch } from '../../warehouse/batches'
-import { originsFor, usersOf } from '../../warehouse/origins'
+import { originsFor, usersBeforeBatch, usersOf } from '../../warehouse/origins'
 import { SHIPMENTS } from './records'
 
 /** A shipment's goods leave the store for itself, or for its order. */
@@ -63,7 +63,11 @@ export async function workShippedAs(reading: InCompany, wanted: string) {
  * shipments that took what these made.
  */
 export async function wayOfLot(reading: InCompany, lot: string) {
-  const users = [...(await usersOfBatch(reading, lot)), ...(await usersOf(reading, lot))]
+  const users = [
+    ...(await usersOfBatch(reading, lot)),
+    ...(await usersBeforeBatch(reading, lot)),
+    ...(await usersOf(reading, lot)),
+  ]
   const origins = new Set([lot])
   // Those that are found on the way are followed too.
   for (const { usedBy } of users) {

@@ -28,7 +28,7 @@ async function openFactory(kept: string, kg = 0) {
   async function sell(qty: number, unit: string) {
     const items = [{ product_code: '', product_name: '货', unit, qty, price: 1000 / qty }]
     const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-    const { id, order_no } = await post('/so/save', { ...head, items })
+    const { id, order_no } = await post('/so/save', { ...head, items, confirmed: true })
     const detail = async () => {
       const { order, items } = await get(`/so/detail?id=${id}`)
       return { status: order.status, sent: items[0].delivered_qty }
@@ -138,4 +138,32 @@ test('a unit that was mistyped once binds no order after it was closed', async (
   await expect(sell(10, '组')).rejects.toThrow('按「箱」计量')
   await post('/so/deliver', { order_id: id, close: true, confirmed: true })
   expect((await sell(10, '组')).id).toBeGreaterThan(id)
+})
+
+test('the first order in boxes buys and takes material for the jars in them, and cartons are handed out whole', async () => {
+  const { post, get, party, inside } = await openFactory('')
+  for (const [sku, name] of [
+    ['PP', '玻璃瓶'],
+    ['ZX', '纸箱'],
+  ] as const)
+    await inside((change) =>
+      stockShelf(change, [{ sku, wh: 'WH-01', qty: 500, fresh: { name, unit: '个' } }]),
+    )
+  const bill = { product_code: 'GJ', product_name: '果酱', mat_name: '', loss_pct: 0 }
+  await post('/cost/bom/save', { ...bill, sku: 'PP', qty: 1 })
+  await post('/cost/bom/save', { ...bill, sku: 'ZX', qty: 0.041667 })
+  const order = (unit: string) => {
+    const items = [{ product_code: 'GJ', product_name: '果酱', unit, qty: 2, price: 100 }]
+    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+    return post('/so/save', { ...head, items })
+  }
+  expect((await order('箱')).question).toContain('如「箱(24瓶)」')
+  const { id: order_id } = await order('箱(24瓶)')
+  const needs = (await post('/mrp/from-so')).rows.map(({ gross_qty }: { gross_qty: number }) => gross_qty)
+  expect(needs).toEqual([48, 2.000016])
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  const { mats } = await get(`/wo/detail?id=${wo_id}`)
+  expect(mats.map(({ issued_qty }: { issued_qty: number }) => issued_qty)).toEqual([48, 3])
 })

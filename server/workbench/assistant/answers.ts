@@ -24,7 +24,7 @@ import { employeesOf, ownRecord } from '../../org/employees'
 import { recordOn } from '../../org/former'
 import { workerId, workersOf } from '../../production/floor/steps'
 import { type Made, madeSince, qualityOf } from '../../production/output'
-import { contractsEndingSoon } from '../../sales/customers/contracts'
+import { contractsEndingSoon } from '../../sales/customers/contracts-due'
 import { stockLevels } from '../../warehouse/levels'
 import { MATERIALS } from '../../warehouse/materials'
 

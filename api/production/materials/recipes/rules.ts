@@ -1,5 +1,6 @@
 /** What a recipe needs and costs, losses included. */
 import { round, sum } from '../../../money'
+import { handedOut } from '../../../warehouse/units'
 import type { PickNeed, Recipe, RecipeItem } from './recipes'
 
 const KEYS = [
@@ -28,7 +29,7 @@ export function pickNeeds(
 ) {
   return recipe.items.map((item) => {
     const { picked, stock } = known(item.sku)
-    const need = Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0)
+    const need = handedOut(Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0), item.unit)
     return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
   })
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { valueText } from '../../../../api/approval/documents/overviews'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
+import { SCOPES } from '../../../../api/approval/documents/overviews'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
@@ -34,7 +35,7 @@ export async function vDocView(no?: string) {
       title: type,
       sub: `${no} · 抄送查看`,
     },
-    confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「待我处理」中显示</p>`),
+    confirmations(doc, html`<p class="note">未确认阅知的传阅人会在审批中心「${SCOPES.cc}」中看到</p>`),
     card(
       '单据内容',
       facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),

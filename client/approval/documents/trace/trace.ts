@@ -14,6 +14,7 @@ import { pictureUrl } from '../../../kit/links'
 import { card, empty, facts } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
+import { orderingOf } from '../../../purchasing/requested'
 import { ready } from '../../../shell/ready'
 import { drawPage, show } from '../../../shell/routing'
 import { attachmentList } from '../attachments/attachments'
@@ -29,6 +30,7 @@ import './trace.css'
 export async function vDocTrace(no?: string) {
   if (!no) return
   const [doc] = await ready([], loadDocument(no))
+  const ordering = await orderingOf(doc)
   const { log, nodes } = doc
   const decide = () => show('vDocDetail', no)
   drawPage(
@@ -45,6 +47,7 @@ export async function vDocTrace(no?: string) {
     attachmentList(doc),
     evidenceOf(doc),
     restButton(doc, () => show('vDocTrace', no)),
+    ordering,
     actions(
       isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,
       button('🗺 查看审批流程图', () => show('vFlowChartByType', doc.type)),

@@ -18,7 +18,7 @@ import { to } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { deleteAfter } from '../../pieces'
 import { shImportOpen } from './import'
-import { type Around, type Body, pictureField } from '../office'
+import { type Around, type Body, office, pictureField } from '../office'
 import { editRecipe } from './recipes'
 
 /** The product in the form, which is filled from it whenever the tab opens. 0 stands for a new one. */
@@ -91,7 +91,7 @@ function productBody(fields: ReturnType<typeof productForm>, shop: number, produ
   const key = product && { id: product.id }
   return fields.body(key, ({ cat_id = 0, price, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
     ...texts,
-    // The wizard may have made another shop the current one, on another device.
+    // Its user may have gone on to another shop, on another device.
     site_id: shop,
     cat_id,
     price: price ?? 0,
@@ -131,7 +131,8 @@ function categoryChip({ reload }: Tab, { id, name }: Category) {
 
 async function addCategory({ reload }: Tab) {
   const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
-  if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, next: reload })
+  if (name)
+    await saved(apiPost('/shop/cat/save', { name, site_id: office.shop?.id }), { alert: true, next: reload })
 }
 
 function productForm(categories: () => Category[], product?: Product) {

@@ -7,7 +7,7 @@ import { callout, card, facts, notes, type View } from '../../../kit/page'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
-import { type Around, type Body, shopAddress } from '../office'
+import { type Around, type Body, office, shopAddress } from '../office'
 
 export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string }> {
   const entry = form({
@@ -17,7 +17,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
   const tell = (view: View) => ((result = view), redraw())
 
   const save = (typed: { domain: string }) =>
-    saved(apiPost('/shop/domain/set', typed), {
+    saved(apiPost('/shop/domain/set', { ...typed, site_id: office.shop?.id }), {
       alert: true,
       done: '已保存，请按下方说明配置 DNS',
       next: reload,
@@ -54,7 +54,11 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
 
   async function remove() {
     if (await ask(`解绑域名？网站将只能用 ${new URL(shopAddress()).host}/shop/xxx 访问`))
-      await saved(apiPost('/shop/domain/remove'), { alert: true, failed: '解绑失败', next: () => open() })
+      await saved(apiPost('/shop/domain/remove', { site_id: office.shop?.id }), {
+        alert: true,
+        failed: '解绑失败',
+        next: () => open(),
+      })
   }
 
   const pointing = (ip: string) =>

@@ -65,7 +65,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
     }),
   })
   const bind = (typed: { sub_mchid: string }) =>
-    saved(apiPost('/wxpay/sub/set', typed), {
+    saved(apiPost('/wxpay/sub/set', { ...typed, site_id: office.shop?.id }), {
       alert: true,
       done: `已绑定微信商户号\n${NO_ONLINE_PAYMENT}`,
       failed: '绑定失败',

@@ -49,7 +49,7 @@ export async function vEquipDetail(id: string) {
     { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
     card('', masterData(device)),
     actions(
-      button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) && !isUnreported ? 'main' : ''),
+      button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) ? 'main' : ''),
       button('🛠 报修', () => show('vDevFix', id), isUnreported ? 'main' : ''),
       ifMay(
         'device.edit',

@@ -16,7 +16,7 @@ import { c, here, leaving, screenNow, show, showBottomBar } from '../../../shell
 import { state } from '../../../shell/state'
 import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
-import { type Chat, CHATS, followChats, markRead } from '../chats'
+import { type Chat, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
 import { wayOf } from '../delivery'
 import { ask, takeOlder } from '../exchange'
 import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
@@ -54,7 +54,7 @@ let lastTop = 0
 /** Where the link at the head of the window leads. */
 let back: [text: string, screen: 'vChatList' | 'vCorpChats']
 
-export async function renderChat(sought?: Message) {
+export async function renderChat(sought?: Sought) {
   const chat = CHATS.find(({ id }) => id === state.chat)
   if (chat) await showWindow(chat, ['消息', 'vChatList'], sought)
 }
@@ -63,12 +63,13 @@ export async function renderChat(sought?: Message) {
 export async function vCorpChat(chatId: string) {
   const chat = CHATS.find(({ id }) => id === chatId)
   if (!chat) return
+  const mention = mentionIn(chat)
   markRead(chat)
   state.chat = chatId
-  await showWindow(chat, ['返回', 'vCorpChats'])
+  await showWindow(chat, ['返回', 'vCorpChats'], mention)
 }
 
-async function showWindow(chat: Chat, from: typeof back, sought?: Message) {
+async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
   back = from
   state.v = 'chat'
   showBottomBar(false)
@@ -258,7 +259,7 @@ function drawNewer() {
 }
 
 /** Shows a message from before with what was said around it, however long ago that was. */
-async function leadTo(chat: Chat, sought: Message) {
+async function leadTo(chat: Chat, sought: Sought) {
   const stillShown = screenNow()
   const find = () =>
     MESSAGES[chat.id]?.findIndex((each) => each === sought || (each.id && each.id === sought.id)) ?? -1

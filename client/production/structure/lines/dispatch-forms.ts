@@ -4,7 +4,7 @@ import { yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
-import { stepUnit } from '../../../../api/production/structure/routing-rules'
+import { asksForHours, stepMeant, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { actionBar, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -21,7 +21,7 @@ import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dispatchOrders } from '../../floor/order-field'
-import { apartNote } from '../../floor/pieces'
+import { apartNote, hoursField } from '../../floor/pieces'
 import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
 import { gone, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
@@ -192,13 +192,14 @@ function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch)
 
 export async function vDpReport(no: string) {
   const [dispatch, , newest] = await ready(
-    [],
+    [ROUTINGS],
     rowOf('lineDispatches', no),
     loadWorkers(),
     newestIn('procLogs'),
   )
   if (!dispatch) return gone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
+  const routing = routingOf(dispatch.rt)
   const choices = steps.map(
     ({ seq, name, done, plan }) => [seq, `${seq}. ${name}（已完 ${fmt(done)}/${fmt(plan)}）`] as const,
   )
@@ -206,6 +207,11 @@ export async function vDpReport(no: string) {
     seq: field.select('工序', choices, { value: steps[0]!.seq, required: true }),
     qty: quantity('本次完成数量', '请填写完成数量'),
     by: field.text('报工人', { value: members[0] && nameNow(members[0]), max: 40 }),
+    hours: hoursField((): boolean => {
+      const chosen = steps.find(({ seq }) => seq === report.draft.seq)
+      const step = chosen && routing && stepMeant(routing, chosen)
+      return Boolean(step && asksForHours(step))
+    }),
   })
   const back = () => show('vLineDispatchDetail', lineId)
   const dprSave = report.view('提交报工', async (values) => {

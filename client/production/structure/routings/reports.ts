@@ -5,11 +5,13 @@ import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
+  asksForHours,
   batchAt,
   goodOutput,
   standardHours,
   stepUnit,
   wageOf,
+  workedWage,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { amountsText } from '../../../kit/amounts'
@@ -29,7 +31,7 @@ import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
-import { apartNote } from '../../floor/pieces'
+import { apartNote, hoursField } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
@@ -56,6 +58,7 @@ export async function vProcReport(code: string) {
       }),
       wo: orderField(() => orders),
       by: field.text('报工人', { value: myName(), max: 40 }),
+      hours: hoursField((): boolean => asksForHours(stepOf(report.draft.step ?? at))),
     },
     // Each step has its own work orders.
     async ({ step }) => {
@@ -78,6 +81,7 @@ export async function vProcReport(code: string) {
     step,
     qty,
     wo,
+    hours,
     ...typed
   }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
@@ -89,6 +93,7 @@ export async function vProcReport(code: string) {
         qty,
         wo: orderChosen(orders, wo),
         by,
+        hours,
         seen: seenOf(newest, 'newest'),
       }),
       {
@@ -113,7 +118,8 @@ export async function vProcReport(code: string) {
     card(
       '',
       report.view('提交报工', saveReport, {
-        live: ({ step = 0, qty, by }) => outputHint(routing, stepOf(step), qty, by?.trim()),
+        live: ({ step = 0, qty, by, hours }) =>
+          outputHint(routing, stepOf(step), { qty, hours, by: by?.trim() }),
       }),
     ),
   )
@@ -121,15 +127,22 @@ export async function vProcReport(code: string) {
 
 const UNPAID = '没有填报工人，不计工资'
 
-function outputHint(routing: Routing, step: RoutingStep, qty = 0, by = '') {
+interface Typed {
+  qty?: number
+  hours?: number
+  by?: string
+}
+
+function outputHint(routing: Routing, step: RoutingStep, { qty = 0, hours, by }: Typed) {
   if (qty <= 0) return callout('填写数量后计算工资与产出')
   const { name, mode, rate, ins } = step
   const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
   const reckoned =
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
-      : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = by ? [`${reckoned} = `, toned(yuan(wageOf(step, qty)), 'green')] : UNPAID
+      : `工时 ${hours ? '=' : '≈'} ${(hours || standardHours(step, qty)).toFixed(2)} 小时 × ¥${rate}/时`
+  const earned = hours ? workedWage(step, qty, hours) : wageOf(step, qty)
+  const wage = by ? [`${reckoned} = `, toned(yuan(earned), 'green')] : UNPAID
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([

@@ -174,6 +174,10 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
       hint: '0 = 不计工资',
       min: 0,
     }),
-    stdH: figure('标准工时', step.stdH),
+    stdH: field.number('标准工时', {
+      value: step.stdH || undefined,
+      min: 0,
+      note: '每 1 万件（按本工序单位计）所需小时，与基准数量无关',
+    }),
   }
 }

@@ -10,7 +10,7 @@ import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { customerFields } from '../fields'
+import { customerFields, ownerField } from '../fields'
 import { KIND_WORD } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
 
@@ -20,7 +20,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   if (!party) return
   const assigns = () => may(ASSIGNING)
   const team = {
-    owner: field.text('负责人', { value: party.owner, max: 50, when: assigns }),
+    owner: ownerField(party.owner),
     collabs: field.text('协同人（多个用逗号分隔）', { value: party.collabs.join(), when: assigns }),
   }
   const edit = isCustomer(party)

@@ -1,8 +1,8 @@
 /** The page of one sales or supply contract. */
 import { html, nothing } from 'lit-html'
-import { percent, yuan } from '../../../../api/money'
+import { percent } from '../../../../api/money'
 import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
-import type { Contract, ContractFile } from '../../../../api/sales/customers/contracts'
+import type { ContractFile } from '../../../../api/sales/customers/contracts'
 import { actions, button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { kpi, kpis, kpisInLine, progress } from '../../../kit/figures'
@@ -17,7 +17,7 @@ import { isDemoCompany } from '../../../shell/storage/lists'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
 import { documentsSection, wan } from '../pieces'
 import { loadNodes, nodeList } from './nodes'
-import { openContract, showContract, stateTag, termText } from './pieces'
+import { openContract, showContract, stateTag, termText, worthText } from './pieces'
 
 export async function vCusContractDetail(party: string, no: string, from: From = 'erp') {
   state.v = 'erp'
@@ -48,7 +48,10 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
   return page(
     { back, title: name, sub: html`合同编号 ${no}`, tools: stateTag(st) },
     (sale ? kpis : kpisInLine)(
-      kpi('合同金额', `¥${wan(amount)}`),
+      kpi(
+        '合同金额',
+        worthText(amount, (known) => `¥${wan(known)}`),
+      ),
       kpi('剩余有效期', isExpired(left) ? '已到期' : `${left} 天`, '', '', left < 30 ? 'dn' : ''),
       sale ? nothing : kpi('关联采购单', documents.length),
     ),
@@ -57,13 +60,13 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
       facts(
         ['甲方', sale ? partyName : myCompany().name],
         ['乙方', sale ? myCompany().name : partyName],
-        ['合同金额', yuan(amount)],
+        ['合同金额', worthText(amount)],
         ['有效期', termText(contract)],
         ['签订日期', sign],
         ['结算方式', term || partyTerm],
       ),
     ),
-    file.ordered ? card('执行进度', ordersProgress(contract, file.ordered)) : nothing,
+    file.ordered ? card('执行进度', ordersProgress(amount, file.ordered)) : nothing,
     card('履约节点（交付 / 付款 / 验收）', nodes),
     // What a real company has signed stands in its own papers.
     isDemoCompany()
@@ -89,10 +92,10 @@ function backOf(party: string, from: From): readonly [string, () => Promise<void
   return backToRecord(party, from)
 }
 
-function ordersProgress(contract: Contract, { count, amount }: NonNullable<ContractFile['ordered']>) {
-  const done = Math.min(100, percent(amount, contract.amount))
+function ordersProgress(worth = 0, { count, amount }: NonNullable<ContractFile['ordered']>) {
+  const done = Math.min(100, percent(amount, worth))
   return [
-    spread(`已下单 ¥${wan(amount)}`, `合同额 ¥${wan(contract.amount)}`),
+    spread(`已下单 ¥${wan(amount)}`, `合同额 ¥${wan(worth)}`),
     progress(done),
     html`<p class="note">执行 ${done}%${count ? `（${count} 张订单）` : ''}</p>`,
   ]
@@ -111,12 +114,13 @@ function clauses(sale: boolean, term: string) {
   ]
 }
 
-async function contractRenew(contract: Contract, from: From) {
+async function contractRenew(contract: ContractFile['contract'], from: From) {
   const { id, party, name, amount } = contract
   const renewal = renewalOf(contract)
   const renewed = await here(apiGet(`/contract/detail?${new URLSearchParams({ party, no: renewal.no })}`))
   if (renewed.data) return say(`该合同已续签过（${renewal.no}）`)
-  if (!(await ask(`确认续签「${name}」？\n新合同有效期：${termText(renewal)}\n金额：${yuan(amount)}`))) return
+  if (!(await ask(`确认续签「${name}」？\n新合同有效期：${termText(renewal)}\n金额：${worthText(amount)}`)))
+    return
   await saved(apiPost('/contract/renew', { id }), {
     done: ({ no }) => `已生成续签合同：${no}`,
     alert: true,

@@ -24,7 +24,7 @@ import { backTo, drawPage, here, redraw, show } from '../../../shell/routing'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
-import { loadContracts, showContract, termText } from './pieces'
+import { loadContracts, showContract, termText, worthText } from './pieces'
 
 const TABS = {
   sale: { title: '销售合同', behind: '点开可看关联订单' },
@@ -124,7 +124,7 @@ function contractRow(contract: ListedContract, summary?: NodeSummary) {
     title: name,
     text: [
       `${no} · ${partyName}`,
-      spread(html`<b>${yuan(amount)}</b>`, tinted(status, colourOf(left))),
+      spread(html`<b>${worthText(amount)}</b>`, tinted(status, colourOf(left))),
       spread(`📅 ${termText(contract)}`, behind),
       // The line keeps its room until the summary is there, so that nothing moves under a finger.
       summary ? summaryLine(summary) : '\u00a0',

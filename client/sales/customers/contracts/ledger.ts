@@ -1,5 +1,4 @@
 /** The ledger of all sales and supply contracts, those that end first at the top. */
-import { yuan } from '../../../../api/money'
 import {
   CONTRACT_FILTERS,
   type ContractFilter,
@@ -19,7 +18,7 @@ import { backTo, show, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { wan } from '../pieces'
-import { loadContracts, showContract, stateTag } from './pieces'
+import { loadContracts, showContract, stateTag, worthText } from './pieces'
 
 /** All three outlive the screen. */
 let filter: ContractFilter = '全部'
@@ -77,7 +76,7 @@ function contractRow(contract: ListedContract) {
       name,
       `${sale ? '👤' : '🚚'} ${partyName}`,
       spread(
-        yuan(amount),
+        worthText(amount),
         isExpired(left) ? `已到期 ${-left} 天` : tinted(`剩余 ${left} 天`, isDueSoon(left) ? 'red' : 'green'),
       ),
     ],

@@ -21,7 +21,7 @@ import { saved } from '../../../shell/saving'
 
 export const TEAL = '#0d9488'
 
-export const loadNodes = ({ id }: Contract) => apiGet(`/ctr/node/list?contract=${id}`)
+export const loadNodes = ({ id }: Pick<Contract, 'id'>) => apiGet(`/ctr/node/list?contract=${id}`)
 
 export function nodeList(
   { contract, editable }: Pick<ContractFile, 'contract' | 'editable'>,
@@ -46,6 +46,7 @@ function nodeRow(
   const remove = async () =>
     (await ask('删除该节点？')) && saved(apiPost('/ctr/node/del', { id }), { alert: true, next })
   return row({
+    key: id,
     title: done ? html`<s>${name}</s>` : name,
     mark: tag(NODE_KINDS[kind], colour),
     text: dotted(`📅 ${dueDate}`, amount > 0 && yuan(amount), owner),
@@ -64,7 +65,7 @@ function nodeRow(
   })
 }
 
-async function addNode({ id: contract }: Contract, reload: () => unknown) {
+async function addNode({ id: contract }: Pick<Contract, 'id'>, reload: () => unknown) {
   await here(loadEmployees())
   const nameOf = namesOfEmployees()
   const kinds = Object.entries(NODE_KINDS).map(
@@ -81,7 +82,7 @@ async function addNode({ id: contract }: Contract, reload: () => unknown) {
     amount: field.amount('金额', { hint: '关联金额（可选）', min: 0 }),
     owner: field.text('负责人', {
       hint: '负责人（可选）',
-      note: '节点逾期时提醒负责人',
+      note: '到了日期会提醒负责人',
       max: 50,
       suggest: workingEmployees().map(nameOf),
     }),

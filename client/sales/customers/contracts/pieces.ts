@@ -14,6 +14,9 @@ import { type From, showRecord } from '../archive/context'
 
 export const stateTag = (st: ContractState) => tag(st, CONTRACT_STATES[st].tone)
 
+/** Who is only named for a step of the contract may not see what it is worth. */
+export const worthText = (amount?: number, text = yuan) => (amount === undefined ? '🔒' : text(amount))
+
 export const termText = ({ from, to }: { from?: string; to?: string }) => `${from || '—'} ~ ${to || '—'}`
 
 export function showContract({ party, no }: Pick<Contract, 'party' | 'no'>, from: From): Promise<void> {

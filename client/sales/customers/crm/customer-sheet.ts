@@ -9,7 +9,7 @@ import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
-import { customerFields, type Entered } from '../fields'
+import { customerFields, type Entered, ownerField } from '../fields'
 import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
@@ -37,7 +37,7 @@ function crmFields(held?: CrmCustomer) {
     level,
     industry,
     source,
-    owner: field.text('负责人', { value: held?.owner, max: 50, when: assigns }),
+    owner: ownerField(held?.owner),
     credit_limit: credit,
     credit_days: field.number('账期（天）', {
       value: held?.credit_days ?? 30,

@@ -3,7 +3,8 @@ import { nothing } from 'lit-html'
 import type { BodyOf, DataOf } from '../../../../api/contract'
 import { round, sum, yuan } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
-import { deliveredWorth, keptText, mayLeave } from '../../../../api/sales/orders/rules'
+import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
+import { deliveredWorth } from '../../../../api/sales/orders/rules'
 import { button, ways } from '../../../kit/buttons'
 import { ask, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
@@ -16,18 +17,19 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
-import { type Reload, wantedFrom } from '../pieces'
+import type { Reload } from '../pieces'
 
 type Detail = DataOf<'GET /so/detail'>
 
 /** Says what can leave now, so that its user may send less of it, or only bill what has left before. */
 export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
-  const { id: order_id, missing } = listed
+  const { id: order_id, missing, back } = listed
   await ready([WAREHOUSES])
   const detail = await loaded(apiGet(`/so/detail?id=${order_id}&wh=${wh}`))
   if (!detail) return
-  const { order, items, goods, leaving, stopped, unbilled, atHand } = detail
+  const { order, items, goods, stopped, unbilled } = detail
   const own = goods.filter(({ of }) => of === order.order_no)
+  const leaving = items.map((_, item) => partOfLine(own.filter(mayLeave), item))
   const hasOthers = goodsStores().length > 1
   const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
@@ -47,7 +49,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
     ),
   )
   const chosen = () => leaving.map((_, item) => entry.draft[item] ?? 0)
-  const wanted = may('erp.edit') ? wantedFrom(detail) : undefined
+  const offer = may('erp.edit') ? offersFrom(detail).find(({ of }) => !of) : undefined
   const kept = keptText(own)
   sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
     const done = () => (box.close(), next())
@@ -56,15 +58,8 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
       kept ? callout(kept, 'amber') : nothing,
       missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
-      wanted
-        ? ways(
-            button(
-              `${atHand[0]!.store}另有 ${atHand[0]!.name} ${fmt(atHand[0]!.qty)} ${atHand[0]!.unit}，先从库存发货`,
-              () => show('vShipNew', wanted),
-              'small',
-            ),
-          )
-        : nothing,
+      back ? note(`客户退回的 ${fmt(back)} 要补发的，请先在订单上点「补发」，否则会少发。`) : nothing,
+      offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
       hasOthers ? ways(button('换个仓库发', () => (box.close(), fromOther(listed, next)), 'small')) : nothing,
       entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
         live: () => callout(billText(items, chosen(), unbilled)),
@@ -105,16 +100,11 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
   const send = (confirmed?: boolean) =>
     apiPost('/so/deliver', { ...delivery, confirmed, seen: seenOf(shown, 'delivered') })
   return savedAfterAsking(send, {
-    done({ amount, again, moving }) {
+    done({ amount, again }) {
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
-      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : close ? '已结单' : '没有可发的货'
-      return [
-        message,
-        again && `${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产`,
-        moving && `在途 ${moving}，到货后再发`,
-      ]
-        .filter(Boolean)
-        .join('；')
+      const rest = close ? '已结单' : again ? '没有可发的货' : '已发货，不再收款'
+      const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : rest
+      return again ? `${message}；${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产` : message
     },
     next,
   })

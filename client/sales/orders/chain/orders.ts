@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
-import { keptText } from '../../../../api/sales/orders/rules'
+import { keptText, mayLeave, offersFrom } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
@@ -24,7 +24,7 @@ import { show } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder } from './delivery'
-import { over, type Reload, wantedFrom } from '../pieces'
+import { over, type Reload } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -54,6 +54,12 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
             )
           : nothing,
         SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
+        order.back
+          ? ifMay(
+              'chain.edit',
+              button('补发', () => replaceGoods(order, reload), 'small'),
+            )
+          : nothing,
       ],
     })
   }
@@ -64,6 +70,13 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     ),
     rows(orders, draw, empty('还没有销售订单', begunBy('chain.edit'))),
   ]
+}
+
+/** The customer has sent goods back, and wants others for them. */
+async function replaceGoods({ id, back }: ListedOrder, next: Reload) {
+  const question = `客户退回的 ${fmt(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
+  if (await ask(question, '补发'))
+    await saved(apiPost('/so/replace', { order_id: id }), { done: '订单已重新打开，请安排补发', next })
 }
 
 function leavingButtons(order: ListedOrder, reload: Reload) {
@@ -156,12 +169,17 @@ async function showOrder(id: number) {
   const { order, items, wos, goods } = detail
   const lines = rows(
     items,
-    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price }) => {
+    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price, replaced = 0 }) => {
+      const paid = round(qty - replaced, 6)
       // Closed short, a line is worth what was delivered.
-      const charged = amount === round(qty * price) ? qty : delivered_qty
+      const charged = amount === round(paid * price) ? paid : delivered_qty
       return row({
         title: product_name || '—',
-        text: dotted(product_code, `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`),
+        text: dotted(
+          product_code,
+          `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`,
+          replaced && `其中补发 ${fmt(replaced)}`,
+        ),
         end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
       })
     },
@@ -196,17 +214,15 @@ async function showOrder(id: number) {
 /** What is in stock already can be sent at once. */
 async function isToBeMade({ id }: ListedOrder) {
   const { data } = await settled(apiGet(`/so/detail?id=${id}`))
-  const wanted = data && may('erp.edit') ? wantedFrom(data) : undefined
-  if (!wanted) return ask(`${data ? keptText(data.goods) : ''}\n\n${TO_PRODUCTION}`.trim())
-  const goods = data!.atHand.map(({ store, name, qty, unit, whose }) => {
-    const first = whose && `（原是为 ${whose} 做的，请先核对）`
-    return `${store}有 ${name} ${fmt(qty)} ${unit}${first}`
-  })
-  const way = await askWhich(`${goods.join('，')}，可以直接发货。\n\n${TO_PRODUCTION}`, [
+  const offers = data && may('erp.edit') ? offersFrom(data).filter(({ of }) => !of) : []
+  const [offer] = offers
+  if (!offer) return ask(`${data ? keptText(data.goods) : ''}\n\n${TO_PRODUCTION}`.trim())
+  const there = offers.map(({ text }) => text).join('，')
+  const way = await askWhich(`${there}，可以直接发货。\n\n${TO_PRODUCTION}`, [
     ['ship', '从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew', wanted)
+  if (way === 'ship') await show('vShipNew', offer)
   return way === 'make'
 }
 
@@ -214,15 +230,16 @@ async function isToBeMade({ id }: ListedOrder) {
 async function shipFromStock(order: ListedOrder, next: Reload) {
   const detail = await loaded(apiGet(`/so/detail?id=${order.id}`))
   if (!detail) return
+  const {
+    order: { order_no },
+    goods,
+  } = detail
   // They have come in since the page was drawn.
-  if (detail.leaving.some(Boolean)) return deliverOrder(order, next)
-  const wanted = wantedFrom(detail)
-  if (wanted) return show('vShipNew', wanted)
-  const [held] = detail.promised
-  if (!held) return toast(keptText(detail.goods) || '成品仓里还没有这张订单的货，请先生产', false)
-  const goods = `${held.name} ${fmt(held.qty)} ${held.unit}`
-  const question = `${held.store}的 ${goods} 是为 ${held.whose} 做的。\n先发给这张订单？那边会重新安排生产。`
-  if (await ask(question)) await show('vShipNew', wantedFrom({ ...detail, atHand: detail.promised })!)
+  if (goods.some((lot) => lot.of === order_no && mayLeave(lot))) return deliverOrder(order, next)
+  const [offer] = offersFrom(detail)
+  if (!offer) return toast(keptText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
+  if (!offer.of || (await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`)))
+    await show('vShipNew', offer)
 }
 
 async function makeWorkOrders(order: ListedOrder, next: Reload) {

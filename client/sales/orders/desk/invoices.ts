@@ -61,7 +61,8 @@ export async function vInvoices() {
               title: cus,
               text: order,
               end: whole(amount),
-              buttons: party && ifMay('erp.edit', button('开票', to('vInvNew', party, order), 'small main')),
+              buttons:
+                party && ifMay('erp.edit', button('开票', to('vInvNew', party, order, amount), 'small main')),
             }),
           ),
         ])
@@ -147,8 +148,8 @@ async function reverseInvoice({ id }: Invoice) {
     })
 }
 
-/** Begins with that customer's order, or with the first customer. */
-export async function vInvNew(wanted?: string, delivered?: string) {
+/** Begins with that customer's order, of which so much is delivered and has no invoice, or with the first customer. */
+export async function vInvNew(wanted?: string, delivered?: string, amount?: number) {
   const [customers, firstOrders, newest] = await ready(
     [],
     loadCustomerNames(),
@@ -160,7 +161,7 @@ export async function vInvNew(wanted?: string, delivered?: string) {
   let orders = firstOrders
   /** What is left to invoice of the order, before tax: its amount has the tax in it. */
   const proposed = (id = '', taxRate = 0) => {
-    const left = orders.find((order) => order.id === id)?.uninvoiced
+    const left = id === delivered ? amount : orders.find((order) => order.id === id)?.uninvoiced
     return left ? netOf(left, taxRate) : undefined
   }
   const about = delivered ?? orders[0]?.id

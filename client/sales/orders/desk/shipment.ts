@@ -7,6 +7,7 @@ import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
 import type { Question } from '../../../../api/question'
 import type { CustomerName, CustomerOrder } from '../../../../api/sales/orders/desk'
+import { type Offer, offersFrom } from '../../../../api/sales/orders/goods'
 import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
 import { ymd } from '../../../kit/dates'
@@ -32,7 +33,7 @@ import {
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { billSent } from '../chain/delivery'
-import { customerField, offerOrdersOf, toHub, type Wanted, wantedFrom } from '../pieces'
+import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
@@ -53,7 +54,7 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew(wanted?: Wanted) {
+export async function vShipNew(wanted?: Offer) {
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
@@ -93,7 +94,7 @@ export async function vShipNew(wanted?: Wanted) {
   )
 }
 
-const shipmentFields = (shipping: Shipping, wanted?: Wanted) => ({
+const shipmentFields = (shipping: Shipping, wanted?: Offer) => ({
   party: customerField(shipping.customers, shipping.chosen.party),
   order: field.select(
     '关联订单',
@@ -205,7 +206,7 @@ function ship(
   shipping: Shipping,
   newest: { newest: number },
   { goods, order = '', loc = '', amount = 0, ...values }: Values<ShipmentFields>,
-  wanted?: Wanted,
+  wanted?: Offer,
 ) {
   const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
   return savedAfterAsking(
@@ -232,17 +233,17 @@ interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
   amount?: number
   order: string
   /** Why the form was opened. */
-  wanted?: Wanted
+  wanted?: Offer
 }
 
 /** The goods have left, and nobody has billed them yet. */
 async function leadOn({ no, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
   const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
-  const [next] = detail?.atHand ?? []
+  const next = detail && offersFrom(detail).find(({ of }) => !of)
   const place = order_id ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
-    ...(next ? [['more', `再发 ${next.name} ${fmt(next.wanted)} ${next.unit}`] as const] : []),
+    ...(next ? [['more', `${next.text}，再发一批`] as const] : []),
     ...(order_id && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
     ...(!order_id && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
@@ -253,7 +254,7 @@ async function leadOn({ no, customer, amount, order, order_id, billers = [], bey
     `${more}${order_id ? '已出库，还没有生成应收账款。' : '已出库，不会自动生成应收账款。'}${others}接下来：`,
     ways,
   )
-  if (way === 'more') return show('vShipNew', wantedFrom(detail!))
+  if (way === 'more') return show('vShipNew', next!)
   if (way === 'bill') return billSent(order_id!, () => bringIntoSight(show('vChain', 'so'), order))
   if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')

@@ -1,0 +1,73 @@
+/** What the screens and the delivery read from the goods that fit an order. */
+import { groupBy } from '../../groups'
+import { round, sum } from '../../money'
+import { figureText } from '../../numbers'
+import type { Fitting, OrderLine, OrderSummary } from './chain'
+import { KEPT } from './states'
+
+/** Goods of its own leave for an order also where they wait for their inspection or have failed it, after a warning. */
+export const mayLeave = ({ kept }: Pick<Fitting, 'kept'>) => !kept || kept === '待检' || kept === '不合格'
+
+/** How much of a line the goods are, in its unit. */
+export const partOfLine = (goods: readonly Fitting[], line: number) =>
+  sum(goods, ({ item, ordered = 0 }) => (item === line ? ordered : 0))
+
+/** Where goods lie that can't leave, and why. */
+export function keptText(goods: readonly Fitting[]) {
+  const alike = groupBy(
+    goods.filter(({ kept }) => kept),
+    ({ store, sku, kept }) => `${store} ${sku} ${kept}`,
+  )
+  return [...alike.values()].map((same) => `${lyingText(same)}，${KEPT[same[0]!.kept!]}`).join('\n')
+}
+
+function lyingText(same: readonly Fitting[]) {
+  const { store, name, unit } = same[0]!
+  return `${store}有 ${name} ${figureText(sum(same, ({ qty }) => qty))} ${unit}`
+}
+
+interface Detail {
+  order: Pick<OrderSummary, 'id' | 'party' | 'order_no'>
+  items: readonly OrderLine[]
+  goods: readonly Fitting[]
+}
+
+/** Goods of one store that a shipment can bring for an order beside its own, as the shipment's form begins with them. */
+export interface Offer {
+  id: number
+  party: string
+  order: string
+  sku: string
+  wh: string
+  qty: number
+  /** What they are sold for. */
+  amount: number
+  /** Where they lie, and for whom they were made. */
+  text: string
+  /** The open order that waits for them. */
+  of?: string
+}
+
+/** What the stock has for the order: first what nobody else waits for. */
+export function offersFrom({ order, items, goods }: Detail): Offer[] {
+  const others = goods.filter(({ of, kept }) => of !== order.order_no && !kept)
+  const alike = groupBy(others, ({ sku, wh, of }) => `${sku} ${wh} ${of}`)
+  const offers = [...alike.values()].flatMap((same): Offer[] => {
+    const { sku, wh, of, whose } = same[0]!
+    const wanted = same.filter(({ item }) => item !== undefined)
+    const made = whose ? `（是为 ${[of, whose].filter(Boolean).join(' ')} 做的）` : ''
+    const offer = {
+      id: order.id,
+      party: order.party,
+      order: order.order_no,
+      sku,
+      wh,
+      qty: sum(wanted, ({ qty }) => qty),
+      amount: round(sum(wanted, ({ item, ordered }) => items[item!]!.price * ordered!)),
+      text: lyingText(same) + made,
+      of,
+    }
+    return offer.qty ? [offer] : []
+  })
+  return offers.toSorted((a, b) => Number(!!a.of) - Number(!!b.of))
+}

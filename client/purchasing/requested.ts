@@ -1,0 +1,23 @@
+/** What a buyer does with a purchase request that was agreed to. */
+import { nothing } from 'lit-html'
+import { type ApprovalDocument, stateOf } from '../../api/approval/documents/record'
+import { BUYERS, BUYING } from '../../api/purchasing/duties'
+import { actions, button } from '../kit/buttons'
+import { callout, type View } from '../kit/page'
+import { ifMay, may } from '../shell/may'
+import { rowOf } from '../shell/mirrors'
+import { apiPost } from '../shell/rest'
+import { here, redraw, to } from '../shell/routing'
+import { saved } from '../shell/saving'
+
+/** What of the document is still to be ordered, and how. */
+export async function orderingOf({ no, st, template }: ApprovalDocument): Promise<View> {
+  if (template !== 'purchase' || !stateOf(st).passed || !BUYERS.every(may)) return nothing
+  const { ok, data: request } = await here(rowOf('requestedPurchases', no))
+  if (!ok || !request) return nothing
+  const done = () => saved(apiPost('/pur/request/done', { no }), { done: '已从待办中移除', next: redraw })
+  return [
+    callout(['待下单', ...request.goods].join('\n'), 'amber'),
+    ifMay(BUYING, actions(button('不用再下单', done), button('📑 新建采购单', to('vPoNew'), 'main'))),
+  ]
+}

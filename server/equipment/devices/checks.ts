@@ -1,0 +1,68 @@
+/** Point checks. What they find abnormal opens a repair order. */
+import { type ChecksApi, NewCheck } from '../../../api/equipment/devices'
+import { isUnchecked } from '../../../api/equipment/devices/rules'
+import { dayText } from '../../../api/times'
+import { audit } from '../../base/audit'
+import type { Endpoints } from '../../base/endpoints'
+import { firstOf, type Waiting } from '../../base/subsystem'
+import { notify } from '../../messaging/notices'
+import { DEVICE_CHECKS, deviceOf, DEVICES, edit, move, read } from './records'
+import { openRepair, reporter, supervisors } from './repairs'
+
+export const checks: Endpoints<ChecksApi> = {
+  'POST /device/check': {
+    right: read,
+    body: NewCheck,
+    again: true,
+    async run(change) {
+      const { id, results } = change.body
+      const [who, note] = [await reporter(change, change.body), change.body.note.trim()]
+      const abnormal = results.filter((result) => result === '异常').length
+      const before = await deviceOf(change, id)
+      const dates = { last: dayText(), next: dayText(before.cycle) }
+      const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
+      const { id: checkNo } = await DEVICE_CHECKS.put(change, {
+        id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
+        dev: id,
+        by: who.by,
+        at: dates.last,
+        result: abnormal ? '异常' : '合格',
+        items: results.length,
+        note: note || (abnormal ? `${abnormal} 项异常` : ''),
+      })
+      const checked = { st: device.st, next: device.next, abnormal }
+      if (!abnormal) {
+        await audit(change, '设备点检', `${id} 合格`)
+        return checked
+      }
+      const fault = note || `点检异常 ${abnormal} 项`
+      const level = abnormal >= 3 ? '高' : '中'
+      const reported = await openRepair(change, before, device, {
+        ...who,
+        dev: id,
+        fault,
+        level,
+        check: checkNo,
+      })
+      const message = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
+      await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)
+      await audit(change, '设备点检异常', `${id} ${abnormal}项`)
+      return { ...checked, reported }
+    },
+  },
+}
+
+/** Anybody may check a device; those who keep them see to it that somebody does. */
+export const checksToDo: Waiting<'check'> = {
+  type: 'check',
+  icon: '🔍',
+  name: '设备点检',
+  title: '到了点检日、还没有点检的设备',
+  sub: '有设备等待点检',
+  right: edit,
+  async find(reading, most) {
+    const due = (await DEVICES.all(reading)).filter((device) => isUnchecked(device))
+    const longestFirst = due.toSorted((a, b) => a.next.localeCompare(b.next))
+    return firstOf(longestFirst, most, ({ id, name, next }) => ({ id, dev: name, next }))
+  },
+}

@@ -1,0 +1,107 @@
+/** Purchases that were agreed to, until a buyer has ordered the goods. */
+import { type ApprovalDocument, stateOf } from '../../api/approval/documents/record'
+import { BUILT_IN, EMPTY } from '../../api/approval/templates'
+import { sum } from '../../api/money'
+import { BUYERS, BUYING } from '../../api/purchasing/duties'
+import type { RequestedApi } from '../../api/purchasing/requested'
+import { ByNumber } from '../../api/schemas'
+import { dayText } from '../../api/times'
+import { onForm, onStatus } from '../approval/documents/door'
+import { documentOf, type DocumentRow, openOncePassed } from '../approval/documents/store'
+import { TEMPLATES } from '../approval/forms/lists'
+import { audit } from '../base/audit'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type Acting, type InCompany, list } from '../base/lists'
+import { firstOf, type Waiting } from '../base/subsystem'
+import { notifyThoseWho, settleNoticesOf } from '../messaging/notices'
+
+export const REQUESTED = list('requestedPurchases', { key: 'no', read: { module: 'wms', prices: true } })
+
+/** Whoever orders them reads on the document who wants them, by when and why. */
+openOncePassed('purchase', BUYERS)
+
+export const requestedPurchases: Waiting<'request'> = {
+  type: 'request',
+  icon: '🛒',
+  name: '采购申请待下单',
+  title: '已通过的采购申请，等你向供应商下单',
+  sub: '有采购申请待下单',
+  right: BUYERS,
+  find: async (reading, most) => firstOf(await REQUESTED.all(reading), most, (request) => request),
+}
+
+export const requested: Endpoints<RequestedApi> = {
+  'POST /pur/request/done': {
+    right: BUYING,
+    body: ByNumber,
+    async run(change) {
+      const { no } = (await REQUESTED.get(change, change.body.no)) ?? refuse('该采购申请已处理')
+      await settle(change, no)
+      await audit(change, '采购申请已处理', no)
+    },
+  },
+}
+
+/** The paper of what runs short follows its approval. */
+onStatus('replenish', async (change, doc) => {
+  await change.sql`
+    update stock_docs set st = ${doc.st} where company = ${change.session.company} and sku = '—' and no = ${doc.no}`
+  await handToBuyers(change, doc)
+})
+
+/** Anybody may ask for a purchase on the general form. */
+onForm('purchase', handToBuyers, { decided: false })
+
+async function handToBuyers(change: Acting, { no, by, st, vals }: ApprovalDocument) {
+  if (!stateOf(st).passed) return
+  const goods = goodsIn(vals)
+  await REQUESTED.put(change, { no, by, at: dayText(), goods })
+  await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', [no, ...goods].join(' · '), '补货', no)
+}
+
+/** The lines of the form, without their total. A company may have dropped the field. */
+const goodsIn = ({ 采购明细: text = '' }: ApprovalDocument['vals']) =>
+  text.split(/ ; | ｜ |\n/).filter((line) => line && line !== EMPTY && !line.startsWith('合计 '))
+
+const names = (line: string, name: string) => line.startsWith(`${name} `)
+
+/** Somebody has ordered these goods, by whichever book. */
+export async function orderRequested(change: InCompany, ordered: readonly string[]) {
+  for (const request of await REQUESTED.all(change)) {
+    const goods = request.goods.filter((line) => !ordered.some((name) => names(line, name)))
+    if (goods.length === request.goods.length) continue
+    if (goods.length) await REQUESTED.put(change, { ...request, goods })
+    else await settle(change, request.no)
+  }
+}
+
+async function settle(change: InCompany, no: string) {
+  await REQUESTED.remove(change, no)
+  await settleNoticesOf(change, '补货', no)
+}
+
+/**
+ * Answers a function that tells how much of some goods was asked for and not ordered yet. What nobody has ordered for a month
+ * won't come.
+ */
+export async function requestedGoods(reading: InCompany) {
+  const type = (await TEMPLATES.get(reading, 'purchase'))?.name ?? BUILT_IN.purchase
+  const rows = await reading.sql<DocumentRow>`
+    select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${reading.session.company} and d.due_at is not null and d.type = ${type}`
+  const waiting = rows.map(documentOf).map(({ at, vals }) => ({ at, goods: goodsIn(vals) }))
+  const lines = [...waiting, ...(await REQUESTED.all(reading))].flatMap(({ at, goods }) =>
+    at >= dayText(-31) ? goods : [],
+  )
+  return (name: string) => sum(lines, (line) => (names(line, name) ? quantityIn(line, name) : 0))
+}
+
+/**
+ * How much a line asks for: "木板 70 张", or on the general form "木板 2米 70 20 ¥1400", of which only the goods and their
+ * quantity have to be filled in.
+ */
+function quantityIn(line: string, name: string) {
+  const text = line.slice(name.length + 1).replaceAll(',', '')
+  const [, qty = 0] = /(?<![\d.])([\d.]+)[^\d\s¥]* [\d.]* ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
+  return Number(qty) || 0
+}

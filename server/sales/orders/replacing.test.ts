@@ -1,0 +1,77 @@
+/** A customer sends cracked pieces back, and gets others for them. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { shareTestApp } from '../../testing/app'
+import { on, openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+import { SHIPMENTS } from './records'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+async function openPottery(company: number) {
+  const books = await openBooks(app, company)
+  const { post, get, inside, months } = books
+  const { sku: clay } = await post('/mat/save', material({ name: '瓷土', unit: 'kg', price: 2 }))
+  await books.buy(await books.supplier('高岭矿业'), clay, 2000, 2, 'WH-01')
+  const jar = { product_code: 'CG', product_name: '瓷罐' }
+  await post('/cost/bom/save', { ...jar, sku: clay, mat_name: '', qty: 1, loss_pct: 0 })
+  const party = await books.customer('茶庄')
+  const items = [{ ...jar, unit: '只', qty: 1000, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const paper = (kind: string, qty: number, order = '') =>
+    post('/wms/doc/book', { kind, sku: 'CG', wh: 'WH-02', qty, loc: '', rel: '报废', by: '', order })
+  return {
+    ...books,
+    month: months[0],
+    paper,
+    deliver: (how: object = {}) => post('/so/deliver', { order_id, ...how }),
+    replace: () => post('/so/replace', { order_id }),
+    order: async () => (await get('/so/list')).list[0],
+    line: async () => (await get(`/so/detail?id=${order_id}`)).items[0],
+    sent: async () => (await inside((change) => SHIPMENTS.all(change, { of: order_no })))[0]!.no,
+    async make(qty: number) {
+      await post('/so/to-wo', { order_id })
+      const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos.filter(
+        ({ status }: { status: number }) => status < 2,
+      )
+      await post('/wo/issue', { wo_id })
+      await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    },
+  }
+}
+
+test.each([
+  ['goes on', 600],
+  ['has ended', 1000],
+])('what came back is sent once more, without a bill, where the order %s', async (_, first) => {
+  const pottery = await openPottery(7900 + first / 100)
+  const { month, keep, make, deliver, replace, order, line, paper, sent } = pottery
+  on(`${month}-05`)
+  await make(1000)
+  await deliver({ goods: [first] })
+  await paper('入库', 50, await sent())
+  expect(await order()).toMatchObject({ back: 50 })
+  await paper('出库', 50)
+  await replace()
+  await expect(replace()).rejects.toThrow('没有要补发的退货')
+  expect(await order()).toMatchObject({ back: 0, status: 1, missing: 50, amount: 10_000 })
+  await make(50)
+  await deliver()
+  expect(await line()).toMatchObject({ qty: 1050, delivered_qty: 1050, replaced: 50 })
+  expect(await order()).toMatchObject({ status: 3, amount: 10_000 })
+  keep(month, { 1403: 4000 - 2100, 2202: -4000, 6401: 2100, 1122: 10_000, 6001: -10_000 })
+  await pottery.expectAlike()
+})
+
+test('goods that are refunded aren’t sent once more', async () => {
+  const { get, post, make, deliver, replace, order, paper, sent } = await openPottery(7920)
+  await make(1000)
+  await deliver()
+  await paper('入库', 50, await sent())
+  const [bill] = (await get('/ar/list')).list
+  await post('/ar/save', { id: bill.id, was: { amount: 10_000 }, now: { amount: 9700 } })
+  expect(await order()).toMatchObject({ back: 20 })
+  await replace()
+  expect(await order()).toMatchObject({ back: 0, missing: 20 })
+})
