@@ -23,7 +23,8 @@ test.each([
   [1, 100, '4%'],
   [2, 3, '67%'],
   [150, 100, '100%'],
-  [0, 0, '4%'],
+  [0, 0, '0%'],
+  [0, 100, '0%'],
 ])('a bar for %s of %s is filled to %s', (value, max, share) => {
   const place = document.createElement('div')
   render(barRow('铜版纸', value, max), place)

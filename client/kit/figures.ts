@@ -63,8 +63,9 @@ export function kpisInLine(...cards: View[]): TemplateResult {
   return html`<div class="kpis-line">${cards}</div>`
 }
 
-/** The whole percentage that `value` has of `max`, between `least` and 100. */
+/** The whole percentage that `value` has of `max`. However little there is, `least` of a bar is in sight, but not of nothing. */
 function share(value: number, max: number, least = 0) {
+  if (!(value > 0)) return 0
   return Math.min(100, Math.max(least, Math.round((value / max) * 100) || 0))
 }
 

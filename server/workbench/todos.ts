@@ -21,7 +21,9 @@ export function todoReminder(waiting: Waiting[], board: TodoBoard): Reminder[] {
   if (!others.length) return []
   const lines = others.map(({ name, count }) => `${name} ${count} 项`)
   const tone = others.some(({ type }) => type === 'alarm') ? 'red' : undefined
-  return [{ icon: '📋', title: `${totalOf(others)} 项待办`, lines, view: 'todo', tone }]
+  // The tab counts them all.
+  const more = totalOf(others) < board.total ? '另有 ' : ''
+  return [{ icon: '📋', title: `${more}${totalOf(others)} 项待办`, lines, view: 'todo', tone }]
 }
 
 export async function boardOf(waiting: Waiting[], reading: Acting, most: number): Promise<TodoBoard> {

@@ -29,6 +29,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, nav, passOver, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { device } from '../../shell/storage/device'
+import { onReload } from '../../shell/storage/lists'
 import { choices, line, stepRating } from './pieces'
 
 const STEPS: [title: string, content: (wizard: Wizard) => View][] = [
@@ -63,10 +64,15 @@ interface Wizard {
   edits: Editor
 }
 
+/** Whoever has left it half-way goes on where they were. */
+let begun: Wizard | undefined
+onReload(() => (begun = undefined))
+
 /** With `force`, the start of a session has opened it. */
 export async function vInitWiz(force = false) {
   passOver()
   const [{ config, line: rev }] = await ready([], apiGet('/cost/config'))
+  if (begun?.rev === rev) return draw(Object.assign(begun, { force }))
   const { industry, cost_method, alloc_base, meter_unit } = config
   const wizard: Wizard = {
     force,
@@ -81,6 +87,7 @@ export async function vInitWiz(force = false) {
     rev,
     edits: new Editor(),
   }
+  begun = wizard
   draw(wizard)
 }
 
@@ -219,6 +226,7 @@ async function finish(wizard: Wizard) {
   await saved(apiPost('/cost/wizard/done'), {
     done: `初始化完成 · 已建 ${created.ops.length} 道工序`,
     next() {
+      begun = undefined
       device.remove('ly_wiz_later')
       return force ? nav('wk') : show('vCostCfg')
     },

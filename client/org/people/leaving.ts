@@ -33,6 +33,7 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
     leaves && passing(duties).length ? choice.fields('to') : nothing,
     offersAccount ? choice.fields('account') : nothing,
     actions(
+      button('取消', box.close),
       button(
         `确认${st}`,
         () =>
@@ -47,7 +48,7 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
               },
             }),
           ),
-        'main',
+        leaves ? 'danger' : 'good',
       ),
     ),
   ])

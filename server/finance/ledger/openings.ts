@@ -145,6 +145,7 @@ const amountIn = (text: string) => figureOf(accountedNumber(text))
 const amountFault = (text: string) => Number.isNaN(amountIn(text)) && `金额「${text}」不是数字`
 
 function codeFault(typed: string) {
+  if (/^\d{4,}\s/.test(typed)) return '没有分列：代码、名称、借方、贷方之间请用制表符或逗号隔开'
   const above = typed.slice(0, 4)
   return SUBJECTS.has(above) ? `明细科目不录，只录上级科目 ${above}` : '没有这个科目代码'
 }

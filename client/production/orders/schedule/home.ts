@@ -156,5 +156,5 @@ function completion(orders: readonly PlannedOrder[]) {
 const percentOf = ({ done, qty }: PlannedOrder) => Math.min(percent(done, qty), 100)
 
 function toneOf(st: string) {
-  return st === '已完成' ? 'green' : st === '已延期' ? 'red' : st === '生产中' ? 'amber' : 'gray'
+  return st === '已完成' ? 'green' : st === '已延期' ? 'red' : st === '生产中' ? 'blue' : 'gray'
 }

@@ -26,6 +26,7 @@ import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
 const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
+const toneOf = ({ cur, st }: Line) => (cur ? LINE_DISPATCH_STATES.生产中 : LINE_STATES[st]).tone
 const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
 export async function vLineDispatch() {
@@ -81,7 +82,7 @@ function lineRow(line: Line) {
   const { id, name, type, cap, unit, leader, steps, members, cur } = line
   return row({
     title: dotted(name, type),
-    mark: tag(statusOf(line), cur ? 'green' : 'gray'),
+    mark: tag(statusOf(line), toneOf(line)),
     text: [
       `${id} ｜ 产能 ${cap} ${worded(unit)} ｜ 负责人 ${nameNow(leader)}`,
       tags(
@@ -90,7 +91,7 @@ function lineRow(line: Line) {
       ),
       cur ? [`${cur.prod} ｜ ${fmt(cur.done)}/${fmt(cur.qty)}`, bar(cur.done, cur.qty)] : '当前空闲，可派工',
     ],
-    edge: cur ? 'green' : 'gray',
+    edge: toneOf(line),
     open: () => show('vLineDispatchDetail', id),
   })
 }
