@@ -108,6 +108,13 @@ export const LeaveEnd = Type.Object({
   days: Type.Integer({ minimum: 0, maximum: 366, title: '实际休假天数' }),
 })
 
+/** What a passed request for overtime should have said; 0 hours where there was none. */
+export const OvertimeDone = Type.Object({
+  no: Filled('单号'),
+  date: Filled('加班日期', 10),
+  hours: Type.Number({ minimum: 0, maximum: MOST_HOURS, title: '加班时长' }),
+})
+
 const Days = (kind: string) => Type.Integer({ minimum: 0, maximum: 366, title: `${kind}年度总额` })
 export const Totals = Type.Object({
   annual: Days(QUOTAS.annual),
@@ -147,6 +154,7 @@ export interface RequestsApi {
   /** Gives back the days of a leave that ended early. */
   'POST /hr/leave/end': { body: Static<typeof LeaveEnd>; data: null }
   'POST /hr/leave/quota': { body: Editing<object, Totals>; data: null }
+  'POST /hr/ot/correct': { body: Static<typeof OvertimeDone>; data: null }
   'POST /hr/ot/submit': { body: Static<typeof NewOvertime>; data: Overtime }
   'POST /hr/ot/decide': Deciding
   'POST /hr/ot/exchange': { body: Static<typeof Exchange>; data: Balance }

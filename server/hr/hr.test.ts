@@ -276,6 +276,19 @@ test('a leave that ended early gives its other days back', async () => {
   expect([await used(), (await worker.must('GET /att/mine')).month.leave]).toEqual([0, 0])
 })
 
+test('passed overtime of the wrong day counts on the right one, or not at all', async () => {
+  const credit = async () => (await worker.must('GET /hr/balance')).credit
+  const before = await credit()
+  const { no } = await worker.must('POST /hr/ot/submit', { date: monday, hours: 3, reason: '' })
+  await boss.must('POST /hr/ot/decide', { no, ok: true })
+  expect((await worker.call('POST /hr/ot/correct', { no, date: wednesday, hours: 2 })).ok).toBe(false)
+  await boss.must('POST /hr/ot/correct', { no, date: wednesday, hours: 2 })
+  expect((await worker.must('GET /hr/ot/mine'))[0]).toMatchObject({ no, date: wednesday, hours: 2 })
+  expect(await credit()).toBe(before + 2)
+  await boss.must('POST /hr/ot/correct', { no, date: wednesday, hours: 0 })
+  expect(await credit()).toBe(before)
+})
+
 test('a leave across New Year takes from each year’s days what lies in it', async () => {
   const year = Number(dayText().slice(0, 4))
   const annual = async () => (await worker.must('GET /hr/balance')).quota.annual.used

@@ -22,6 +22,7 @@ import {
   type LeaveEnd,
   MOST_HOURS,
   type Overtime,
+  type OvertimeDone,
   type Personal,
   type Transfer,
   type Verdict,
@@ -259,17 +260,39 @@ export async function decide<Row extends Request>(
   return { st }
 }
 
+/** The employee whose passed request the caller may put right: one of their own people, but not themselves. */
+async function correctable(change: Acting, { emp }: Pick<Personal, 'emp'>, what: string) {
+  const own = await ownRecord(change)
+  if (emp === own?.no && !change.session.owner) refuse(`不能更正自己的${what}`)
+  const employee = await employeeByNo(change, emp)
+  if (!inScope(await scopeOf(change), employee ?? {}) && !(await isLedBy(change, emp)))
+    refuse(`只能更正本部门员工的${what}`)
+  return employee
+}
+
+/** A passed request had the wrong day or hours. They count on the right day, as if they had been entered so. */
+export async function correctOvertime(change: Acting & { body: Static<typeof OvertimeDone> }) {
+  const { no, hours } = change.body
+  const before = (await OVERTIME.get(change, no)) ?? refuse('加班单不存在')
+  if (!stateOf(before.st).passed) refuse(`该加班单${before.st}，无需更正`)
+  const employee = await correctable(change, before, '加班单')
+  const right = { ...before, ...checkedOvertime({ ...before, ...change.body }) }
+  const after: Overtime = hours ? right : { ...before, hours: 0, st: '已撤回' }
+  await checkOvertime(change, after)
+  await OVERTIME.put(change, after)
+  await tellIfPaid(change, before, [before.date, after.date])
+  const message = `${before.name}：原 ${before.date} ${before.hours} 小时，更正为 ${hours ? `${after.date} ${hours} 小时` : '没有加班'}`
+  await notify(change, employee?.userId ?? [], '📝 加班已更正', message, 'pass', no)
+  await audit(change, '更正加班', `${no} ${message}`)
+}
+
 /** Somebody came back early from a passed leave. The days that they didn't take are theirs again. */
 export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> }) {
   const { no, days } = change.body
   const leave = (await LEAVES.get(change, no)) ?? refuse('请假单不存在')
   if (!stateOf(leave.st).passed) refuse(`该请假单${leave.st}，无需更正天数`)
   if (days >= leave.days) refuse(`实际休假天数应少于 ${leave.days} 天`)
-  const own = await ownRecord(change)
-  if (leave.emp === own?.no && !change.session.owner) refuse('不能更正自己的请假单')
-  const employee = await employeeByNo(change, leave.emp)
-  if (!inScope(await scopeOf(change), employee ?? {}) && !(await isLedBy(change, leave.emp)))
-    refuse('只能更正本部门员工的请假单')
+  const employee = await correctable(change, leave, '请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
   await tellIfPaid(change, leave, marked.slice(days))

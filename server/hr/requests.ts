@@ -11,6 +11,7 @@ import {
   NewOvertime,
   NewTransfer,
   type Overtime,
+  OvertimeDone,
   type RequestsApi,
   Totals,
   Verdict,
@@ -27,6 +28,7 @@ import { employeeByNo, ownRecord, scopeOf } from '../org/employees'
 import {
   checkedLeave,
   checkedOvertime,
+  correctOvertime,
   decide,
   endLeave,
   fileLeave,
@@ -132,6 +134,8 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
     passes: (change) => filersOf(change, OVERTIME_WORK),
     run: (change) => decide(change, OVERTIME_WORK),
   },
+
+  'POST /hr/ot/correct': { right: EDIT, body: OvertimeDone, run: correctOvertime },
 
   'POST /hr/ot/exchange': {
     right: 'member',

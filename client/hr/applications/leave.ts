@@ -149,16 +149,17 @@ function leaveRow(leave: Leave) {
       reason === undefined ? '事由仅审批人和人事可见' : `事由：${reason}`,
       `单号 ${no}`,
     ],
-    buttons: verdictButtons(leave, decide) ?? endButton(leave),
+    buttons:
+      verdictButtons(leave, decide) ??
+      (mayCorrect(leave) && button('更正天数', () => correctDays(leave), 'small')),
   })
 }
 
-function endButton(leave: Leave) {
-  const { emp, dept, st } = leave
+/** Whether the user may put a passed request right: one of their own people's, but not their own. */
+export function mayCorrect({ emp, dept, st }: Pick<Leave, 'emp' | 'dept' | 'st'>) {
   const own = myRecord()
   const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
-  const mayEnd = may('hr.edit') && (emp === own.no ? may('owner') : leads)
-  return stateOf(st).passed && mayEnd && button('更正天数', () => correctDays(leave), 'small')
+  return stateOf(st).passed === true && may('hr.edit') && (emp === own.no ? may('owner') : leads)
 }
 
 /** Somebody came back early, or came to work after all. */

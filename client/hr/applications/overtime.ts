@@ -6,7 +6,7 @@ import type { Overtime } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { menu, say } from '../../kit/dialogs'
+import { menu, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, empty, note, twoLines } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -18,6 +18,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { mayCorrect } from './leave'
 import { backToHr, figure, outcome, stateTag, verdictButtons } from '../pieces'
 
 const overtimeReach = reach()
@@ -99,8 +100,25 @@ function overtimeRow(request: Overtime) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date}　${hours} 小时`, reason, `单号 ${no}`],
-    buttons: verdictButtons(request, decide),
+    buttons:
+      verdictButtons(request, decide) ??
+      (mayCorrect(request) && button('更正', () => correctOvertime(request), 'small')),
   })
+}
+
+function correctOvertime({ no, name, date, hours }: Overtime) {
+  const right = form({
+    date: field.date('加班日期', { value: date, required: true }),
+    hours: field.number('加班时长（小时）', { value: hours, min: 0, required: true, note: '没有加班的填 0' }),
+  })
+  sheet(`更正 ${name} 的加班`, (box) =>
+    right.view('保存', (values) =>
+      saved(apiPost('/hr/ot/correct', { no, ...values }), {
+        done: '已更正',
+        next: () => (box.close(), redraw()),
+      }),
+    ),
+  )
 }
 
 function exchangeOvertime(credit: number) {
