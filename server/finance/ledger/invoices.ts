@@ -48,6 +48,16 @@ export const invoiceTables = [
   // How much of it that voucher had paid.
   `alter table fin_invoices add column paid_cents bigint not null default 0;
   update fin_invoices set paid_cents = total_cents where paid_by <> 0`,
+  // What an invoice is for: so much of a stock document, or of a voucher that was there before, which cost `more` by it at the `hub`.
+  `create table fin_invoiced (
+    company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
+    hub text not null default '', more bigint not null default 0,
+    primary key (company, invoice, record));
+  create index fin_invoiced_by_record on fin_invoiced (company, record, cents);
+  insert into fin_invoiced (company, invoice, record, cents)
+    select company, id, paid_by, paid_cents from fin_invoices where paid_by <> 0;
+  alter table fin_invoices drop column paid_by;
+  alter table fin_invoices drop column paid_cents`,
 ]
 
 const TYPES = new Map([
