@@ -73,7 +73,7 @@ type ByIds = Static<typeof ByIds>
 
 /** By invoice: what the accountant has chosen, where that isn't what the records propose. */
 const Choices = (title: string) =>
-  Type.Optional(Type.Record(Type.String(), Type.String({ maxLength: 400 }), { title }))
+  Type.Optional(Type.Record(Type.String(), Type.String({ maxLength: 4000 }), { title }))
 export interface Choice {
   key: string
   text: string

@@ -199,19 +199,26 @@ async function play(company: number, seed: number) {
       }
       waiting.push({ id, docs, isHere: () => !left, pays: () => 0, booked })
     })
-    if (isPaid)
-      at(Math.max(invoiced, last) + 1 + below(10), async () => {
+    const asked = Math.max(invoiced, last) + 1 + below(10)
+    let payment = { no: '', offset: 0 }
+    if (isPaid) {
+      at(asked, async () => {
         const paper = { type: '增值税专用发票', code: '', no: number, date: dayText(), img: [PICTURE] }
         const invoice = { ...paper, amt: total }
         const request = { po, planDate: '', budgetItem: '', memo: '', invoice }
         const amt = total < worth ? total : undefined
-        const { no, offset } = await post('/pur/pay/request', { ...request, amt })
+        payment = await post('/pur/pay/request', { ...request, amt })
+        keep({ 2202: payment.offset, 1123: -payment.offset })
+      })
+      at(asked + below(8), async () => {
+        const { no, offset } = payment
         const cash = round(total - offset)
         await post('/pur/pay/confirm', { ...TRANSFER, no, cash, isFinal: true })
         tellPrice()
-        keep({ 2202: total, 1123: -offset, 1002: -cash })
+        keep({ 2202: cash, 1002: -cash })
         spend('cf_goods', cash)
       })
+    }
   }
 
   function expense(who: string, day: number, usual: (typeof TERMS)[number]) {

@@ -177,6 +177,27 @@ test('what 采购付款 has to pay stays a debt until then, with its tax deducte
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 6602: 100, 2221: -39, 1002: -113 })
 })
 
+test('a dearer invoice that 采购付款 has paid can be booked anew', async () => {
+  const { post, enter, book, ends, get, newest } = await opened()
+  const po = await orderAtHub(post, '远山包装', 226)
+  const id = await enter('远山包装', 210, 27.3)
+  const number = String(numbers)
+  await book([id])
+  const { id: voucher } = await newest()
+  expect(await ends()).toEqual({ 1403: 210, 2202: 237.3, 2221: -27.3 })
+  const paper = { type: '增值税专用发票', code: '', no: number, date: dayText(), amt: 237.3, img: [img] }
+  const request = { po, planDate: '', budgetItem: '', memo: '', invoice: paper }
+  const { no, amt: cash } = await post('/pur/pay/request', request)
+  await post('/pur/pay/confirm', { date: '', way: '银行转账', serial: '', proof: [img], no, cash })
+  const paid = { 1403: 210, 2221: -27.3, 1002: -237.3 }
+  expect(await ends()).toEqual(paid)
+  await post('/fin/voucher/del', { id: voucher })
+  expect(await ends()).toEqual({ 1403: 237.3, 1002: -237.3 })
+  await book([id])
+  expect(await ends()).toEqual(paid)
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
+})
+
 test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole price', async (account) => {
   const { voucher, enter, offers, book, ends, post, ...books } = await opened()
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
