@@ -1,7 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
 import { toCents } from '../../money'
-import { Adding, type ById, Figure, Id, Newest, type Saving, Text, Typed } from '../../schemas'
+import { Adding, type ById, Id, Newest, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
@@ -81,7 +81,7 @@ export interface Choice {
 
 /** `seen` has the newest payment that the sheet offered, and what it said that would be paid now. */
 export const InvoicesToBook = Adding(
-  { newest: Newest, pays: Figure('付款合计') },
+  { newest: Newest, pays: Type.Number({ title: '付款合计' }) },
   Type.Object({ ...ByIds.properties, uses: Choices('用途'), paid: Choices('付款') }),
 )
 

@@ -132,6 +132,23 @@ test.each([
   },
 )
 
+test('a red invoice takes back the tax of goods that went back, or lowers an expense', async () => {
+  const { sku, steel, enter, offer, book, ends, get, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [{ no }] = (await inside((change) => PURCHASES.all(change))) as [{ no: string }]
+  const back = { kind: '出库', sku, qty: 10, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  const red = await enter(-113)
+  expect((await offer()).purposes[0]!.text).toContain('钢板 的货款')
+  expect(await book(red)).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 900, 2202: -113, 2221: -117 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 900, gap: 0 })
+  await book(await enter(226, '办公费', '电信'))
+  await book(await enter(-113, '办公费', '电信'), undefined, 'bank')
+  expect(await ends()).toEqual({ 1002: -1243, 1403: 900, 2202: -113, 2221: -130, 6602: 100 })
+})
+
 test('an invoice takes its tax off its own delivery alone', async () => {
   const { sku, steel, enter, book, get, post, ...books } = await opened()
   const { sku: other } = await post('/mat/save', material({ name: '铜板', unit: '公斤', price: 10 }))

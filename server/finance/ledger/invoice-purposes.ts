@@ -127,7 +127,7 @@ function likeliest(all: readonly Held[], total: number) {
   )
   const orders = [...groupBy(all, ({ order, key }) => order ?? key).values()]
   const whole = nearest(orders, total)
-  const isNear = Math.abs(total - costOf(whole)) <= total * LITTLE
+  const isNear = Math.abs(total - costOf(whole)) <= Math.abs(total) * LITTLE
   return costOf(exact) !== total && isNear ? whole : exact
 }
 
@@ -145,7 +145,8 @@ function purposesOf(invoice: FinanceInvoice, known: Known, own: Account, wanted 
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true } as const
   if (claim) return [{ ...booked, held: [], on: known.claims.get(claim)! }]
-  const deliveries = own.open.filter(isForGoods)
+  // An invoice below 0 is for what went back, or was waived.
+  const deliveries = own.open.filter((each) => isForGoods(each) && (total > 0 || each.cents < 0))
   // Where another one fits as well, it isn't for what came long ago.
   const isOld = ({ day }: Held) => daysTo(day, invoice) > LONG
   const meant = likeliest([...deliveries.filter((each) => !isOld(each)), ...deliveries.filter(isOld)], total)
@@ -174,7 +175,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known, own: Account, wanted 
   const chosen = deliveries.filter(({ key }) => wanted.split(' ').includes(key))
   const goods = [...(isForMore ? [awaited] : wrong), ...forGoods(meant, total)]
   const all = [
-    ...(isForMore || Math.abs(more) <= total * MUCH ? goods : []),
+    ...(isForMore || Math.abs(more) <= Math.abs(total) * MUCH ? goods : []),
     ...entered(invoice, known, own),
     ...assets.map(({ id, code, name, origin_value }) => ({
       key: `asset ${id}`,
@@ -201,7 +202,7 @@ function forGoods(held: readonly Held[], total: number): Purpose[] {
   const price = more && `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}`
   const whole = { key: `goods ${keys}`, text: `${text}${price || ''}`, held }
   const part = { key: `part ${keys}`, text: `${text}，其余 ${inYuan(more)} 另开票`, held: cut(held, total) }
-  if (more >= 0) return [whole]
+  if (more >= 0 || total < 0) return [whole]
   return -more > total * MUCH ? [part, whole] : [whole, part]
 }
 
@@ -283,9 +284,15 @@ function paymentsOf(
   }
   const left = rest - (isOwnDebt ? Math.min(rest, Math.max(0, own.ahead)) : 0)
   const now = typed ? Math.min(total, Number(typed)) : left || total
-  const bank = { key: typed ? wanted : 'bank', text: `银行付款 ${inYuan(now)}`, ...paying(now) }
+  const bank = {
+    key: typed ? wanted : 'bank',
+    text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(now)}`,
+    ...paying(now),
+  }
   const owed = {
-    ...(left ? { key: 'owed', text: '还没付，记应付' } : { key: 'paid', text: '已付' }),
+    ...(left
+      ? { key: 'owed', text: '还没付，记应付' }
+      : { key: 'paid', text: total < 0 ? '冲减应付' : '已付' }),
     ...paying(0),
   }
   // A little that is left may be the price of other goods.
