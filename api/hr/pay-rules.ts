@@ -109,13 +109,18 @@ const SELDOM = 6
  * may do so for as many.
  */
 export function unreportedDays(came: readonly string[], reported: ReadonlySet<string>) {
-  const usual = Math.min(SELDOM, Math.max(1, round(came.length / reported.size, 0)))
-  let [missing, since] = [0, 0]
+  // How many days each report speaks for, and how many have followed the last one.
+  const spans: number[] = []
+  let since = 0
   for (const day of [...new Set([...came, ...reported])].sort()) {
-    since = reported.has(day) ? 0 : since + 1
-    if (since >= usual) missing++
+    since++
+    if (!reported.has(day)) continue
+    spans.push(since)
+    since = 0
   }
-  return missing
+  const middle = spans.toSorted((one, other) => one - other)[Math.floor((spans.length - 1) / 2)]
+  const usual = Math.min(SELDOM, middle ?? 1)
+  return sum([...spans, since + 1], (span) => Math.max(0, span - usual))
 }
 
 /** What the salary comes to for the days worked. */

@@ -79,11 +79,11 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   await post('/pur/receipt/create', arrival)
   const used = { kind: '出库', sku: BUSY, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '', ...SEEN_ALL }
   for (let i = 0; i < 20; i++) await post('/wms/doc/book', used)
-  const corrections: number[] = []
-  for (let [was, now] = [20, 200]; corrections.length < 6; [was, now] = [now, was]) {
-    const body = { iid, was: { price: was }, now: { price: now } }
-    corrections.push((await ask('POST /pur/order/price', { body })).time)
-  }
+  const corrections = []
+  for (const [was, now] of [20, 200, 20, 200, 20, 200].map((price, at) => [price, at % 2 ? 20 : 200]))
+    corrections.push(
+      (await ask('POST /pur/order/price', { body: { iid, was: { price: was }, now: { price: now } } })).time,
+    )
   row('A corrected price, with 20,000 documents', milliseconds(median(corrections)), 'under 50 ms')
 
   const booking = {

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { AutoPay } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
 import { DAY, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { clockIn } from '../hr/days'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
 import { ROUTINGS } from './structure/records'
@@ -198,6 +199,34 @@ test('nobody loses worked days, or hours, without being named', async () => {
   // 6,000 for a month of 21.75 days, and ¥0.5 for each of 1,000 pieces.
   const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day < `${month}-12`).length
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
+})
+
+test('a piece worker is named for the days on which they came and reported nothing, however often they report', async () => {
+  const month = thisMonth()
+  const days = daysOfMonth(month).filter(isWorkDay).slice(0, 15)
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 17:00`) })
+  for (const [every, missing, named] of [
+    [1, [], []],
+    [1, [4, 9], ['李小满（2 天）']],
+    [5, [], []],
+    [5, [9], ['李小满（5 天）']],
+  ] as const) {
+    on(days[0]!)
+    const { post, inside, rt, get } = await newPlant([{}])
+    await post('/hr/emp/enrol')
+    const { no } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+    for (const [at, day] of days.entries()) {
+      on(day)
+      await inside((change) => clockIn(change, no, day, '08:00', '正常'))
+      if (at % every === every - 1 && !missing.some((each) => each === at))
+        await post('/proc/report', { rt, step: 1, qty: 100 * every, by: WORKER })
+    }
+    on(`${month}-28`)
+    expect([every, (await post('/hr/pay/auto', { month, dept: '全部部门' })).unreported]).toEqual([
+      every,
+      named,
+    ])
+  }
 })
 
 test('whoever goes over from pieces to a salary gets both, each for its days, and neither again in the next month', async () => {

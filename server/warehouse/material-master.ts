@@ -60,6 +60,7 @@ export const materials: Endpoints<MaterialsApi> = {
       )
       if (!edited.name) refuse('请输入物料名称')
       if (edited.name !== before.name) checkedName(edited.name, '物料名称')
+      if (edited.unit !== before.unit) await refuseIfMoved(change, before)
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await storePriced(change, edited)
       await keepWeight(change, edited, kg)
@@ -80,20 +81,27 @@ async function keepWeight(
   else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
-/** Gives a code's rows the master's new name and safety line. */
+/** What has moved was counted in that unit. */
+async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, name, unit }: Material) {
+  const [moved] = await sql`select 1 as one from stock where company = ${company} and sku = ${sku} and qty > 0
+    union all select 1 from stock_docs where company = ${company} and sku = ${sku} and qty > 0 limit 1`
+  if (moved) refuse(`「${name}」已按「${unit}」出入库，不能再改计量单位`)
+}
+
+/** Gives a code's rows the master's new name, unit and safety line. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
-  if (now.name === before.name && now.min === before.min) return
+  if (now.name === before.name && now.min === before.min && now.unit === before.unit) return
   const { sql, session } = change
   const rows = await sql<
     Pick<StockRow, 'wh'>
   >`select wh from stock where company = ${session.company} and sku = ${sku}`
   for (const { wh } of rows)
-    await sql`update stock set name = ${now.name}, min = ${now.min},
+    await sql`update stock set name = ${now.name}, min = ${now.min}, unit = ${now.unit},
         version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${wh}`
 }
 
-type Described = Pick<StockRow, 'name' | 'min'>
+type Described = Pick<StockRow, 'name' | 'min' | 'unit'>
 
 /** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }

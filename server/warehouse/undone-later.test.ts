@@ -397,3 +397,24 @@ test('a count has found what there is, so nothing before it is taken back', asyn
   const undoLater = await mistake(() => book('入库', steel, 7))
   await undoLater()
 })
+
+test('goods that never came are owed to nobody, also after a count has missed them', async () => {
+  vi.useRealTimers()
+  const right = await openFactory(++company, false)
+  await right.buy(right.vendor, right.steel, 50, 9, 'WH-01')
+  vi.useRealTimers()
+  const { mistake, buy, vendor, post, steel, figures } = await openFactory(++company, true)
+  const undo = await mistake(() => buy(vendor, steel, 500, 9, 'WH-01'))
+  const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 1050 }] }
+  await post('/wms/count/approve', { no: (await post('/wms/count/submit', count)).count.no })
+  await undo()
+  await buy(vendor, steel, 50, 9, 'WH-01')
+  const [{ stock, worth, gap, uninvoiced, books }, other] = [await figures(), await right.figures()]
+  expect({ stock, worth, gap, uninvoiced, books }).toEqual({
+    stock: other.stock,
+    worth: other.worth,
+    gap: other.gap,
+    uninvoiced: other.uninvoiced,
+    books: other.books,
+  })
+})

@@ -62,7 +62,10 @@ export interface Repair {
   /** The point check that found the fault. */
   check?: string
   /** What the report has stopped, as it stood until then. */
-  before?: { device?: Pick<Device, 'st' | 'last' | 'next'>; line?: { id: string; util: number } }
+  before?: {
+    device?: Pick<Device, 'st'> & Partial<Pick<Device, 'last' | 'next'>>
+    line?: { id: string; util: number }
+  }
   /** Only demonstration orders have a cost and a duration. */
   cost?: number
   durH?: number

@@ -11,6 +11,7 @@ import { boardOf, READINGS } from './energy'
 import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
+import { FAN } from '../../testing/devices'
 import { piecesOf } from '../../testing/plant'
 
 // The other company has no demonstration rows.
@@ -183,6 +184,11 @@ test('a meter’s first reading has counted the shifts before it too, also where
   expect((await board()).total.kwh).toBe(350)
   await read('１号总表', 50)
   expect(await board()).toMatchObject({ total: { kwh: 400 }, meters: ['1号 总表'] })
+
+  // A machine is known by its number in the ledger, too.
+  const { id: machine } = await post('/bizdata/device/save', FAN)
+  await post('/oee/save', { ...ofMachine, machine, plan_min: 480, down_min: 9, output: 0, good: 0 })
+  expect((await get('/oee/board')).manual).toMatchObject([{ machine: FAN.name }])
 })
 
 test('a crew runs its step once, and pieces that are paid and reported at the end of a shift count once', async () => {

@@ -8,7 +8,6 @@ import {
 import { ById } from '../../../api/schemas'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { narrow } from '../../../api/narrow'
 import { daysBetween, daysFrom, dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -22,7 +21,7 @@ import { dailyElectricity, electricityOfShifts } from '../../production/floor/sh
 import { countedElectricity, countedHours, finishedSince } from '../../production/output'
 import { kwhPricesOf } from '../../production/structure/factories'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
-import { byDay, edit, periodOf, read, since } from './period'
+import { byDay, edit, isSameName, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
 export const READINGS = list('meterReadings', { read, at: ({ date }) => date, demo: demoReadings })
@@ -83,11 +82,10 @@ export const energyOfMonth: Teller<Figure> = {
   },
 }
 
-/** A meter that is typed again is the known one, whatever blanks and wide signs it is typed with. */
+/** The known meter that is typed again, or the new one. */
 async function meterMeant(reading: InCompany, typed: string) {
-  const plain = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
   const known = await meteredFor(reading, dayText())
-  return known.find(({ area }) => plain(area) === plain(typed))?.area ?? typed
+  return known.find(({ area }) => isSameName(area, typed))?.area ?? typed
 }
 
 interface Use {

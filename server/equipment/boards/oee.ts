@@ -20,7 +20,8 @@ import { dayOf } from '../../base/twins'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
-import { byDay, edit, periodOf, read, since } from './period'
+import { DEVICES } from '../devices/records'
+import { byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -35,7 +36,12 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
     async run(change) {
       const entered = declared(NewMachineDay, change.body)
       const { plan_min, down_min, output, good } = entered
-      const machine = entered.machine.trim() || refuse('请填设备名')
+      const typed = entered.machine.trim() || refuse('请填设备名')
+      // A machine of the ledger is called by its name there, so that its stops add up.
+      const known = (await DEVICES.all(change)).find(({ id, name }) =>
+        [id, name].some((each) => isSameName(each, typed)),
+      )
+      const machine = known?.name ?? typed
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])

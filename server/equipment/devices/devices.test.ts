@@ -214,8 +214,13 @@ test('a fault on the wrong machine is taken back, and device and line go on unle
   expect(await rowOf('lines', 'L-88')).toMatchObject({ util: 70 })
   expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 误报的维修已撤回' })
 
+  // An older fault on the line, which ran on without that machine, doesn't keep it down.
+  await report(await newDevice({ line: 'L-88' }))
+  await app.database.change(({ sql }) => LINES.put({ sql, session }, line))
   const { reported } = (await check(id, ['异常'])).data
+  expect(await stands()).toEqual(['故障', '停机维护'])
   await undo(reported.fid)
+  expect(await stands()).toEqual(['运行', '运行'])
   expect(await rowOf('devices', id)).toMatchObject({ st: '运行', last: '', next: dayText(7) })
   expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
   expect((await get(`/device/history?id=${id}`)).repairs).toEqual([])

@@ -199,10 +199,13 @@ export async function openRepair(
   return { fid, stoppedLine: line?.id }
 }
 
-/** Device and line go on as before the report, unless another fault keeps them down: then they do so with that. */
-async function putBack(change: InCompany, { dev, line, before = {} }: Repair) {
+/** Device and line go on as before the report. If a later fault keeps them down, they do so when that one is taken back. */
+async function putBack(change: InCompany, repair: Repair) {
+  // An order of an older version doesn't say how the device stood.
+  const { id, dev, line, before = { device: { st: '运行' } } } = repair
+  const isLater = (other: Repair) => other.id.localeCompare(id, 'en', { numeric: true }) > 0
   const passOn = async (part: Repair['before'], isKeptBy: (other: Repair) => boolean) => {
-    const other = (await REPAIRS.open(change)).find(isKeptBy)
+    const other = (await REPAIRS.open(change)).find((other) => isLater(other) && isKeptBy(other))
     return other && REPAIRS.put(change, { ...other, before: { ...other.before, ...part } })
   }
   if (before.device && !(await passOn({ device: before.device }, (other) => other.dev === dev))) {

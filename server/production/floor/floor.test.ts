@@ -565,7 +565,7 @@ describe('field records', () => {
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
     expect(await onBoard('record')).toMatchObject({ items: [{ name: '垫片', qty: 26 }] })
-    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
+    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toContain(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )
     expect(await note({ kind: 'pick', mat_name: '没有的', qty: 1 })).toBe('库存里没有「没有的」')

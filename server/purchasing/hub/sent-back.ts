@@ -69,9 +69,10 @@ onUndo('sentBack', async (change, po, papers) => {
   const prepaid = await PREPAYMENTS.all(change, { of: supId })
   const credit = prepaid.find(({ serial }) => serial === no)
   const refund = credit && prepaid.find(({ refunds }) => refunds === credit.no)
-  if (refund) refuse(`供应商已退款 ${yuan(-refund.amt)}（${refund.no}）\n请先在「预付款」撤回这笔退款`)
+  const told = (amount: number) => (change.session.seesPrices ? ` ${yuan(amount)}` : '')
+  if (refund) refuse(`供应商已退款${told(-refund.amt)}（${refund.no}）\n请先在「预付款」撤回这笔退款`)
   if (credit?.used)
-    refuse(`这批退货的 ${yuan(credit.amt)} 已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
+    refuse(`这批退货的款项${told(credit.amt)}已冲抵货款，不能撤回\n供应商又送来的，请另下采购单`)
   const date = await dayInBooks(change, at.slice(0, 10))
   const { summary } = await undoReturn(change, papers, { ...bookedFor(file.order), date })
   if (credit) {
