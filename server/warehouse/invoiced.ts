@@ -137,13 +137,6 @@ const uninvoiced = async (reading: InCompany): Promise<Owed[]> => [
   ...(await awaitedGoods(reading)),
 ]
 
-/** By supplier: what accepted goods have cost whose invoice hasn't come. */
-export async function uninvoicedGoods(reading: InCompany) {
-  const found = new Map<string, number>()
-  for (const { vid, owed } of await uninvoiced(reading)) found.set(vid, (found.get(vid) ?? 0) + owed)
-  return found
-}
-
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
   /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
   docs?: readonly number[]

@@ -1,7 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
 import { toCents } from '../../money'
-import { Adding, type ById, Figure, Id, Newest, type Saving, Text, Typed } from '../../schemas'
+import { Adding, type ById, Id, Newest, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
@@ -54,6 +54,8 @@ export interface FinanceInvoice extends InvoiceFields {
   taxDue?: boolean
   /** Its voucher has booked only that tax. */
   taxOnly?: boolean
+  /** Its voucher has left the price a debt, which somebody pays later. */
+  owed?: boolean
   /** The tax was booked by hand, in a version that couldn't do it by itself. */
   taxedByHand?: true
   /** The reimbursement whose payout has booked it. */
@@ -69,20 +71,28 @@ export interface Verdict {
 export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title: '发票' }) })
 type ByIds = Static<typeof ByIds>
 
-/** By invoice: what it is for, where the accountant has changed what the records propose. */
-const Uses = Type.Record(Type.String(), Type.String({ maxLength: 60 }), { title: '用途' })
-export type Uses = Static<typeof Uses>
+/** By invoice: what the accountant has chosen, where that isn't what the records propose. */
+const Choices = (title: string) =>
+  Type.Optional(Type.Record(Type.String(), Type.String({ maxLength: 4000 }), { title }))
+export interface Choice {
+  key: string
+  text: string
+}
 
 /** `seen` has the newest payment that the sheet offered, and what it said that would be paid now. */
 export const InvoicesToBook = Adding(
-  { newest: Newest, pays: Figure('付款合计') },
-  Type.Object({ ...ByIds.properties, uses: Type.Optional(Uses) }),
+  { newest: Newest, pays: Type.Number({ title: '付款合计' }) },
+  Type.Object({ ...ByIds.properties, uses: Choices('用途'), paid: Choices('付款') }),
 )
 
-/** An open invoice, with all that it may be for, the likeliest first, and what is chosen. */
+/** An open invoice, with all that it may be for and how it may be paid, the likeliest first, and what is chosen. */
 export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 'seller' | 'total'> {
-  purposes: { key: string; text: string }[]
+  /** The seller's, whose invoice hasn't come: several may be chosen, as "goods 1204 1207". */
+  deliveries: Choice[]
+  purposes: Choice[]
   chosen: string
+  payments: Choice[]
+  paid: string
 }
 
 export interface FinanceInvoicesApi {
@@ -105,7 +115,7 @@ export interface FinanceInvoicesApi {
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
   'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
-  /** `?uses=` are the choices so far, as JSON: what one invoice takes, another can't be for. Answers how much is paid now. */
+  /** `?uses=` and `&paid=` are the choices so far, as JSON: what one invoice takes, another can't be for. Answers how much is paid now. */
   'GET /fin/invoice/to-book': {
     data: { list: InvoiceToBook[]; newest: number; pays: number; tax: number; waiting: number }
   }

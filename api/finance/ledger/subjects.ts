@@ -108,6 +108,8 @@ export const OVERHEAD = '5101' as const
 /** 主营业务收入 and 主营业务成本. */
 export const SALES = '6001' as const
 export const SOLD_COST = '6401' as const
+/** 资产减值损失: debts that nobody will pay, among others. */
+export const LOSS = '6701' as const
 export const PROFIT_OF_YEAR = '4103' as const
 /** The accounts to which the accountant may book what the stock differs from 原材料 by and no movement explains. */
 export const REST_SUBJECTS = ['6401', '6602', '6711', '2202', '4104'] as const

@@ -49,6 +49,8 @@ export interface Payment extends OfCustomer {
   amount: number
   /** The part that no receivable has taken yet. The customer's next delivery uses it up. */
   advance: number
+  /** So much of it had been written off, and is no loss after all. */
+  recovered?: number
   /** The day since which a part of it is free that had settled a bill before. */
   free?: string
   way: string

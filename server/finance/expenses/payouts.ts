@@ -1,7 +1,7 @@
 /** Expense claims run through the approval flows. Whoever pays one out books it with the same tap. */
 import type { ApprovalDocument, PayProof } from '../../../api/approval/documents/record'
 import { isClaim } from '../../../api/approval/templates'
-import { expenseSubject } from '../../../api/finance/ledger/subjects'
+import { expenseSubject, PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, toCents } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
@@ -10,7 +10,7 @@ import { onPayout } from '../../approval/documents/door'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postReimbursement } from '../ledger/automatic'
 import { voucherOf } from '../ledger/vouchers'
-import { claimKey, isInvoiceBooked } from '../ledger/invoice-uses'
+import { claimKey, bookedInvoice } from '../ledger/invoice-uses'
 import { ITEMS, nextClaim } from './records'
 
 onPayout(async (change, doc, paid) => {
@@ -19,15 +19,15 @@ onPayout(async (change, doc, paid) => {
   const { amt: amount, way } = paid
   const name = nameOfItem(doc)
   const before = round(doc.payProof!.amt - amount)
-  // Whoever has posted the invoice from the register has booked this payment with it.
-  const isBooked = before
-    ? !(await voucherOf(change, claimKey(no)))
-    : invoice && (await isInvoiceBooked(change, invoice))
+  // Whoever has posted the invoice from the register has booked this payment with it, unless that has left it a debt.
+  const booked = invoice && (await bookedInvoice(change, invoice))
+  const isBooked = before ? !(await voucherOf(change, claimKey(no))) : booked && !booked.owed
   const voucher = isBooked
     ? undefined
     : await postReimbursement(change, {
         key: before ? `${claimKey(no)} ${before}` : claimKey(no),
-        subject: (await itemCalled(change, name))?.subject ?? expenseSubject(name),
+        subject: booked?.owed ? PAYABLE : ((await itemCalled(change, name))?.subject ?? expenseSubject(name)),
+        party: booked && { name: booked.seller },
         dept,
         item: name,
         amount,

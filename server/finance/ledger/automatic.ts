@@ -8,6 +8,7 @@ import {
   BILLS_HELD,
   IN_WORK,
   LENT,
+  LOSS,
   MATERIAL,
   PAYABLE,
   PREPAID,
@@ -277,6 +278,31 @@ export function postReceipt(change: Posting, { amount, advance, way, ...head }: 
   ]
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
 }
+
+/** What a customer owed, in cents, until somebody wrote it off as a loss. */
+export async function lossOf({ sql, session }: InCompany, { id, name }: Record<'id' | 'name', string>) {
+  const [lost] = await sql<{ cents: number | null }>`select sum(credit - debit) as cents from fin_lines
+    where company = ${session.company} and code = ${RECEIVABLE} and (who = ${name} or party = ${id} and party <> '')
+      and voucher in (select voucher from fin_lines where company = ${session.company} and code = ${LOSS})`
+  return Number(lost?.cents ?? 0)
+}
+
+/** A customer has paid what was written off. */
+export const postRecovered = (
+  change: Posting,
+  { no, amount, ...head }: Omit<Event, 'summary'> & { no: string },
+) =>
+  postUnlessEmpty(change, {
+    ...head,
+    source: 'receipt',
+    key: `${receiptKey(no)} recovered`,
+    summary: `收款 ${no} 收回坏账`,
+    seen: true,
+    lines: [
+      { code: RECEIVABLE, debit: toCents(amount) },
+      { code: LOSS, credit: toCents(amount) },
+    ],
+  })
 
 /** What a customer had paid too much went back. */
 export const postRefund = (change: Posting, refund: Paid) =>

@@ -4,20 +4,21 @@ import {
   type FinanceInvoicesApi,
   InvoicesToBook,
   isBookable,
-  type Uses,
+  type Choice,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { sum, toYuan, yuan } from '../../../api/money'
+import { sharedBy, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { owedByInvoice } from '../../purchasing/hub/priced'
 import { ITEMS } from '../expenses/records'
 import { knownOf } from './invoice-facts'
-import { paidBefore, refuseGone, withPurposes } from './invoice-purposes'
+import { type Choices, type Held, type Proposed, refuseGone, taxOf, withPurposes } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
-import { postVoucher, type VoucherLine } from './vouchers'
+import { onVoucherGone, type Posting, postVoucher, type VoucherLine } from './vouchers'
 
 type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -26,10 +27,15 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
     right: EDIT,
     async run(reading) {
       const open = (await openInvoices(reading)).filter(isBookable)
-      const { all, now: _, ...figures } = await toBook(reading, open, usesIn(reading.query.uses))
-      const list = all.map(({ invoice: { id, number, seller, total }, purposes, purpose }) => {
-        const choices = purposes.map(({ key, text }) => ({ key, text }))
-        return { id, number, seller, total, purposes: choices, chosen: purpose.key }
+      const [uses, paid] = [choicesIn(reading.query.uses), choicesIn(reading.query.paid)]
+      const { all, now: _, ...figures } = await toBook(reading, open, { uses, paid })
+      const list = all.map(({ invoice: { id, number, seller, total }, purpose, payment, ...own }) => {
+        const deliveries = own.deliveries.map(({ key, text, cents }) => {
+          return { key, text: `${text} ${yuan(toYuan(cents))}` }
+        })
+        const [purposes, payments] = [own.purposes.map(asChoice), own.payments.map(asChoice)]
+        const about = { id, number, seller, total, deliveries }
+        return { ...about, purposes, chosen: purpose.key, payments, paid: payment.key }
       })
       return { list, ...figures }
     },
@@ -41,60 +47,88 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
     async stands(change) {
       const open = await openOnes(change)
       if (!open.length) return undefined
-      const { newest, pays } = await toBook(change, open, change.body.uses)
+      const { newest, pays } = await toBook(change, open, change.body)
       const isNewer = newest > change.body.seen.newest
       return { newest, pays, why: isNewer ? '刚有新的付款登记' : `这次要付的金额变为 ${yuan(pays)}` }
     },
     async run(change) {
-      const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body.uses)
+      const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body)
       refuseGone(all)
       const [first] = now
       if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
       const lines: VoucherLine[] = []
-      for (const { invoice, purpose } of now) lines.push(...(await linesFor(change, invoice, purpose)))
+      for (const each of now) lines.push(...(await linesFor(change, each)))
       const { number, id } = first.invoice
       const head = { source: 'expense', attach: now.length, names: { invoice: id }, seen: true } as const
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
-      for (const { invoice, purpose } of now) {
-        const paidBy = purpose.paid?.voucher ?? 0
-        // What was paid with no tax to deduct is booked by its payment.
+      for (const each of now) {
+        const { invoice, purpose, payment } = each
+        const paidBy = payment.ahead?.voucher ?? purpose.held[0]?.voucher ?? 0
+        // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !purpose.pays })
-        await change.sql`update fin_invoices set paid_by = ${paidBy}, paid_cents = ${paidBefore(invoice, purpose)}
-          where company = ${change.session.company} and id = ${invoice.id}`
+        const owed = payment.key === 'owed'
+        await putInvoice(change, { ...invoice, expense_id, taxOnly: !payment.pays, owed })
+        await noteInvoiced(change, each)
       }
-      const vno = posted?.vno ?? first.purpose.paid!.vno
+      const vno = posted?.vno ?? first.purpose.held[0]?.vno ?? ''
       await audit(change, '发票入账', `${now.length} 张 ${vno}`)
       return { created: now.length, vno, total, msg: '' }
     },
   },
 }
 
+/** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
+async function noteInvoiced(change: Posting, { invoice, purpose, payment }: Proposed) {
+  const { held, isPaid } = purpose
+  const costs = held.map(({ cents }) => cents)
+  const shares = sharedBy(isPaid ? 0 : toCents(invoice.total) - sum(costs), costs)
+  const all: Partial<Held>[] = [...held, { ...payment.ahead }]
+  for (const [at, { goods, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
+    const record = goods?.id ?? voucher
+    const more = atHub ? shares[at]! : 0
+    if (!record) continue
+    await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
+      values (${change.session.company}, ${invoice.id}, ${record}, ${cents}, ${order}, ${more})
+      on conflict (company, invoice, record) do update set cents = fin_invoiced.cents + excluded.cents`
+    if (more) await owedByInvoice(change, order, more)
+  }
+}
+
+onVoucherGone(async (change, invoice) => {
+  const noted = await change.sql<{ hub: string; more: number }>`delete from fin_invoiced
+    where company = ${change.session.company} and invoice = ${invoice} returning hub, more`
+  for (const { hub, more } of noted) if (more) await owedByInvoice(change, hub, -more)
+})
+
+const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
+
 const openOnes = async (change: InCompany & { body: { ids: number[] } }) =>
   (await chosen(change, change.body.ids)).filter(isBookable)
 
 /** What these invoices are for, which of them are booked now, and how much is paid and deducted with them. */
-async function toBook(reading: InCompany, invoices: FinanceInvoice[], uses?: Uses) {
+async function toBook(reading: InCompany, invoices: FinanceInvoice[], choices: Choices) {
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
     subjects.get(itemId) ?? expenseSubject(category)
-  const all = withPurposes(invoices, await knownOf(reading, invoices, expenseOn), uses)
+  const all = withPurposes(invoices, await knownOf(reading, invoices, expenseOn), choices)
   const now = all.filter(({ purpose }) => !purpose.waits)
-  const payments = all.flatMap(({ purposes }) => purposes.map(({ paid }) => paid?.voucher ?? 0))
+  const entered = all.flatMap(({ purposes, payments }) => [
+    ...purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher)),
+    ...payments.map(({ ahead }) => ahead?.voucher ?? 0),
+  ])
   return {
     all,
     now,
-    newest: payments.reduce((one, other) => Math.max(one, other), 0),
-    // What was paid ahead has left the bank already.
-    pays: toYuan(sum(now, ({ purpose: { pays, ahead } }) => pays - (ahead?.cents ?? 0))),
-    tax: toYuan(sum(now, ({ purpose }) => purpose.tax)),
+    newest: entered.reduce((one, other) => Math.max(one, other), 0),
+    pays: toYuan(sum(now, ({ payment }) => payment.pays)),
+    tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),
     waiting: all.length - now.length,
   }
 }
 
-function usesIn(text = '{}'): Uses {
+function choicesIn(text = '{}'): Record<string, string> {
   try {
     return JSON.parse(text) ?? {}
   } catch {
@@ -105,6 +139,7 @@ function usesIn(text = '{}'): Uses {
 /** The tax of an invoice was taken off what this voucher has paid. */
 export async function refuseIfTaxed({ sql, session }: InCompany, voucher: number) {
   const [taxed] = await sql<{ number: string }>`select number from fin_invoices
-    where company = ${session.company} and paid_by = ${voucher} and voucher <> ${voucher}`
+    where company = ${session.company} and voucher <> ${voucher} and id in (
+      select invoice from fin_invoiced where company = ${session.company} and record = ${voucher})`
   if (taxed) refuse(`发票 ${taxed.number} 已按这笔付款入账，请先删除它的凭证`)
 }

@@ -1,4 +1,4 @@
-/** What the records know of the purposes of received invoices: debts, payments, assets and claims, read once for all. */
+/** What the records know of the purposes of received invoices: deliveries, debts, entries by hand, assets and claims. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { CASH_SUBJECTS, LENT, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
@@ -9,14 +9,19 @@ import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { awaitedByHub, openAtHub, PREPAYMENTS } from '../../purchasing/hub/records'
+import { awaitedByHub, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { purchased } from '../../purchasing/orders/orders'
-import { uninvoicedGoods } from '../../warehouse/invoiced'
+import { type Delivery, openDeliveries } from '../../warehouse/invoiced'
+import { numbersIn } from '../../../api/warehouse/wanted'
 import { assetsToInvoice } from './asset-purchases'
-import { type Account, draw, type Known, NEAR, type Paid } from './invoice-purposes'
-import { expenseOf, invoicePayers, leftByPurchases } from './invoice-uses'
+import type { Account, Held, Known } from './invoice-purposes'
+import { expenseOf, payersOfRegistered } from './invoice-uses'
 import { balancesByParty } from './parties'
 import type { VoucherLine } from './vouchers'
+
+const A_YEAR = 366
+/** Who never enters invoices has thousands of deliveries without one. */
+const MOST = 200
 
 export async function knownOf(
   reading: InCompany,
@@ -25,23 +30,30 @@ export async function knownOf(
 ): Promise<Known> {
   const claims = new Map<string, VoucherLine>()
   for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
-  const unpaid = new Map<string, number>()
-  for (const { payment, number } of invoices)
-    if (payment) unpaid.set(number, await leftByPurchases(reading, number))
-  const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
-  const prepaidAtHub = (id: string) => toCents(prepaidBalance(prepaid.get(id) ?? []))
+  const { entries, advances } = await enteredWithout(reading)
   return {
-    accounts: await accountsOf(reading, invoices, prepaidAtHub),
-    ...(await paymentsSoFar(reading, prepaidAtHub)),
+    accounts: await accountsOf(reading, invoices, entries),
+    entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
+    advances,
     assets: await assetsToInvoice(reading),
-    awaited: await awaitedGoods(reading),
-    givenUp: await givenUpGoods(reading),
+    onCredit: await leftOwed(reading),
+    unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
     claims,
-    unpaid,
     expenseOn,
   }
 }
 
+/** By seller: whether their last invoice was left a debt, and not paid at once. */
+async function leftOwed({ sql, session }: InCompany) {
+  const rows = await sql<{ data: string }>`select data from fin_invoices
+    where company = ${session.company} and voucher <> 0 order by id desc limit 500`
+  const booked = rows
+    .map(({ data }): FinanceInvoice => JSON.parse(data))
+    .filter(({ owed, taxOnly }) => owed || !taxOnly)
+  return new Map(booked.toReversed().map(({ seller, owed }) => [foldedName(seller), owed === true]))
+}
+
+/** By supplier: what ordered goods cost that are still to come. */
 async function awaitedGoods(reading: InCompany) {
   const ofStore = (await purchased(reading))
     .filter(({ st }) => PURCHASE_STATES[st].awaited)
@@ -49,34 +61,17 @@ async function awaitedGoods(reading: InCompany) {
   const ofHub = (await awaitedByHub(reading))
     .filter(({ placed }) => placed)
     .map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
-  return bySupplier([...ofStore, ...ofHub])
-}
-
-/** What was ordered lately, but isn't to come any more. */
-const givenUpGoods = async (reading: InCompany) =>
-  bySupplier(
-    (await purchased(reading))
-      .filter(({ at }) => at >= dayText(-NEAR))
-      .map(({ vendor, ordered = 0, qty, price = 0 }) => ({ who: vendor, worth: rest(ordered, qty) * price })),
-  )
-
-function bySupplier(goods: readonly { who: string; worth: number }[]) {
-  const suppliers = groupBy(goods, ({ who }) => foldedName(who))
+  const suppliers = groupBy([...ofStore, ...ofHub], ({ who }) => foldedName(who))
   return new Map([...suppliers].map(([who, own]) => [who, toCents(sum(own, ({ worth }) => worth))]))
 }
 
-async function accountsOf(
-  reading: InCompany,
-  invoices: readonly FinanceInvoice[],
-  prepaidAtHub: (id: string) => number,
-) {
+async function accountsOf(reading: InCompany, invoices: readonly FinanceInvoice[], entries: readonly Held[]) {
   const accounts = new Map<string, Account>()
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
-  const uninvoiced = await uninvoicedGoods(reading)
-  const delivered = await reading.sql<{ party: string; cents: number }>`
-    select party, credit as cents from fin_lines where company = ${reading.session.company} and code = ${PAYABLE}
-      and who <> '' and credit > 0 and period >= ${dayText(-NEAR).slice(0, 7)} order by voucher, place`
-  const deliveries = groupBy(delivered, ({ party }) => party)
+  const toCome = await awaitedGoods(reading)
+  // After a year, nobody expects an invoice any more.
+  const deliveries = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
+  const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
   for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
     const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: '', ids: [] }
     if (!name) continue
@@ -84,16 +79,50 @@ async function accountsOf(
       name,
       ids,
       owed: -(owed.get(seller)?.end ?? 0),
-      // A firm may deliver to the warehouse and to the purchase hub.
-      atHub: sum(await Promise.all(ids.map((id) => openAtHub(reading, id))), toCents),
-      ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, prepaidAtHub),
-      arrived: sum(ids, (id) => uninvoiced.get(id) ?? 0),
-      deliveries: ids.flatMap((id) => deliveries.get(id) ?? []).map(({ cents }) => Number(cents)),
+      // 采购付款 settles its own prepayments.
+      ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, (id) => toCents(prepaidBalance(prepaid.get(id) ?? []))),
+      open: [
+        ...(await deliveriesOf(reading, deliveries, ids, name)),
+        ...entries.filter(({ debt }) => debt?.code === PAYABLE && foldedName(debt.who ?? '') === seller),
+      ],
+      toCome: toCome.get(seller) ?? 0,
     })
   }
-  // Without a name: what the company owes nobody knows whom.
-  const nothing = { atHub: 0, ahead: 0, arrived: 0, deliveries: [] }
-  return accounts.set('', { name: '', ids: [''], owed: await unnamedDebt(reading), ...nothing })
+  const open = await deliveriesOf(reading, deliveries, [''], '没有写明供应商')
+  return accounts.set('', {
+    name: '',
+    ids: [''],
+    owed: await unnamedDebt(reading),
+    ahead: 0,
+    open,
+    toCome: 0,
+  })
+}
+
+async function deliveriesOf(
+  reading: InCompany,
+  deliveries: readonly Delivery[],
+  ids: readonly string[],
+  name: string,
+) {
+  const all: Held[] = []
+  const own = deliveries.filter(({ vid }) => ids.includes(vid))
+  for (const goods of own.toSorted((one, other) => one.id - other.id).slice(-MOST)) {
+    const { id, no, at, mat, rel, owed: cents } = goods
+    const day = at.slice(0, 10)
+    const note = await INBOUND_NOTES.get(reading, no)
+    all.push({
+      key: `${id}`,
+      text: `${name} ${day.slice(5)} ${mat} 的货款`,
+      day,
+      cents,
+      goods,
+      order: note?.po ?? numbersIn(rel)[0],
+      atHub: note !== undefined,
+    })
+  }
+  // The deliveries and returns of an order stand together.
+  return all.toSorted((one, other) => (one.order ?? '').localeCompare(other.order ?? ''))
 }
 
 /** The material planning doesn't always know a supplier. */
@@ -105,83 +134,72 @@ async function unnamedDebt({ sql, session }: InCompany) {
   return Number(owed?.cents ?? 0)
 }
 
-/** Accounts on which the price of what was bought may stand, or on which it was paid ahead. */
-const BEARERS = new RegExp(`^(${PAYABLE}|${PREPAID}|${LENT}|1[4678]..|5...|6[467]..)$`)
+/** Accounts on which the price of what was bought may stand, and those that say how it was paid, or to whom it is owed. */
+const BEARERS = /^(1[4678]..|5...|6[467]..)$/
+const PRICES = /^(14..|5...|6...)$/
+const ADVANCES: string[] = [PREPAID, LENT, PAYABLE]
+const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
-interface Row extends Omit<Paid, 'taxed' | 'isOthers' | 'atHub'> {
-  source: string
+interface Line extends Required<
+  Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>
+> {
+  voucher: number
+  vno: string
+  day: string
+  summary: string
   names: string
-  taxed: number
-  /** What left the cash accounts by this voucher. */
-  money: number | null
-  /** Whom the voucher makes the company owe something. */
-  creditor: string | null
+  source: string
+  invoiced: number
 }
 
-/** What vouchers have lately charged to such accounts, newest first. */
-async function chargedLately({ sql, session }: InCompany) {
-  const since = dayText(-NEAR)
-  const [cash, bank, other] = CASH_SUBJECTS as [string, string, string]
-  const rows = await sql<Row>`
-    select voucher.id as voucher, vno, vdate, summary, source, names, code, dept, memo, party, who, debit as cents,
-      (select sum(credit) from fin_lines as own where own.company = line.company and own.voucher = line.voucher
-        and own.code in (${cash}, ${bank}, ${other})) as money,
-      (select max(who) from fin_lines as own where own.company = line.company and own.voucher = line.voucher
-        and own.code = ${PAYABLE} and own.credit > 0) as creditor,
-      case when exists (select 1 from fin_lines as own where own.company = line.company and own.voucher = line.voucher
-        and own.code = ${TAX_PAYABLE}) then 1 else 0 end as taxed
-    from fin_lines as line join fin_vouchers as voucher
-      on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since}
-      and debit > 0 and undone = 0 and source in ('manual', 'payment', 'expense') and names not like '%"invoice"%'
-      and code not in (${cash}, ${bank}, ${other}, ${TAX_PAYABLE})
-    order by voucher.id desc, place`
-  return rows.filter(({ code }) => BEARERS.test(code))
-}
+const debtOn = ({ code, party, who }: Line) => ({ code, party, who })
 
 /** The payment order or the reimbursement that a voucher has paid. */
-function payerIn({ names }: Pick<Row, 'names'>) {
+function payerIn({ names }: Pick<Line, 'names'>) {
   const { payment, reimbursement = '' } = JSON.parse(names) as Record<string, string | undefined>
   return payment ?? reimbursement
 }
 
-/** A voucher by hand may hold several payments; one with tax is known by the money that it took. */
-async function paymentsSoFar(reading: InCompany, prepaidAtHub: (id: string) => number) {
-  const charged = await chargedLately(reading)
-  const payers = await invoicePayers(reading, new Set(charged.map(payerIn)))
-  const paid: Paid[] = []
-  const noted: Known['noted'] = []
-  for (const { money, creditor, names, source, ...row } of charged) {
-    const own = { ...row, cents: Number(row.cents), taxed: Boolean(row.taxed) }
-    const moved = Number(money)
-    const isOnlyOwed = !moved && creditor && own.code !== PAYABLE && !own.taxed
-    if (isOnlyOwed) {
-      const { code, dept, memo, cents } = own
-      noted.push({ code, dept, memo, cents, to: creditor })
+/** What somebody has entered or claimed within a year, and no invoice is for. */
+async function enteredWithout(reading: InCompany) {
+  const { sql, session } = reading
+  const since = dayText(-A_YEAR)
+  const lines = await sql<Line>`
+    select voucher.id as voucher, vno, vdate as day, summary, names, source, code, dept, memo, party, who, debit, credit,
+      (select sum(cents) from fin_invoiced where company = ${session.company} and record = voucher.id) as invoiced
+    from fin_lines as line join fin_vouchers as voucher
+      on voucher.company = line.company and voucher.id = line.voucher
+    where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
+      and source in ('manual', 'expense', 'payment') and names not like '%"invoice"%' order by voucher.id desc, place`
+  const vouchers = groupBy(lines, ({ voucher }) => voucher)
+  const registered = await payersOfRegistered(reading)
+  const entries: Held[] = []
+  const advances: Known['advances'] = []
+  for (const [voucher, own] of vouchers) {
+    const [{ vno, day, summary, source, invoiced }] = own as [Line]
+    const entry = { key: `${voucher}`, text: `${summary} ${vno}`.trim(), day, voucher, vno }
+    const tax = sum(own, (line) => (line.code === TAX_PAYABLE ? line.debit || line.credit : 0))
+    const payer = own.find(({ code, credit }) => credit > 0 && PAYERS.includes(code))
+    const waived = own.find(({ code, who, debit }) => code === PAYABLE && who && debit > 0)
+    if (waived && !tax && !invoiced && own.every(({ code, credit }) => !credit || PRICES.test(code)))
+      entries.push({ ...entry, debt: debtOn(waived), cents: -waived.debit })
+    // Its invoice is in the register.
+    if (!payer || registered.has(payerIn(own[0]!))) continue
+    const debt = CASH_SUBJECTS.includes(payer.code) ? undefined : debtOn(payer)
+    let left = Number(invoiced)
+    for (const { code, dept, memo, party, who, debit } of own) {
+      const cents = debit - Math.min(left, debit)
+      const isPrice = BEARERS.test(code)
+      if (cents <= 0) continue
+      if (source === 'payment') entries.push({ ...entry, cents, to: who, isAhead: code === PREPAID })
+      else if (isPrice || (!debt && ADVANCES.includes(code) && (!who || code === LENT))) {
+        left -= debit - cents
+        const key = entries.at(-1)?.voucher === voucher ? `${voucher}.${entries.length}` : entry.key
+        const price = { key, debt, cents: cents + tax, isTaxed: tax > 0, on: { code, dept, memo } }
+        if (isPrice) entries.push({ ...entry, ...price })
+        else advances.push({ ...entry, code, party, who, cents })
+      }
     }
-    // A credit note lowers a debt without money.
-    const isPaid = moved !== 0 || (own.code === PAYABLE && source === 'manual')
-    const payer = payers.get(payerIn({ names }))
-    const atHub = own.code === PREPAID && source === 'payment'
-    // A prepayment that has settled goods belongs to their invoice.
-    const isUsed = payer?.isRegistered || (atHub && prepaidAtHub(own.party) < own.cents)
-    if (!isPaid || isUsed) continue
-    const cents = own.taxed && moved ? moved : own.cents
-    paid.push({ ...own, cents, atHub, isOthers: payer !== undefined })
   }
-  await drawClaimed(reading, paid)
-  return { paid: paid.filter(({ cents }) => cents > 0), noted }
-}
-
-/** Takes off the payments what booked invoices have claimed of them. */
-async function drawClaimed({ sql, session }: InCompany, paid: Paid[]) {
-  const claimed = await sql<{ voucher: number; cents: number; data: string }>`
-    select paid_by as voucher, paid_cents as cents, data from fin_invoices
-    where company = ${session.company} and paid_by <> 0`
-  const paidBy = groupBy(paid, ({ voucher }) => voucher)
-  for (const { voucher, cents, data } of claimed) {
-    const own = paidBy.get(voucher) ?? []
-    const first = own.find((each) => each.cents === Number(cents)) ?? own[0]
-    if (first) draw(paid, first, Number(cents), JSON.parse(data).seller)
-  }
+  return { entries, advances }
 }

@@ -82,6 +82,7 @@ test('money, debts, stock and tax equal the hand-kept book', async () => {
   }
   await receive((await order('远山包装', 2034)).po, 2034)
   await enter('远山包装', 1800, 234)
+  keep({ 1403: -234, 2221: 234 })
   const { po } = await order('天一模具', 2147)
   await receive(po, 2147)
   const no = await enter('天一模具', 1900, 247)
@@ -139,9 +140,9 @@ test('money, debts, stock and tax equal the hand-kept book', async () => {
   const { list, waiting, ...seen } = await get('/fin/invoice/to-book')
   expect(list).toHaveLength(30)
   const ids = list.map(({ id }: InvoiceToBook) => id)
-  expect(waiting).toBe(2)
+  expect(waiting).toBe(1)
   expect(await post('/fin/invoice/to-voucher', { ids, seen })).toMatchObject({
-    created: 28,
+    created: 29,
     total: seen.pays,
   })
   await books.expectAlike()

@@ -87,7 +87,7 @@ test('a payment of seven weeks ago is not made again while other goods of the su
   on(`${months[1]}-20`)
   await books.buy(steel, sku, 20, 113)
   const id = await enter('金桥钢材', 1000, 130)
-  expect(await offers()).toEqual([['已付：付金桥钢材货款', '金桥钢材 的货款，其余 ¥1,130 另付', '费用']])
+  expect(await offers()).toEqual([[`金桥钢材 ${months[0]!.slice(5)}-03 钢板 的货款`, '费用']])
   await book([id])
   expect(await ends()).toEqual({ 1403: 3260, 2202: 2260, 2221: -130, 1002: -1130 })
   // Two more for the rest, with one tap. The second finds what the first has left.
@@ -162,20 +162,40 @@ test('one payment bears one of two equal invoices, whichever the accountant choo
   const [one, other] = [await enter('电信', 100, 13, '办公费'), await enter('自来水', 100, 13, '办公费')]
   const { list } = await get('/fin/invoice/to-book')
   expect(list.map(({ purposes }: InvoiceToBook) => purposes.length)).toEqual([3, 3])
-  const both = { [one]: `paid ${paid}`, [other]: `paid ${paid}` }
+  const both = { [one]: `entry ${paid}`, [other]: `entry ${paid}` }
   await expect(book([one, other], both)).rejects.toThrow('已由另一张发票占用')
-  await book([one, other], { [one]: 'expense', [other]: `paid ${paid}` })
+  await book([one, other], { [one]: 'expense', [other]: `entry ${paid}` })
   expect(await ends()).toEqual({ 6602: 200, 2221: -26, 1002: -226 })
 })
 
-test('what 采购付款 has to pay waits for it, and keeps no other invoice from being booked', async () => {
+test('what 采购付款 has to pay stays a debt until then, with its tax deducted', async () => {
   const { post, enter, book, ends, offers } = await opened()
   await orderAtHub(post, '远山包装', 226)
   const ids = [await enter('远山包装', 200, 26), await enter('电信', 100, 13, '办公费')]
-  expect(await offers()).toEqual([['等「采购付款」付款后入账', '费用'], ['费用 办公费']])
-  expect(await book(ids)).toMatchObject({ created: 1 })
-  expect(await ends()).toEqual({ 1403: 226, 2202: 226, 6602: 100, 2221: -13, 1002: -113 })
-  expect(await offers()).toHaveLength(1)
+  expect(await offers()).toEqual([[expect.stringContaining('木箱 的货款'), '费用'], ['费用 办公费']])
+  expect(await book(ids)).toMatchObject({ created: 2, total: 113 })
+  expect(await ends()).toEqual({ 1403: 200, 2202: 226, 6602: 100, 2221: -39, 1002: -113 })
+})
+
+test('a dearer invoice that 采购付款 has paid can be booked anew', async () => {
+  const { post, enter, book, ends, get, newest } = await opened()
+  const po = await orderAtHub(post, '远山包装', 226)
+  const id = await enter('远山包装', 210, 27.3)
+  const number = String(numbers)
+  await book([id])
+  const { id: voucher } = await newest()
+  expect(await ends()).toEqual({ 1403: 210, 2202: 237.3, 2221: -27.3 })
+  const paper = { type: '增值税专用发票', code: '', no: number, date: dayText(), amt: 237.3, img: [img] }
+  const request = { po, planDate: '', budgetItem: '', memo: '', invoice: paper }
+  const { no, amt: cash } = await post('/pur/pay/request', request)
+  await post('/pur/pay/confirm', { date: '', way: '银行转账', serial: '', proof: [img], no, cash })
+  const paid = { 1403: 210, 2221: -27.3, 1002: -237.3 }
+  expect(await ends()).toEqual(paid)
+  await post('/fin/voucher/del', { id: voucher })
+  expect(await ends()).toEqual({ 1403: 237.3, 1002: -237.3 })
+  await book([id])
+  expect(await ends()).toEqual(paid)
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
 })
 
 test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole price', async (account) => {
@@ -186,7 +206,7 @@ test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole p
 
   // An expense, although the goods are still to come.
   const cutting = await enter('金桥钢材', 1000, 130, '加工费')
-  expect((await offers())[0][0]).toContain('费用 加工费，已预付')
+  expect((await offers())[0][0]).toBe('费用 加工费')
   await book([cutting])
   expect(await ends()).toEqual({ 5101: 1000, 2221: -130, 1002: -1130 })
 
@@ -211,7 +231,7 @@ test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole p
     salvage_rate: 5,
   })
   const machine = await enter('金桥钢材', 10_000, 1300)
-  expect((await offers())[0][0]).toContain('剪板机（原值 ¥10,000），已预付 ¥5,650')
+  expect((await offers())[0][0]).toContain('剪板机（原值 ¥10,000）')
   expect(await book([machine])).toMatchObject({ total: 5650 })
   expect(await ends()).toEqual({ 1601: 10_000, 5101: 1000, 1403: 1000, 2221: -1560, 1002: -13_560 })
 })
@@ -350,7 +370,7 @@ test.each([
     expect(await book([whole])).toMatchObject({ created: 0 })
     if (isGivenUp) {
       await post('/pur/order/end', { iid })
-      expect((await offers())[0][0]).toBe('等供应商换票：¥1,130 的货不再到')
+      expect((await offers())[0][0]).toBe('等供应商换票：比到货多 ¥1,130')
       expect(await book([whole])).toMatchObject({ created: 0 })
       return
     }

@@ -3,7 +3,7 @@ import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { sum, toCents, toYuan } from '../../../api/money'
+import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 
@@ -13,23 +13,14 @@ export const claimKey = (no: string) => `payout ${no}`
 interface Use {
   number: string
   amt: number
-  /** What a payment order takes of it. */
-  paid?: number
   by: Pick<FinanceInvoice, 'payment' | 'claim'>
 }
 
-const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice, amt, moved = 0 }): Use => ({
+const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Use => ({
   number: invoice?.no,
   amt: invoice?.amt,
-  paid: amt - moved,
   by: { payment },
 }))
-
-/** What the payment orders by an invoice leave of it, in cents. */
-export async function leftByPurchases(reading: InCompany, number: string) {
-  const own = (await usedByPurchases(reading)).filter((use) => use.number === number)
-  return toCents((own[0]?.amt ?? 0) - sum(own, ({ paid = 0 }) => paid))
-}
 
 interface PaidClaim {
   number: string
@@ -75,29 +66,25 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
 }
 
-/** Which of these payment orders and reimbursements pay an invoice, and whether that is in the register. */
-export async function invoicePayers(reading: InCompany, asked: ReadonlySet<string>) {
+/** The payment orders and reimbursements whose invoice is in the register. */
+export async function payersOfRegistered(reading: InCompany) {
   const { sql, session } = reading
   const rows = await sql<{ number: string }>`
     select number from fin_invoices where company = ${session.company}`
   const registered = new Set(rows.map(({ number }) => number))
-  const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: claim }))
-  const purchases = (await usedByPurchases(reading))
-    .filter(({ by }) => asked.has(by.payment!))
-    .map(({ number, by }) => ({ number, by: by.payment! }))
-  return new Map(
-    [...claims, ...purchases].map(({ number, by }) => [by, { isRegistered: registered.has(number) }]),
-  )
+  const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: { claim } }))
+  const uses = [...claims, ...(await usedByPurchases(reading))].filter(({ number }) => registered.has(number))
+  return new Set(uses.map(({ by }: Pick<Use, 'by'>) => by.payment ?? by.claim))
 }
 
-/** Whether it was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
-export async function isInvoiceBooked({ sql, session }: InCompany, { no, amt }: { no: string; amt: number }) {
+/** An invoice that was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
+export async function bookedInvoice({ sql, session }: InCompany, { no, amt }: { no: string; amt: number }) {
   const number = plainInvoiceNo(no)
   const isUnique = number.length > 8 ? 1 : 0
-  const [booked] = await sql`select id from fin_invoices
+  const [booked] = await sql<{ data: string }>`select data from fin_invoices
     where company = ${session.company} and number = ${number} and voucher <> 0
       and (${isUnique} = 1 or total_cents = ${toCents(amt)}) limit 1`
-  return booked !== undefined
+  return booked && (JSON.parse(booked.data) as FinanceInvoice)
 }
 
 /** Where a reimbursement stands in the books, with the tax of its invoice. */

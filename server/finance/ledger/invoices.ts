@@ -48,6 +48,16 @@ export const invoiceTables = [
   // How much of it that voucher had paid.
   `alter table fin_invoices add column paid_cents bigint not null default 0;
   update fin_invoices set paid_cents = total_cents where paid_by <> 0`,
+  // What an invoice is for: so much of a stock document, or of a voucher that was there before, which cost `more` by it at the `hub`.
+  `create table fin_invoiced (
+    company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
+    hub text not null default '', more bigint not null default 0,
+    primary key (company, invoice, record));
+  create index fin_invoiced_by_record on fin_invoiced (company, record, cents);
+  insert into fin_invoiced (company, invoice, record, cents)
+    select company, id, paid_by, paid_cents from fin_invoices where paid_by <> 0;
+  alter table fin_invoices drop column paid_by;
+  alter table fin_invoices drop column paid_cents`,
 ]
 
 const TYPES = new Map([
@@ -149,9 +159,10 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
 
 function fieldsOf(typed: InvoiceDraft): InvoiceFields {
   const plain = (text: string) => narrow(text).replace(/\s/g, '').toUpperCase()
-  // What is no number becomes -1, which the check refuses like every negative amount.
-  const yuan = (figure: number) => (Number.isNaN(figure) ? -1 : round(figure))
-  const [amount, tax] = [yuan(figureOf(typed.amount)), yuan(figureOf(typed.tax))]
+  // What is no number becomes what the check refuses.
+  const yuan = (figure: number, wrong = 0) => (Number.isNaN(figure) ? wrong : round(figure))
+  const amount = yuan(figureOf(typed.amount))
+  const tax = yuan(figureOf(typed.tax), -amount)
   return {
     itype: typed.itype,
     code: plain(typed.code),
@@ -191,8 +202,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
     !/^(\d{10}|\d{12})?$/.test(code) && '发票代码应为 10 或 12 位数字',
     idate && !instantOf(idate) && '开票日期不是有效的日期',
     instantOf(idate) && idate > dayText() && '开票日期不能晚于今天',
-    amount <= 0 && '金额要大于 0',
-    tax < 0 && '税额请填不小于 0 的数字',
+    !amount && '请填写金额；红字发票填负数',
+    tax * amount < 0 && '税额请填数字，正负与金额一致',
     round(amount + tax) !== total && `金额 + 税额 = ${round(amount + tax).toFixed(2)}，与价税合计不符`,
   ]
   const warns = [

@@ -197,3 +197,22 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   await voucher('1002', '1122', 30, '收款 南山水泵')
   expect(await check()).toMatchObject({ voucher: { summary: '收回坏账 南山水泵' } })
 })
+
+test('a customer who pays after all takes back the loss, and the payment can be taken back, too', async () => {
+  const books = await openBooks(app, 783)
+  const { keep, voucher, post } = books
+  const [month] = books.months
+  const party = await books.customer('南山水泵')
+  await voucher('1122', '6001', 80, '应收 南山水泵')
+  await voucher('6701', '1122', 80, '坏账 南山水泵')
+  keep(month, { 6701: 80, 6001: -80 })
+  const paid = { party, amount: 100, way: '银行转账', at: '', note: '' }
+  const twins = { [`loss ${party}`]: 'same' }
+  await expect(post('/sales/payment/save', { ...paid, twins: {} })).rejects.toThrow('已核销的坏账 ¥80')
+  const { no } = await post('/sales/payment/save', { ...paid, twins })
+  keep(month, { 1002: 100, 6701: -80, 2203: -20 })
+  await books.expectAlike()
+  await post('/sales/payment/undo', { no })
+  keep(month, { 1002: -100, 6701: 80, 2203: 20 })
+  await books.expectAlike()
+})

@@ -1,35 +1,47 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
-import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { common, sum, toCents } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
 import { forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
 import { noteUnbooked } from '../../warehouse/values'
-import type { Purpose } from './invoice-purposes'
+import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
 import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
 
-/** The lines of an invoice for what it is for. What no earlier payment bears is paid now. */
+/**
+ * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
+ * the seller, whose account it leaves as far as it is paid.
+ */
 export async function linesFor(
   change: Posting,
-  { id, number, total }: FinanceInvoice,
-  { settles, pays, tax, ahead, on, account }: Purpose,
+  { invoice, own: { name: who, ids }, purpose, payment }: Proposed,
 ): Promise<VoucherLine[]> {
-  const cents = pays - settles - tax
-  const { name = '', ids = [] } = account ?? {}
-  const bought = pays ? settles : toCents(total)
-  const prepaid = ahead?.cents ?? 0
-  const head = { summary: `发票 ${number} 已领用物料的成本` }
-  if (!on) await costInvoiced(change, { voucher: id, cents, bought, vids: ids }, head)
+  const { held, on, isPaid } = purpose
+  const { pays, ahead } = payment
+  const [total, tax] = [toCents(invoice.total), taxOf(invoice, purpose)]
+  const before = isPaid ? total : costOf(held)
+  const cents = total - tax - before
+  const owed = total - before - pays - (ahead?.cents ?? 0)
+  const debt = held[0]?.debt ?? { code: PAYABLE, party: ids[0], who }
+  const goods = held.filter((each) => each.goods)
+  if (!on) {
+    const docs = goods.length ? goods.map((each) => each.goods!.id) : undefined
+    const own = { voucher: invoice.id, cents, bought: docs ? costOf(goods) : total, docs, vids: ids }
+    await costInvoiced(change, own, { summary: `发票 ${invoice.number} 已领用物料的成本` })
+  }
   const lines: VoucherLine[] = [
-    { code: PAYABLE, debit: settles, party: ids[0], who: name },
+    { ...debt, debit: Math.max(0, -owed) },
     on ? { ...on, debit: cents } : inStock(cents),
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
-    ...(ahead ? [{ code: ahead.code, credit: prepaid, party: ahead.party, who: ahead.who }] : []),
-    { code: '1002', credit: pays - prepaid },
+    { ...debt, credit: Math.max(0, owed) },
+    ...(ahead ? [{ code: ahead.code, credit: ahead.cents, party: ahead.party, who: ahead.who }] : []),
+    { code: '1002', credit: pays },
   ]
-  return lines.filter(({ debit, credit }) => debit || credit).map((line) => ({ ...line, invoice: id }))
+  const own = lines.filter(({ debit, credit }) => debit || credit)
+  // Also where it changes nothing, the voucher shows that the goods have their invoice.
+  if (!own.length && !on) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
+  return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
 
 const inStock = (cents: number): VoucherLine =>

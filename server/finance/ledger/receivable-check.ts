@@ -1,6 +1,6 @@
 /** Whether the books hold what customers owe by their bills. Where they don't, a voucher is proposed. */
 import { type Finding, movedTo, type ProposedVoucher } from '../../../api/finance/ledger/health'
-import { RECEIVABLE, RECEIVED_AHEAD, SALES } from '../../../api/finance/ledger/subjects'
+import { LOSS, RECEIVABLE, RECEIVED_AHEAD, SALES } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { dayText, thisMonth } from '../../../api/times'
@@ -13,7 +13,6 @@ import { unbilledOpenings } from './opening-bills'
 import { balancesByParty } from './parties'
 
 const BANK = '1002'
-const LOSS = '6701'
 
 export const receivableCheck: Check = async (reading) => ({ 应收账款: await receivables(reading) })
 

@@ -91,7 +91,11 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const invoice = { ...blank, id: 0, itype: 'special', seller: '金桥钢材', amount: 1000, tax: 130, total: '' }
   const { id } = await post('/fin/invoice/save', { ...invoice, number: '10000001' })
   const [{ purposes }] = (await get('/fin/invoice/to-book')).list
-  expect(purposes.map(({ text }: { text: string }) => text)).toEqual(['金桥钢材 的货款', '费用', '暂不入账'])
+  expect(purposes.map(({ text }: { text: string }) => text)).toEqual([
+    expect.stringMatching(/^金桥钢材 .* 的货款$/),
+    '费用',
+    '暂不入账',
+  ])
   await post('/fin/invoice/to-voucher', { ids: [id] })
   expect(await balances('1403', '2202', '2221', '1002', '6602')).toEqual([1000, 0, -130, -1130, 0])
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
@@ -311,10 +315,10 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   await buy('增值税专用发票', '30000003', 6)
   await books.invoice('30000003', '远山包装', 1000, 130)
   const proposed = async () => (await get('/fin/invoice/to-book')).list[0].purposes[0].text
-  expect(await proposed()).toBe('等供应商换票：¥452 的货不再到')
+  expect(await proposed()).toBe('等供应商换票：比到货多 ¥452')
   // What the firm is owed for something else is no goods of this invoice.
   await books.voucher('6602', '2202', 1000, '欠远山包装运费')
-  expect(await proposed()).toBe('等供应商换票：¥452 的货不再到')
+  expect(await proposed()).toBe('等供应商换票：比到货多 ¥452')
   // The warehouse buys them from the same firm, so the invoice is for all that came.
   await books.buy(await books.supplier('远山包装'), box!.sku, 4, 113)
   expect(await proposed()).toMatch(/^随 PAY-.* 记账$/)

@@ -10,6 +10,7 @@ import {
   type SubjectCode,
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import type { Caller } from '../../base/caller'
@@ -144,15 +145,17 @@ export async function giveWay(
     debit > 0 && lines.some((line) => line.code === code && line.debit)
   // Its invoices go on only with their price. Where that moves to another account, they are open again.
   const paid = (await linesOf(change, twin.id)).some(bears)
-    ? await sql<{ id: number }>`update fin_invoices set paid_by = 0
-        where company = ${session.company} and paid_by = ${twin.id} and paid_cents = ${twin.paid} returning id`
+    ? await sql<{ invoice: number; cents: number }>`delete from fin_invoiced
+        where company = ${session.company} and record = ${twin.id} and cents = ${twin.paid} returning invoice, cents`
     : []
   await takeOut(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
   const posted = await post()
-  for (const { id } of paid)
-    await sql`update fin_invoices set paid_by = ${posted.id},
-        voucher = case when voucher = 0 then ${posted.id} else voucher end
-      where company = ${session.company} and id = ${id}`
+  for (const { invoice, cents } of paid) {
+    await sql`insert into fin_invoiced (company, invoice, record, cents)
+      values (${session.company}, ${invoice}, ${posted.id}, ${cents})`
+    await sql`update fin_invoices set voucher = ${posted.id}
+      where company = ${session.company} and id = ${invoice} and voucher = 0`
+  }
   return posted
 }
 
@@ -174,11 +177,11 @@ async function takeOut(
     const { id } = await store(change, { source, date, summary: what, lines: rest }, newId())
     await sql`update fin_vouchers set by_id = ${by_id}, by_name = ${by_name}, road = ${road}, names = ${names}
       where company = ${session.company} and id = ${id}`
+    await sql`update fin_invoiced set record = ${id}
+      where company = ${session.company} and record = ${voucher.id} and cents <> ${voucher.paid ?? 0}`
     await sql`update fin_invoices set voucher = ${id} where company = ${session.company} and voucher = ${voucher.id}
-      and id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})`
-    await sql`update fin_invoices set paid_by = ${id},
-        voucher = case when voucher = ${voucher.id} then ${id} else voucher end
-      where company = ${session.company} and paid_by = ${voucher.id} and paid_cents <> ${voucher.paid ?? 0}`
+      and (id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})
+        or id in (select invoice from fin_invoiced where company = ${session.company} and record = ${id}))`
   }
   await takeBack(change, voucher, summary)
 }
@@ -231,9 +234,9 @@ async function reopenPaidBy(change: Posting, payment: number, summary: string): 
   const { sql, session } = change
   const [found] = await sql<Booked & { invoice: number }>`
     select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road, invoice.id as invoice
-    from fin_invoices as invoice join fin_vouchers as voucher
-      on voucher.company = invoice.company and voucher.id = invoice.voucher
-    where invoice.company = ${session.company} and paid_by = ${payment} limit 1`
+    from fin_invoiced as own join fin_invoices as invoice on invoice.company = own.company and invoice.id = own.invoice
+    join fin_vouchers as voucher on voucher.company = own.company and voucher.id = invoice.voucher
+    where own.company = ${session.company} and record = ${payment} limit 1`
   if (!found) return
   await takeOut(change, found, summary, (lines) => lines.filter(({ invoice }) => invoice !== found.invoice))
   await reopenPaidBy(change, payment, summary)
@@ -249,7 +252,7 @@ export const onVoucherGone = (free: Freeing) => void freeings.push(free)
 /** A voucher of that month is out of the books. Its invoices can be changed and booked again. */
 export async function freeBooked(change: InCompany, voucher: number, month: string) {
   const { sql, session } = change
-  const invoices = await sql<{ id: number }>`update fin_invoices set voucher = 0, paid_by = 0
+  const invoices = await sql<{ id: number }>`update fin_invoices set voucher = 0
     where company = ${session.company} and voucher = ${voucher} returning id`
   for (const { id } of [{ id: voucher }, ...invoices])
     for (const free of freeings) await free(change, id, month)
@@ -281,7 +284,10 @@ async function store(change: Posting, draft: VoucherDraft, id: number, keptNumbe
     values (${session.company}, ${id}, ${vno}, ${period}, ${date}, ${source}, ${key}, ${summary}, ${attach},
       ${session.user ?? 0}, ${session.name ?? ''}, ${entry?.road ?? ''}, ${JSON.stringify(namesIn(draft))},
       ${draft.undoes ? 1 : 0})`
-  const cash = cashShares(lines)
+  // Of several invoices that a voucher books, each has its own money.
+  const cash = lines.map(() => 0)
+  for (const [, own] of groupBy([...lines.entries()], ([, { invoice }]) => invoice))
+    for (const [at, share] of cashShares(own.map(([, line]) => line)).entries()) cash[own[at]![0]] = share
   // A voucher that carries income and expenses over to the year's profit earns and spends nothing itself.
   const isClosing = lines.some(({ code }) => code === PROFIT_OF_YEAR)
   for (const [place, { code, debit, credit, dept, memo, party, who, invoice }] of lines.entries())

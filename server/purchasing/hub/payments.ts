@@ -50,9 +50,8 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
 import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
-import { isInvoiceBooked } from '../../finance/ledger/invoice-uses'
+import { bookedInvoice } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
-import { correctCosts } from '../../finance/ledger/later-costs'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
@@ -60,7 +59,8 @@ import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoice, repriceBought } from '../../warehouse/invoiced'
+import { noteInvoice } from '../../warehouse/invoiced'
+import { atInvoicedPrice } from './priced'
 import {
   fileOf,
   overpaidBeside,
@@ -112,8 +112,9 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no), earlier, po)
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
       const [begun] = invoiceLeft(earlier, typed.no)
-      // Once its first part was paid, 发票管理 may have booked its tax.
-      if (!begun && (await isInvoiceBooked(change, typed)))
+      // Once its first part was paid, 发票管理 may have booked its tax, and before that, the debt.
+      const booked = begun ? undefined : await bookedInvoice(change, typed)
+      if (booked && !booked.owed)
         refuse('发票已入账\n这张发票已在「发票管理」入账付款，不能再付一次。入账有误时，请先删除它的凭证。')
 
       const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
@@ -319,28 +320,6 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
   const { id: party, name: cus } = customer
   const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: `抵付款单 ${no}` }
   await bookPayment(change, offset, await openReceivables(change, party))
-}
-
-/**
- * Once an order has come in full, its goods cost what is paid for them. What was paid beyond the order's price is added
- * to their cost, and what nobody will pay any more is taken off it.
- */
-async function atInvoicedPrice(
-  change: Acting,
-  { po, no, sup, supId, paidDate: date = dayText() }: Payment,
-  isFinal = false,
-) {
-  const file = await fileOf(change, po)
-  const { payable, paid, isFull } = orderFigures(file)
-  const dearer = isFull && payable ? round(paid - payable) : 0
-  if (!dearer || (dearer < 0 && !isFinal)) return file
-  const summary = `货款差额 ${no} ${sup}`
-  const head = { date, summary, party: { id: supId, name: sup } }
-  for (const { sku } of file.order.items) {
-    const more = await repriceBought(change, { sku, purchase: po }, 1 + dearer / payable)
-    if (more.size) await correctCosts(change, { ...head, sku, more })
-  }
-  return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 
 export const waitingPayments: Waiting<'payment'> = {

@@ -8,7 +8,9 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import {
   postNewAdvance,
+  lossOf,
   postReceipt,
+  postRecovered,
   postRefund,
   postUsedAdvance,
   receiptKey,
@@ -16,7 +18,7 @@ import {
 } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
-import { dayOf } from '../../base/twins'
+import { dayOf, isSame } from '../../base/twins'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, PAYMENTS } from './records'
@@ -31,7 +33,9 @@ export async function bookPayment(
   const typed = await typedAsReceived(change, payment)
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
-  const { left, settled } = await settle(change, open, toCents(payment.amount), payment.at)
+  const { left: over, settled } = await settle(change, open, toCents(payment.amount), payment.at)
+  const recovered = await writtenOff(change, payment, over)
+  const left = over - recovered
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
@@ -50,7 +54,25 @@ export async function bookPayment(
     ...(payment.bill && { names: { bill: payment.bill } }),
   })
   for (const part of ahead) await postUsedAdvance(change, { ...part, ...usedAdvance(payment, no) })
-  return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
+  await postRecovered(change, { no, date, amount: toYuan(recovered), party: partyOf(payment) })
+  const own = { ...payment, ...(recovered && { recovered: toYuan(recovered) }) }
+  return PAYMENTS.put(change, { ...own, no, by: change.session.name, advance })
+}
+
+/** Of money that no bill takes, in cents: what the customer had owed until it was written off, if the user says so. */
+async function writtenOff(change: Acting, { party, cus }: Pick<Payment, 'party' | 'cus'>, over: number) {
+  const lost = over ? await lossOf(change, { id: party, name: cus }) : 0
+  const question = `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`
+  const isRecovered =
+    lost > 0 &&
+    (await isSame(change, {
+      id: `loss ${party || cus}`,
+      question,
+      same: '收回坏账',
+      other: '预收款',
+      again: true,
+    }))
+  return isRecovered ? Math.min(lost, over) : 0
 }
 
 /**
@@ -59,7 +81,7 @@ export async function bookPayment(
  */
 export async function takeBackPayment(change: Acting, no: string) {
   const payment = await paymentOf(change, no)
-  const { party, cus, amount, advance, way, note, bill: own = 0 } = payment
+  const { party, cus, amount, advance, recovered = 0, way, note, bill: own = 0 } = payment
   if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
   if (payment.refunds) return takeBackRefund(change, payment)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
@@ -67,7 +89,7 @@ export async function takeBackPayment(change: Acting, no: string) {
   const settled = await change.sql<Bill>`select * from receivables
     where company = ${change.session.company} and party = ${party} and receipted > 0
     order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
-  let left = toCents(amount) - toCents(advance)
+  let left = toCents(amount) - toCents(advance) - toCents(recovered)
   for (const bill of settled) {
     const part = party || bill.customer === cus ? Math.min(left, bill.receipted) : 0
     if (!part) continue
@@ -151,7 +173,13 @@ export async function giveBack(change: InCompany, party: string, cents: number, 
   const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
   for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
     const refunded = sum(payments, ({ refunds, amount }) => (refunds === payment.no ? -amount : 0))
-    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance) - toCents(refunded))
+    const part = Math.min(
+      left,
+      toCents(payment.amount) -
+        toCents(payment.advance) -
+        toCents(refunded) -
+        toCents(payment.recovered ?? 0),
+    )
     if (part <= 0) continue
     const { no, cus, at } = payment
     const free = latest(at, day)

@@ -1,0 +1,202 @@
+/** Whatever order an invoice, its goods and their payment come in, the seller's account nets itself. */
+import { afterEach, expect, test, vi } from 'vitest'
+import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import { dayText, instantOf, thisMonth } from '../../../api/times'
+import { PURCHASES } from '../../purchasing/orders/orders'
+import { shareTestApp } from '../../testing/app'
+import { on, openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+
+const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+
+let company = 930
+let numbers = 50_000_000
+
+async function opened() {
+  const books = await openBooks(app, ++company)
+  const { post, get, months } = books
+  on(`${months[1]}-20`)
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '公斤', price: 10 }))
+  const steel = await books.supplier('金桥钢材')
+  async function enter(total: number, category = '', seller = '金桥钢材', itype = 'special') {
+    const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '' }
+    const amount = Math.round((total / 1.13) * 100) / 100
+    const tax = Math.round((total - amount) * 100) / 100
+    const paper = {
+      ...blank,
+      id: 0,
+      itype,
+      number: String(++numbers),
+      seller,
+      amount,
+      tax,
+      total: '',
+    }
+    return (await post('/fin/invoice/save', { ...paper, category })).id as number
+  }
+  const offer = async () => (await get('/fin/invoice/to-book')).list[0] as InvoiceToBook
+  const book = (id: number, uses?: string, paid?: string) =>
+    post('/fin/invoice/to-voucher', { ids: [id], uses: uses && { [id]: uses }, paid: paid && { [id]: paid } })
+  async function ends() {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    const all = list.map(({ code, end }: { code: string; end: number }) => [code, end])
+    return Object.fromEntries(all.filter(([, end]: [string, number]) => end))
+  }
+  return { ...books, sku, steel, enter, offer, book, ends }
+}
+
+test('goods on credit stay owed, and so do the next ones, until somebody pays them', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  const first = await enter(1130)
+  expect((await offer()).payments.map(({ key }) => key)).toEqual(['bank', 'owed'])
+  expect(await book(first, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
+  await books.buy(steel, sku, 200, 11.3)
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 0 })
+  await books.voucher('2202', '1002', 3390, '付金桥钢材货款')
+  expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
+test('goods that came after all may be dearer than those that came first', async () => {
+  const { sku, steel, enter, book, ends, inside, post, ...books } = await opened()
+  const items = [{ sku, qty: 100, price: 10 }]
+  const { id, waits } = await post('/pur/order/save', {
+    supplier_id: steel,
+    expect_date: dayText(),
+    wh: 'WH-02',
+    items,
+  })
+  if (waits) await post('/pur/order/status', { id, status: 1 })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  await post('/pur/receipt/create', { iid, total: 60, good: 60, why: '其他', wh: 'WH-02', loc: '' })
+  expect(await book(await enter(600))).toMatchObject({ created: 1, total: 600 })
+  await post('/pur/order/end', { iid })
+  await books.buy(steel, sku, 40, 10)
+  expect(await book(await enter(440))).toMatchObject({ created: 1, total: 440 })
+  expect(await ends()).toMatchObject({ 1002: -1040, 1403: 920.35 })
+})
+
+test('a price that was typed ten times too high is put right by the invoice', async () => {
+  const { sku, steel, enter, offer, book, ends, get, post, ...books } = await opened()
+  await books.buy(steel, sku, 50, 200)
+  await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 20, loc: '', rel: '', by: '' })
+  const id = await enter(1130)
+  const cheaper = (await offer()).purposes.find(({ text }) => text.includes('降价'))!
+  await book(id, cheaper.key)
+  expect(await ends()).toMatchObject({ 1002: -1130, 2221: -130 })
+  expect((await ends())[2202]).toBeUndefined()
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 600 })
+})
+
+test.each([0, 100])(
+  'an invoice that comes four months after its payment is not paid again, with %s kg used',
+  async (used) => {
+    const { sku, steel, enter, book, months, post, ...books } = await opened()
+    on(dayText(-125, instantOf(`${months[1]}-20`)))
+    await books.buy(steel, sku, 100, 11.3)
+    await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+    await books.voucher('6602', '1002', 226, '付清源物业水费')
+    const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+    if (used) await post('/wms/doc/book', { ...paper, qty: used })
+    on(`${months[1]}-20`)
+    await books.buy(steel, sku, 200, 11.3)
+    expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
+    expect(await book(await enter(226, '办公费', '清源物业'))).toMatchObject({ created: 1, total: 0 })
+  },
+)
+
+test.each(['2241', '2202'])('an accrual by hand on %s is no second cost', async (account) => {
+  const { enter, offer, book, ends, ...books } = await opened()
+  await books.voucher('6602', account, 1130, '计提本月金桥钢材加工费')
+  const id = await enter(1130, '加工费')
+  expect((await offer()).purposes[0]!.text).toContain('已挂账')
+  await book(id, undefined, 'owed')
+  expect(await ends()).toEqual({ 6602: 1000, [account]: 1130, 2221: -130 })
+})
+
+test.each([
+  [[130, 100, 70], 1130],
+  [[70, 40, 10], 0],
+])(
+  'rent that was paid %s days ago without invoices leaves ¥%s of the new bill to pay',
+  async (days, left) => {
+    const { enter, book, months, voucher } = await opened()
+    for (const ago of days) {
+      on(dayText(-ago, instantOf(`${months[1]}-20`)))
+      await voucher('6602', '1002', 1130, '付清源物业房租')
+    }
+    on(`${months[1]}-20`)
+    expect(await book(await enter(1130, '房租', '清源物业'))).toMatchObject({ created: 1, total: left })
+  },
+)
+
+test('a red invoice takes back the tax of goods that went back, or lowers an expense', async () => {
+  const { sku, steel, enter, offer, book, ends, get, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [{ no }] = (await inside((change) => PURCHASES.all(change))) as [{ no: string }]
+  const back = { kind: '出库', sku, qty: 10, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  const red = await enter(-113)
+  expect((await offer()).purposes[0]!.text).toContain('钢板 的货款')
+  expect(await book(red)).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 900, 2202: -113, 2221: -117 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 900, gap: 0 })
+  await book(await enter(226, '办公费', '电信'))
+  await book(await enter(-113, '办公费', '电信'), undefined, 'bank')
+  expect(await ends()).toEqual({ 1002: -1243, 1403: 900, 2202: -113, 2221: -130, 6602: 100 })
+})
+
+test('an invoice takes its tax off its own delivery alone', async () => {
+  const { sku, steel, enter, book, get, post, ...books } = await opened()
+  const { sku: other } = await post('/mat/save', material({ name: '铜板', unit: '公斤', price: 10 }))
+  await books.buy(steel, sku, 100, 11.3)
+  await books.buy(steel, other, 300, 11.3)
+  await post('/wms/doc/book', { kind: '出库', sku: other, wh: 'WH-02', qty: 300, loc: '', rel: '', by: '' })
+  await book(await enter(1130))
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+})
+
+test('of two equal deliveries, the first is paid, and so is its invoice', async () => {
+  const { sku, steel, enter, book, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+  await books.buy(steel, sku, 100, 11.3)
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
+})
+
+test('an invoice may be for any of the deliveries', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  for (const qty of [100, 250, 130]) await books.buy(steel, sku, qty, 11.3)
+  const id = await enter(230 * 11.3)
+  const [first, , last] = (await offer()).deliveries
+  expect(await book(id, `goods ${first!.key} ${last!.key}`)).toMatchObject({ created: 1, total: 2599 })
+  expect(await ends()).toMatchObject({ 2202: 2825, 1403: 5125 })
+  expect((await offer())?.deliveries).toBeUndefined()
+})
+
+test('goods whose invoice deducts nothing have it, too', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  const id = await enter(1130, '', '金桥钢材', 'normal')
+  expect(await book(id, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await offer()).toBeUndefined()
+  expect(await ends()).toEqual({ 1403: 1130, 2202: 1130 })
+  await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+  expect(await ends()).toEqual({ 1403: 1130, 1002: -1130 })
+})
+
+test.each([1017, 1130])('what the seller has waived is not paid, with an invoice of ¥%s', async (total) => {
+  const { sku, steel, enter, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1403', 113, '金桥钢材 折让')
+  expect(await book(await enter(total))).toMatchObject({ created: 1, total: 1017 })
+  expect((await ends())[2202]).toBeUndefined()
+  // The next delivery is another matter.
+  await books.buy(steel, sku, 200, 11.3)
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 2260 })
+  expect((await ends())[1002]).toBe(-3277)
+})
