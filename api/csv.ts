@@ -37,6 +37,13 @@ export function linesOf(text: string): string[] {
   return whole.split(/\r\n?|\n/).filter((line) => line.trim())
 }
 
+/** Without the titles that stand above a table's headings: lines of a single cell. */
+export function belowTitles(lines: string[], isHeading: (cells: string[]) => boolean) {
+  const at = lines.slice(0, 5).findIndex((line) => isHeading(cellsOf(line)))
+  const isTitle = (line: string) => cellsOf(line).filter(Boolean).length < 2
+  return at > 0 && lines.slice(0, at).every(isTitle) ? lines.slice(at) : lines
+}
+
 /** A cell as it was before `csvText` made it harmless. */
 const unmarked = (cell: string) => cell.replace(/^'(?=[=+\-@])/, '')
 

@@ -1,5 +1,5 @@
 /** Reads the pasted or uploaded table of new employees. */
-import { cellsOf, linesOf } from '../csv'
+import { belowTitles, cellsOf, linesOf } from '../csv'
 import { nameFault } from '../names'
 import { accountedNumber } from '../numbers'
 import { isWorking } from '../org/employee-rules'
@@ -19,8 +19,8 @@ export function parseImport(
   depts: readonly { n: string; p: string[] }[],
 ) {
   const known = new Map(employees.map((each) => [personKey(each), each]))
-  const lines = linesOf(text)
-  const headings = /姓名|name/i.test(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
+  const lines = belowTitles(linesOf(text), (cells) => cells.length > 1 && cells.some(isNameColumn))
+  const headings = isNameColumn(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
   const places = placesOf(headings)
   const width = Math.max(COLUMNS.length, headings.length)
   let above = ''
@@ -71,6 +71,8 @@ export function parseImport(
   return rows
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
+
+const isNameColumn = (heading: string) => /姓名|name/i.test(heading)
 
 /** What the headings of another program call each column, in the usual order. */
 const COLUMNS = [

@@ -101,6 +101,28 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
   return { base, cut: Math.min(day * missed, base - day) }
 }
 
+/** Some report once a week. */
+const SELDOM = 6
+
+/**
+ * On how many of the days on which a piece worker came nothing was reported. Who usually reports once for several days
+ * may do so for as many.
+ */
+export function unreportedDays(came: readonly string[], reported: ReadonlySet<string>) {
+  // How many days each report speaks for, and how many have followed the last one.
+  const spans: number[] = []
+  let since = 0
+  for (const day of [...new Set([...came, ...reported])].sort()) {
+    since++
+    if (!reported.has(day)) continue
+    spans.push(since)
+    since = 0
+  }
+  const middle = spans.toSorted((one, other) => one - other)[Math.floor((spans.length - 1) / 2)]
+  const usual = Math.min(SELDOM, middle ?? 1)
+  return sum([...spans, since + 1], (span) => Math.max(0, span - usual))
+}
+
 /** What the salary comes to for the days worked. */
 export function salaryDue(salary: number, tally: Work['tally']) {
   const { base, cut } = salaryFor(salary, tally)

@@ -133,6 +133,22 @@ interface Counted {
 }
 
 /** Each GET takes `?month=`, and means this month without it. */
+/** Who has days, hours or pieces without pay. Where it isn't plain why, that follows the name: "李小满（2 天）". */
+export interface Named {
+  /** Piece workers without reports, who get their salary. */
+  idle: string[]
+  /** Piece workers who came and reported nothing, or named their pieces only at the end of the shift. */
+  unreported: string[]
+  /** At steps for which nobody has set a price. */
+  unpriced: string[]
+  /** Time pay for which nobody has said how long the work took. */
+  untimed: string[]
+  /** They stayed away without leave. */
+  absent: string[]
+  /** Their reports wait to be confirmed. */
+  waiting: string[]
+}
+
 export interface PayrollApi {
   'GET /hr/pay/sheet': { data: PaySheet }
   /** What attendance and reported work come to, by employee number. */
@@ -149,15 +165,8 @@ export interface PayrollApi {
   'GET /hr/pay/mine': { data: MyPay }
   /** Adds the flow of salary calculations where it is missing. */
   'POST /hr/pay/flow': { data: null }
-  /**
-   * Takes back what was typed over the month's work. It names the piece workers without reports, who get their salary, those
-   * whose pieces bring less than that, those with time pay but no hours, those who stayed away without leave, and those whose
-   * reports wait to be confirmed.
-   */
-  'POST /hr/pay/auto': {
-    body: Static<typeof OfDept>
-    data: Counted & Record<'idle' | 'lower' | 'untimed' | 'absent' | 'waiting', string[]>
-  }
+  /** Takes back what was typed over the month's work, and names those whose work is worth a look. */
+  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted & Named }
   'POST /hr/pay/submit': {
     body: Static<typeof Submission>
     data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }

@@ -135,6 +135,7 @@ interface Deciding {
 }
 
 export interface RequestsApi {
+  /** `?year=` is that of the days of leave: this one without it. */
   'GET /hr/balance': { data: Balance }
   /** The caller's own requests, newest first. */
   'GET /hr/leave/mine': { data: Stored<'leaves'>[] }

@@ -4,6 +4,8 @@ import { type Editing, Figure, Filled, Text } from '../schemas'
 /** The fields that an edit may change. */
 export const MaterialFields = Type.Object({
   name: Text('物料名称', 60),
+  /** It stays once anything has moved. */
+  unit: Filled('计量单位', 10),
   spec: Text('规格型号'),
   /** The default supplier, by its id in the supplier master. */
   vid: Type.Optional(Text('默认供应商', 20)),
@@ -23,7 +25,6 @@ export const UnitWeight = Type.Optional(Figure('每单位重量'))
 export const NewMaterial = Type.Object({
   ...MaterialFields.properties,
   cat: Filled('物料类别', 20),
-  unit: Filled('计量单位', 10),
   std: Text('执行标准'),
   kg: UnitWeight,
 })

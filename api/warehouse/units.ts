@@ -1,7 +1,7 @@
 /** Quantities in one unit, converted to another. Both sides run this rule. */
 import { groupBy } from '../groups'
 import { exact, round, strictPercent, sum } from '../money'
-import { narrow } from '../narrow'
+import { REAM, singleUnit, sizeOf } from '../measures'
 
 /**
  * A quantity in the unit in which it is wanted. Only `inUnit` converts one to another record's unit, so a figure that was
@@ -12,26 +12,6 @@ declare const converted: unique symbol
 
 /** For a figure that was typed in the very unit in which it is wanted. */
 export const asTyped = (qty: number) => qty as Converted
-
-/** The sheets of paper in a 令. */
-export const REAM = 500
-
-/** Other names of a unit, and its multiples: how many of the unit each is. */
-const MEASURES: Record<string, Record<string, number>> = {
-  kg: { kg: 1, 公斤: 1, 千克: 1, g: 0.001, 克: 0.001, 斤: 0.5, t: 1000, 吨: 1000 },
-  米: { 米: 1, m: 1, 厘米: 0.01, cm: 0.01, 毫米: 0.001, mm: 0.001, km: 1000, 公里: 1000 },
-  升: { 升: 1, l: 1, 毫升: 0.001, ml: 0.001 },
-  平方米: { 平方米: 1, 平米: 1, m2: 1 },
-  件: { 件: 1, pcs: 1, pc: 1 },
-  张: { 张: 1, 令: REAM },
-}
-const SIZES = new Map(
-  Object.entries(MEASURES).flatMap(([unit, names]) =>
-    Object.entries(names).map(([name, size]) => [name, { unit, size }] as const),
-  ),
-)
-/** A unit may have one of these before it: "万张" is 10,000 张. */
-const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
 
 /** "100 件" of books are 100 本. Of two such words one is general; between 张 and 本 nobody can tell. */
 const PIECE = ['件', '个', '只']
@@ -47,27 +27,11 @@ export const isSameUnit = (one: string, other: string) => sizeOf(one).unit === s
 export const clearerUnit = (one: string, other: string) =>
   PIECE.includes(one) && isSameThing(one, other) ? other : one
 
-/** "箱(24瓶)" is a box of 24 瓶. */
-const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
-
-function packOf(text: string) {
-  const [, size, unit] = PACK.exec(narrow(text).replace(/\s/g, '')) ?? []
-  return unit && Number(size) ? { size: Number(size), unit } : undefined
-}
-
 /** How to order in boxes what is kept by the piece; empty for a unit that packs nothing. */
 export const packHint = (given: string, unit: string) =>
   [...'箱托件包袋盒捆打组'].includes(given) && given !== unit
     ? `每${given}有多${unit}的，单位写明数量就能换算，如「${given}(24${unit})」`
     : ''
-
-/** One of what the unit counts: 本 of 万本, and 瓶 of 箱(24瓶). What is weighed stays as it is. */
-export function singleUnit(unit: string): string {
-  const text = unit.trim()
-  const pack = packOf(text)
-  if (pack) return singleUnit(pack.unit)
-  return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
-}
 
 /**
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
@@ -113,7 +77,7 @@ export interface Amount {
 export const measureOf = (unit: string) => (isCounted(unit || '件') ? '件' : sizeOf(unit).unit)
 
 /** One sum for each unit. A board adds up thousands of rows in a few units, and what those mean is asked once. */
-const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
+export const inEachUnit = (amounts: readonly Amount[]): Amount[] =>
   [...groupBy(amounts, ({ unit }) => unit)].map(([unit, own]) => {
     return { qty: sum(own, ({ qty }) => qty), unit }
   })
@@ -235,17 +199,3 @@ const UNOPENED = [...PIECES, ...'瓶罐箱盒杯碗']
 /** What leaves the store where so much is needed: a whole carton for 20 of the 24 jars that it holds. */
 export const handedOut = (qty: number, unit = '') =>
   UNOPENED.includes(sizeOf(unit).unit) ? buyable(qty, unit) : qty
-
-/** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. Capitals and blanks don't matter. */
-function sizeOf(text: string): { unit: string; size: number } {
-  const unit = narrow(text).replace(/\s/g, '').toLowerCase()
-  const times = TIMES[unit[0] ?? '']
-  const pack = unit.endsWith(')') && packOf(unit)
-  if (pack) {
-    const one = sizeOf(pack.unit)
-    return { unit: one.unit, size: one.size * pack.size }
-  }
-  if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
-  const one = sizeOf(unit.slice(1) || '件')
-  return { unit: one.unit, size: one.size * times }
-}

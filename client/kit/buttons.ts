@@ -69,7 +69,7 @@ type Answer = readonly [text: View, act: () => unknown]
  * by habit what they mean to approve.
  */
 export function decision(no: Answer, yes: Answer, look: '' | 'small' | 'link' = ''): TemplateResult[] {
-  if (look === 'link') return [link(...no), link(...yes)]
+  if (look === 'link') return [link(...no), step(...yes, true)]
   return look
     ? [button(...no, 'small danger'), button(...yes, 'small main')]
     : [button(...no, 'danger'), button(...yes, 'main')]

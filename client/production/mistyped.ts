@@ -6,7 +6,7 @@ import { typedNumber } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { ListedReport } from '../../api/production/floor/reports'
 import type { Shift } from '../../api/production/floor/shifts'
-import { isOwnOfToday } from '../../api/production/structure/log-rules'
+import { isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { link } from '../kit/buttons'
 import { askText, say, sheet } from '../kit/dialogs'
@@ -17,7 +17,7 @@ import { toast } from '../kit/toast'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
 import { apiPost } from '../shell/rest'
-import { here } from '../shell/routing'
+import { here, show } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { takeBack } from '../shell/taking-back'
 import { loadWorkers, reporterChoices } from './floor/people'
@@ -33,10 +33,11 @@ export async function correctReport(log: Logged, reload: () => unknown) {
   const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
   await here(loadWorkers())
   // Whoever has left stays in their report.
-  const people = [...new Map([[worker, by], ...reporterChoices()])]
+  const people = [...new Map([[worker, worker ? by : '不计工资'], ...reporterChoices()])]
   const entry = form({
     qty: field.number(`正确的数量是多少${unit}？`, { value: qty, min: 0, note: '没有做过的，留空即可撤回' }),
-    by: field.select('报工人', people, { value: worker, required: true, when: () => worker !== '' }),
+    // Nobody knows who made a whole order.
+    by: field.select('报工人', people, { value: worker, none: false, when: () => step !== '整单报工' }),
     hours: field.number('实际工时', { above: 0, hint: '不改可留空', when: () => mode === '计时' }),
   })
   sheet(
@@ -67,7 +68,18 @@ export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shif
   return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: reload })
 }
 
-const correction = (log: Logged, reload: () => unknown) => link('撤回', () => correctReport(log, reload))
+function correction(log: Logged, reload: () => unknown) {
+  const record = takenBackWith(log)
+  if (record === 'none') return nothing
+  if (record === 'segment')
+    return takeBack(() => apiPost('/proc/undo', { no: log.no, qty: 0 }), reload, ` ${log.no} ${log.step}`)
+  return link('撤回', () => (record === 'goods' ? leadToGoods() : correctReport(log, reload)))
+}
+
+async function leadToGoods() {
+  await say('完工入库随入库单撤回：请在出入库记录中撤回对应的入库单，工单随之更正')
+  return show('vWInOut')
+}
 
 /** Whoever has entered it, on the same day; later, and for others, a planner. */
 export const mayTakeBack = (entered: Parameters<typeof isOwnOfToday>[0]) =>

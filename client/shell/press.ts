@@ -8,8 +8,16 @@ export interface Press {
 
 const lastOn = new WeakMap<Element, Press>()
 let last: Press | undefined
+let pressedAt = 0
 
 export const lastPress = () => last
+
+/** What a screen is called until it has drawn itself: the tile, row or button that has just opened it. */
+export function nameOfOpener() {
+  if (!last || performance.now() - pressedAt > 2000) return ''
+  const name = (last.button.querySelector('b') ?? last.button).textContent!.replace(/\s+/g, ' ').trim()
+  return name.length <= 16 ? name : ''
+}
 
 const CONTROLS = 'button, a, input, select, textarea, summary, label'
 /** A question in between belongs to the press that led to it. */
@@ -22,6 +30,7 @@ function note({ type, target }: Event) {
   const before = lastOn.get(layer)
   last = before?.button === button && type === 'click' ? before : { button, times: 0 }
   last.times++
+  pressedAt = performance.now()
   lastOn.set(layer, last)
 }
 addEventListener('click', note, true)

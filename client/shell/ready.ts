@@ -1,11 +1,11 @@
 import type { Reply } from '../../api/contract'
-import { failed, loading, page } from '../kit/page'
+import { failed, loading } from '../kit/page'
 import { toast } from '../kit/toast'
 import { bringBack } from './content'
 import { loadLists } from './mirrors'
 import { goesOn, opened } from './openings'
 import { rightsFollowed, settled } from './rest'
-import { c, goBack, here, isDrawn, redraw, showWaiting } from './routing'
+import { c, framed, here, isDrawn, redraw, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -24,7 +24,6 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
 ): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
   const mine = opened()
   const forSheet = isDrawn()
-  const framed = (content: unknown) => page({ back: ['返回', goBack] }, content)
   const waiting = setTimeout(() => mine === opened() && showWaiting(framed(loading())), 200)
   const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
   // Rows that came with or without their prices must meet a page that knows of the new right.

@@ -194,7 +194,7 @@ test('a module that does not load offers another try, and loads then', async () 
     return { vFlaky: () => c('there') }
   }
   await open('vFlaky')
-  document.querySelector<HTMLElement>('#content button')!.click()
+  document.querySelector<HTMLElement>('#content .empty button')!.click()
   await expect.poll(shown).toBe('there')
 })
 

@@ -18,6 +18,7 @@ import {
 } from './openings'
 import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
+import { nameOfOpener } from './press'
 import { isOfChange, overNewOne, settled } from './rest'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
 import { state, type Tab } from './state'
@@ -198,9 +199,16 @@ export function isBlank() {
   return !trail.length && $('#content')!.ariaBusy !== 'true'
 }
 
+/** What stands there until a screen can draw itself has a title and a way back, too. */
+export const framed = (content: unknown) =>
+  page(
+    { back: hasNoWayBack(opened().step.name) ? undefined : ['返回', goBack], title: nameOfOpener() },
+    content,
+  )
+
 /** Loads a screen's module; the user sees when that takes long or fails. */
 async function loadInSight(mine: Opening) {
-  const waiting = setTimeout(() => mine === opened() && showWaiting(loading()), 200)
+  const waiting = setTimeout(() => mine === opened() && showWaiting(framed(loading())), 200)
   try {
     // Nothing else ends the wait for a part of the application.
     return await overNewOne(
@@ -208,7 +216,7 @@ async function loadInSight(mine: Opening) {
       () => stop(),
     )
   } catch {
-    if (await goesOn(mine)) c(failed('网络错误，页面没有加载出来', redraw))
+    if (await goesOn(mine)) c(framed(failed('网络错误，页面没有加载出来', redraw)))
     return undefined
   } finally {
     clearTimeout(waiting)

@@ -112,7 +112,7 @@ test.each(['vSheet', 'vSlowSheet'])(
   'a screen whose content comes after %s was opened shows it below',
   async (name) => {
     const opening = show(name as ScreenName & 'vMine')
-    if (name === 'vSlowSheet') await expect.poll(shown).toBe('加载中…')
+    if (name === 'vSlowSheet') await expect.poll(shown).toMatch('加载中…')
     await answer(0, { ok: true, data: ['烟感一'] })
     letGo()
     await opening

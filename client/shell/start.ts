@@ -104,6 +104,9 @@ function wireFrame(waysIn: readonly WayIn[]) {
     event.preventDefault()
     void loginByAccount()
   })
+  const enter = $<HTMLButtonElement>('#loginBtn')!
+  enter.disabled = false
+  delete enter.dataset.busy
   click('#themeBtn', toggleTheme)
   click('#scanBtn', () => show('vScan'))
   click('#msgBtn', () => show('vChatList'))

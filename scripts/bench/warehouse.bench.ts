@@ -1,5 +1,6 @@
 /** The warehouse with 5,000 materials and 100,000 stock documents from the last twelve months. */
-import { fillWarehouse, skuOf } from './fillers/warehouse'
+import { BUSY, fillWarehouse, skuOf } from './fillers/warehouse'
+import { median } from './figures.mjs'
 import { bench, milliseconds, row, SEEN_ALL } from './harness'
 
 /** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
@@ -67,6 +68,24 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   }
   row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
 
+  // Its goods have come, and twenty have been used since.
+  const post = async (path: string, body: object) =>
+    JSON.parse((await ask(`POST ${path}`, { body })).text).data
+  const items = [{ sku: BUSY, qty: 100, price: 20 }]
+  const order = { supplier_id: '', expect_date: '', wh: 'WH-01', items, ...SEEN_ALL }
+  const { id } = await post('/pur/order/save', order)
+  const [{ iid }] = JSON.parse((await ask(`GET /lists/window?list=purchases&of=${id}`)).text).data.rows
+  const arrival = { iid, total: 100, good: 100, why: '其他', wh: 'WH-01', loc: '', seen: { got: 0 } }
+  await post('/pur/receipt/create', arrival)
+  const used = { kind: '出库', sku: BUSY, qty: 1, wh: 'WH-01', loc: '', rel: '', by: '', ...SEEN_ALL }
+  for (let i = 0; i < 20; i++) await post('/wms/doc/book', used)
+  const corrections = []
+  for (const [was, now] of [20, 200, 20, 200, 20, 200].map((price, at) => [price, at % 2 ? 20 : 200]))
+    corrections.push(
+      (await ask('POST /pur/order/price', { body: { iid, was: { price: was }, now: { price: now } } })).time,
+    )
+  row('A corrected price, with 20,000 documents', milliseconds(median(corrections)), 'under 50 ms')
+
   const booking = {
     kind: '入库',
     sku: 'M-*',
@@ -80,6 +99,6 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   row(
     'Stock bookings a second',
     (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),
-    'at least 1,000',
+    'at least 3,000',
   )
 })

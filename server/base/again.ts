@@ -52,7 +52,8 @@ export async function askIfAgain(
   answer: unknown,
 ) {
   const { sql, session, entry } = change
-  const { twins: _, confirmed: __, ...entered } = change.body as { twins?: unknown; confirmed?: unknown }
+  const body = (change.body ?? {}) as { twins?: unknown; confirmed?: unknown }
+  const { twins: _, confirmed: __, ...entered } = body
   if (!session || !entry || isEdit(entered) || isQuestion(answer)) return
   const said = JSON.stringify([session.company, session.user, entry.road, entered])
   const id = createHash('sha256').update(said).digest('hex')

@@ -23,8 +23,8 @@ const RETIRED = `
   .trim()
   .split(/\s+/)
 
-/** Upgrades of a few hours. Some databases have noted them, and none needs them. */
-const PASSING = /^(closeOrders|requestsThatWait|\w+\.open)$/
+/** Some databases have noted these upgrades, and none needs them. */
+const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|owePurchases|\w+\.open)$/
 
 /** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
 const OLDEST = { since: '2026 年 12 月 28 日', bridge: 'd74537f4' }

@@ -161,6 +161,24 @@ test('a cancelled order gives back only what it took from the shelf', async () =
   expect(await shop.product()).toMatchObject({ stock: 3 })
 })
 
+test('one of three lamps comes back: shelf, order and takings follow', async () => {
+  const shop = await newShop()
+  await shop.order(3, 40.5)
+  const { id, total } = await newestOrder()
+  await moveOrder(id, '已完成')
+  const takings = async () => (await ask('GET /store/cost/overview')).revenue
+  const before = await takings()
+  const lines = [{ id: (await shop.product()).id, qty: 1 }]
+  const bringBack = () => ask('POST /shop/order/return', { id, lines, refund: 13.5, seen: { total } })
+  await bringBack()
+  expect(await newestOrder()).toMatchObject({ total: 27, items: '鸡爪<b>×3（退 鸡爪<b>×1）' })
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([8, -13.5])
+  // A colleague's open form hears of it.
+  await expect(bringBack()).rejects.toThrow('27')
+  await moveOrder(id, '已取消')
+  expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([10, -40.5])
+})
+
 test('a stranger cannot order from another shop’s shelf, nor without end', async () => {
   const elsewhere = await (await newShop()).product()
   const shop = await newShop()
@@ -267,6 +285,21 @@ test('imports and saves change only what they name, and the export is safe to op
   )
 })
 
+test('new prices from a sheet leave the stock as it is after what was sold since', async () => {
+  const shop = await newShop()
+  await shop.order(10, 135)
+  const reprice = (stock?: 'held') =>
+    ask('POST /shop/import/products', {
+      site_id: shop.id,
+      rows: [{ name: '鸡爪<b>', price: '15', stock: '10' }],
+      stock,
+    })
+  expect(await reprice()).toMatchObject({ question: expect.stringContaining('「鸡爪<b>」10，现有 0') })
+  expect(await shop.product()).toMatchObject({ price: 13.5, stock: 0 })
+  await reprice('held')
+  expect(await shop.product()).toMatchObject({ price: 15, stock: 0 })
+})
+
 test.for([
   [
     { price: '1.2万', stock: '2万+' },
@@ -276,7 +309,8 @@ test.for([
   [{ stock: '-1' }, { stock: -1 }],
 ])('the cells %o are imported as %o', async ([cells, expected]) => {
   const shop = await newShop()
-  await ask('POST /shop/import/products', { site_id: 0, rows: [{ name: '鸡爪<b>', ...(cells as SheetRow) }] })
+  const rows = [{ name: '鸡爪<b>', ...(cells as SheetRow) }]
+  await ask('POST /shop/import/products', { site_id: 0, rows, stock: 'sheet' })
   expect(await shop.product()).toMatchObject(expected!)
 })
 

@@ -11,6 +11,7 @@ import { catalogue, catalogueTables } from './shop/catalogue'
 import { connections, connectionsTables } from './shop/connections'
 import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
+import { shopReturns } from './shop/returns'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
 import { tollBills, tollCheck } from './toll-bills'
@@ -21,6 +22,7 @@ export const commerce: Subsystem<CommerceApi> = {
     shops,
     catalogue,
     shopOrders,
+    shopReturns,
     marketing,
     connections,
     branches,

@@ -285,6 +285,9 @@ test('a leave across New Year takes from each year’s days what lies in it', as
   expect((await ask(`${year + 1}-01-11`)).msg).toContain(`年假 ${year + 1} 年 剩余 10 天，本次申请 11 天`)
   const { no } = (await ask(`${year + 1}-01-10`)).data!
   expect(await annual()).toBe(before + 2)
+  // The form shows the year of the chosen days.
+  const next = await worker.must(`GET /hr/balance?year=${year + 1}`)
+  expect(next.quota.annual).toEqual({ total: 10, used: 10 })
   await worker.must('POST /approval/withdraw', { no })
 })
 

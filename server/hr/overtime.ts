@@ -12,9 +12,9 @@ import { DEMO_CREDIT } from './demo'
 import { fixedSlips, keptSlips } from './pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
-export async function balanceOf(reading: InCompany, emp: string): Promise<Balance> {
+export async function balanceOf(reading: InCompany, emp: string, year?: string): Promise<Balance> {
   const left = await hoursToExchange(reading, emp)
-  return { quota: await quotaOf(reading, emp), credit: Math.max(0, sum([...left.values()])) }
+  return { quota: await quotaOf(reading, emp, year), credit: Math.max(0, sum([...left.values()])) }
 }
 
 /** Answers a function that tells how many of the month's hours an employee is paid for. */

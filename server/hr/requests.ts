@@ -59,7 +59,7 @@ const numbered = (letter: string) => (count: number) => `${letter}-${1000 + coun
 export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = {
   'GET /hr/balance': {
     right: 'member',
-    run: async (reading) => balanceOf(reading, (await ownRecord(reading))?.no ?? ''),
+    run: async (reading) => balanceOf(reading, (await ownRecord(reading))?.no ?? '', reading.query.year),
   },
 
   'GET /hr/leave/mine': { right: 'member', run: (reading) => ownRows(reading, LEAVES) },

@@ -7,7 +7,7 @@ import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
-import { holderOf, mayAll, mayUse, type Right } from '../../api/rights'
+import { type Holder, holderOf, mayAll, mayUse, type Right } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -104,7 +104,17 @@ export async function holdersIn({ sql, session }: InCompany) {
     from members m
     left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${session.company} and m.status = 1 and m.works = 1 order by m.user_id`
-  return members.map((member) => ({ ...member, ...holderOf(member) }))
+  return members.map((member) => ({ ...member, ...rightsOf(member) }))
+}
+
+/** Most members share a few roles, and each of these is read once. */
+const known = new Map<string, Holder>()
+function rightsOf(member: Parameters<typeof holderOf>[0]) {
+  const key = [member.role, member.owner, member.see_price, member.perms].join(' ')
+  const rights = known.get(key) ?? holderOf(member)
+  if (known.size > 1000) known.clear()
+  known.set(key, rights)
+  return rights
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */

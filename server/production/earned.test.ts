@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AutoPay } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import { daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { DAY, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { clockIn } from '../hr/days'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
 import { ROUTINGS } from './structure/records'
@@ -191,13 +192,67 @@ test('nobody loses worked days, or hours, without being named', async () => {
   const { log } = await post('/proc/report', { rt, step: 2, qty: 60, by: LEADER })
   on('28')
   const auto = () => post('/hr/pay/auto', { month, dept: '全部部门' })
-  expect(await auto()).toMatchObject({ lower: ['陈国梁'], untimed: ['岚峪'] })
+  expect(await auto()).toMatchObject({ unreported: ['陈国梁（仅 ¥30）'], untimed: ['岚峪（装配）'] })
   await post('/proc/undo', { no: log.no, qty: 60, hours: 2 })
   expect([await auto(), await earned()]).toMatchObject([{ untimed: [] }, { 岚峪: 60 }])
   const basis: AutoPay[] = await get(`/hr/pay/basis?month=${month}`)
   // 6,000 for a month of 21.75 days, and ¥0.5 for each of 1,000 pieces.
   const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day < `${month}-12`).length
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
+})
+
+test('a piece worker is named for the days on which they came and reported nothing, however often they report', async () => {
+  const month = thisMonth()
+  const days = daysOfMonth(month).filter(isWorkDay).slice(0, 15)
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 17:00`) })
+  for (const [every, missing, named] of [
+    [1, [], []],
+    [1, [4, 9], ['李小满（2 天）']],
+    [5, [], []],
+    [5, [9], ['李小满（5 天）']],
+  ] as const) {
+    on(days[0]!)
+    const { post, inside, rt, get } = await newPlant([{}])
+    await post('/hr/emp/enrol')
+    const { no } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+    for (const [at, day] of days.entries()) {
+      on(day)
+      await inside((change) => clockIn(change, no, day, '08:00', '正常'))
+      if (at % every === every - 1 && !missing.some((each) => each === at))
+        await post('/proc/report', { rt, step: 1, qty: 100 * every, by: WORKER })
+    }
+    on(`${month}-28`)
+    expect([every, (await post('/hr/pay/auto', { month, dept: '全部部门' })).unreported]).toEqual([
+      every,
+      named,
+    ])
+  }
+})
+
+test('whoever goes over from pieces to a salary gets both, each for its days, and neither again in the next month', async () => {
+  const month = thisMonth()
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
+  on('01')
+  const { post, get, rt } = await newPlant([{ outUnit: '箱' }, { name: '装配', rate: 2, outUnit: '个' }])
+  await post('/hr/emp/enrol')
+  const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
+  on('09')
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
+  await post('/proc/report', { rt, step: 2, qty: 400, by: WORKER })
+  on('12')
+  await post('/hr/emp/save', { no, was: { pos: '操作工', salary: 0 }, now: { pos: '计划员', salary: 6000 } })
+  await post('/proc/report', { rt, step: 2, qty: 100, by: WORKER })
+  on('28')
+  const basisIn = async (month: string) =>
+    (await get(`/hr/pay/basis?month=${month}`)).find((each: { no: string }) => each.no === no) as AutoPay
+  const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day >= `${month}-12`).length
+  expect(await basisIn(month)).toMatchObject({
+    amount: 805 + round((6000 * days) / 21.75, 0),
+    detail: expect.stringMatching(/完成 (10 箱、400 个|400 个、10 箱)/),
+  })
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-28 09:00`) + 31 * DAY })
+  expect(await basisIn(thisMonth())).toMatchObject({ wt: '计时', amount: 6000 })
 })
 
 test('who has done the work is put right after the delivery, and the order stays delivered', async () => {

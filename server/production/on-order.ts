@@ -108,7 +108,8 @@ function waysBetween(order: Order, { at, op }: Place, unit: string) {
   return {
     inOrder: (pieces: number) =>
       at ? inOrderUnit(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
+    // An order for boxes is reported on in boxes, also where its routing counts the pieces in them.
     inReport: (pieces: number) =>
-      at ? inStepUnit(at, pieces, order.unit) : inUnit(pieces, order.unit, unit),
+      (at && inStepUnit(at, pieces, order.unit)) ?? inUnit(pieces, order.unit, unit),
   }
 }

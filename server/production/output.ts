@@ -143,6 +143,16 @@ function knownOf(
   }
 }
 
+/** What workers have named at the end of a month's shifts and nobody has reported for them, so that it earns nothing. */
+export function unreportedIn({ sql, session }: InCompany, month: string) {
+  return sql<{ worker: string; op: string; unit: string; qty: number }>`
+    select worker, min(op) as op, unit, sum(qty) as qty from (
+      select worker, step, max(op) as op, unit, sum(at_shift_end) - sum(reported) as qty from work_days
+      where company = ${session.company} and day >= ${`${month}-01`} and day <= ${`${month}-31`} and worker <> ''
+      group by day, step, worker, unit having sum(at_shift_end) > sum(reported)
+    ) as days group by worker, step, unit order by worker, step`
+}
+
 export async function addToDay(change: InCompany, { finished, reports = 1, ...entry }: DayEntry) {
   const isAlike = !finished || finished.unit === entry.unit
   await addRow(change, { ...entry, reports, finished: isAlike ? (finished?.qty ?? 0) : 0 })

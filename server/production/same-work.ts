@@ -5,6 +5,7 @@
 import { round, sum, takenInTurn } from '../../api/money'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import type { StepInput } from '../../api/production/structure/routings'
+import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { speaksOf } from './counted-unpaid'
@@ -15,7 +16,7 @@ import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
 import { isOtherBatch, isSameBatch } from './same-question'
 import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
-import { mostTold, reportedLately, untold, withTold } from './told'
+import { enteredQty, mostTold, reportedLately, untold, withTold } from './told'
 import { payFor } from './wages'
 import type { Entered, Target } from './work-target'
 
@@ -35,7 +36,7 @@ export const reportedBefore = async (change: Booker, target: Target, entered: En
 
 /**
  * What a work order needs may have been made by colleagues, so whoever reports more than it still lacks is asked whether those
- * pieces are the same.
+ * pieces are the same. A few too many are just that: whoever tells of a colleague's pieces tells of all in a report, or most.
  */
 async function madeByOthers(
   change: Booker,
@@ -45,10 +46,17 @@ async function madeByOthers(
   const { by, qty, dispatch } = entered
   if (!by || !order || !at) return undefined
   const { logs, room } = await paidAt(change, order, { at })
-  const others = logs.filter(({ wo, worker }) => (dispatch ? wo !== dispatch.no : worker !== by.id))
+  const others = logs.filter(
+    (log) => untold(log, entered) && (dispatch ? log.wo !== dispatch.no : log.worker !== by.id),
+  )
   const log = others.at(-1)
   const same = Math.min(round(qty - room, 6), piecesOf(others, entered.unit, at))
-  if (!log || same <= 0 || !(await isSameBatch(change, others, questionOf(entered, same)))) return undefined
+  if (
+    !log ||
+    same <= piecesOf([log], entered.unit, at) / 2 ||
+    !(await isSameBatch(change, others, questionOf(entered, same)))
+  )
+    return undefined
   return { log, qty: same, within: { [log.no]: same } }
 }
 
@@ -97,12 +105,15 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
   const others: ProcessLog[] = []
   for (const log of (await likelyLogs(change, target, entered)).toReversed()) {
     const qty = untold(log, entered)
-    if (!qty || (isRest && log.dispatch) || (await isForOtherOrder(change, log, target, isRest))) continue
+    if (!qty || (isRest && log.dispatch) || (await isForOtherOrder(change, log, target, entered))) continue
     // That settles the older ones, too.
     if (await isOtherBatch(change, log, entered)) break
     others.unshift({ ...log, qty })
   }
-  return others
+  const { qty, unit, day = dayText() } = entered
+  const newest = others.at(-1)
+  // Who tells of an earlier day tells of all that a report of then has.
+  return newest && newest.date < day && qty < piecesOf([newest], unit) ? [] : others
 }
 
 /** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
@@ -117,17 +128,20 @@ async function likelyLogs(reading: InCompany, { order, key }: Target, { by }: En
 
 /**
  * Whether both are surely for different work orders: then they are different pieces. Once an order is full, forms propose the
- * next one, so only an order that takes pieces still was there to be chosen. A dispatch was made for its own.
+ * next one, so only an order that takes pieces still was there to be chosen; the same pieces are as many then. A dispatch was made
+ * for its own order.
  */
 async function isForOtherOrder(
   reading: InCompany,
-  { order, wo: own }: ProcessLog,
+  log: ProcessLog,
   { at, wo }: Target,
-  isDispatched: boolean,
+  { qty, unit, dispatch }: Entered,
 ) {
-  const other = order ?? own
+  const other = log.order ?? log.wo
   if (wo === undefined || other === wo) return false
-  if (!at || isDispatched) return (await eitherWorkOrder(reading, other)) !== undefined
+  if (!at || dispatch?.of === 'step') return (await eitherWorkOrder(reading, other)) !== undefined
+  if (piecesOf([{ ...log, qty: enteredQty(log) }], unit) !== qty)
+    return (await eitherWorkOrder(reading, other)) !== undefined
   return (await allOrdersAt(reading, at)).some((offered) => offered.wo === other)
 }
 

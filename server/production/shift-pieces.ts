@@ -46,6 +46,15 @@ export function bookShift(change: InCompany, { at, op, day, worker, qty, bad, re
   return countInDay(change, day, made, { step: stepKey(at), op, machine: '', worker, reports }, 'atShiftEnd')
 }
 
+/** How many of the pieces that a worker has named at the end of the day's shifts no report pays, in that unit. */
+export async function unreportedOf(
+  reading: InCompany,
+  { unit, ...at }: Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>,
+) {
+  const [known] = await lastDaysAt(reading, { ...at, unit: measureOf(unit) })
+  return round(ownUnreported(known!.good) / piecesIn(unit), 6) || undefined
+}
+
 /** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
@@ -60,7 +69,7 @@ export async function dayOfReport(
   const [, ...before] = await lastDaysAt(reading, { day, step, unit: measureOf(unit), worker: by.id })
   const [best] = before
     .map(({ day, good, bad }) => {
-      return { day, named: sum([good, bad], (of) => Math.min(ownUnreported(of), unreportedOf(of))) }
+      return { day, named: sum([good, bad], (of) => Math.min(ownUnreported(of), namedAlone(of))) }
     })
     .filter(({ named }) => named * 2 > pieces)
     .toSorted((a, b) => Math.abs(a.named - pieces) - Math.abs(b.named - pieces))
@@ -118,7 +127,7 @@ async function setAgainstShifts(
   let rest = entered
   for (const { day, ...known } of before) {
     // What a report takes back, below 0, stays on its own day.
-    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], unreportedOf(known[of])))
+    const named = (of: keyof Pieces) => Math.max(0, Math.min(rest[of], namedAlone(known[of])))
     const reported = { good: named('good'), bad: named('bad') }
     if (!reported.good && !reported.bad) continue
     const nobodys = { op: WHOLE_ORDER, machine: '', worker: '', good: 0, bad: 0 }
@@ -131,11 +140,11 @@ async function setAgainstShifts(
 const ownUnreported = ({ reported, atShiftEnd }: KnownPieces) => Math.max(0, exact(atShiftEnd - reported))
 
 /** What shifts have named and no report has, also none of a leader for the whole crew. */
-const unreportedOf = (known: KnownPieces) =>
+const namedAlone = (known: KnownPieces) =>
   Math.max(0, exact(known.ofOthers + ownUnreported(known) - known.ofCrew))
 
 /** How many pieces are known at a step: all that reports have told, and what only shifts have named. */
-const knownInAll = (known: KnownPieces) => known.reported + known.ofCrew + unreportedOf(known)
+const knownInAll = (known: KnownPieces) => known.reported + known.ofCrew + namedAlone(known)
 
 /** How many more are known there once a report, or a shift, has named so many. */
 function newlyKnown(known: KnownDay, as: keyof KnownPieces, named: Pieces): Pieces {

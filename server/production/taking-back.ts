@@ -8,7 +8,7 @@ import { figureText } from '../../api/numbers'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { userOf } from '../../api/production/floor/crews'
-import { isOwnOfToday } from '../../api/production/structure/log-rules'
+import { isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
 import type { Correction } from '../../api/production/structure/process-logs'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import { audit } from '../base/audit'
@@ -20,7 +20,6 @@ import { countFinished } from '../sales/orders/chain-work'
 import { noteMistake } from '../warehouse/corrected'
 import { bookStock, type StockLine } from '../warehouse/stock'
 import { stockAt } from '../warehouse/stock-rows'
-import { valueOf } from '../warehouse/values'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from './floor/progress'
 import { drawAgain, takeBackPick } from './floor/report-picks'
 import { settleReport } from './floor/reports'
@@ -52,12 +51,18 @@ import type { Work } from './work-target'
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
+type Undo = (change: Acting, log: Log) => Promise<unknown>
+let undoSegment: Undo | undefined
+/** Says how the report at a segment's end is taken back, of which its work order keeps a record. */
+export const onSegmentTakenBack = (undo: Undo) => void (undoSegment = undo)
+
 /** Without a right quantity, the work was never done. Answers the quantity that stands now. */
 export async function takeBackWork(change: Acting, { no, qty: right, by, hours }: Correction) {
   const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   const { session } = change
   if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
-  const moves = (await workMovesOf(change, no)) ?? refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
+  const moves = await workMovesOf(change, no)
+  if (!moves) return takeBackRecord(change, found)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
   const { log, qty } = await sharedAnew(own, found, moves, { right, user: session.user })
@@ -93,6 +98,17 @@ export async function takeBackWork(change: Acting, { no, qty: right, by, hours }
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
   return { qty: now }
+}
+
+/** Takes back what another record has counted, or says where that is done. */
+async function takeBackRecord(change: Acting, log: Log) {
+  const { no, step, qty, unit, by } = log
+  const record = takenBackWith(log)
+  if (record === 'goods') refuse('完工入库请在「出入库管理」撤回入库单，工单随之更正')
+  if (record !== 'segment' || !undoSegment) refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
+  await undoSegment(change, log)
+  await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`)
+  return { qty: 0 }
 }
 
 /** The number of its work order, if any. */
@@ -217,15 +233,14 @@ async function bringBack(change: Acting, log: Log, moves: Moves, usedUp: WorkOrd
   const order = await eitherWorkOrder(change, wo)
   const lines: StockLine[] = usedUp.map((share) => ({ ...share, wh: LINE_STORE, wo }))
   for (const { sku, qty, cost, wo } of moves.line.filter((each) => each.qty)) {
-    // What nobody knows a price for takes the first one that is known.
-    const paid = wo || (!cost && (await valueOf(change, sku))?.unpriced) ? undefined : (cost ?? 0)
-    lines.push({ sku, wh: LINE_STORE, qty, wo, paid })
+    lines.push({ sku, wh: LINE_STORE, qty, wo, paid: wo ? undefined : (cost ?? 0) })
   }
   if (lines.length)
     await bookStock(change, lines, {
       as: 'line',
       order: order?.order,
       rel: `撤回报工 ${log.no}`,
+      record: wo,
       date: await dayInBooks(change, log.date),
     })
   await takeBackPick(change, log, moves)

@@ -68,7 +68,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   if (!given.day) await askIfCorrected(change, [enteredWork(key, wo, by?.id, entered.qty)])
   const day = await dayOfReport(change, key, entered)
 
-  const earlier = await reportedBefore(change, target, entered)
+  const earlier = await reportedBefore(change, target, { ...entered, day })
   // What only this worker has used is drawn, though the pieces count no more.
   const { named = entered.named ?? [] } = earlier ?? {}
   if (earlier && earlier.qty >= entered.qty && !named.length)

@@ -17,7 +17,7 @@ import { quotations } from './quotations'
 import { lowStock, replenishing } from './replenishing'
 import { requested, requestedPurchases } from './requested'
 import { market } from './market'
-import { bookOffsets, keepRequested, nameOrdersThatAreOver, owePurchases, supplyGoods } from './upgrades'
+import { bookOffsets, keepRequested, nameOrdersThatAreOver } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -40,8 +40,6 @@ export const purchasing: Subsystem<PurchasingApi> = {
   upgrades: {
     offsetsInTheBooks: bookOffsets,
     hubOrdersThatAreOver: nameOrdersThatAreOver,
-    suppliersOfUninvoiced: supplyGoods,
-    owePurchases,
     keepRequested,
   },
   demo: { purchaseHub: fillTheDemo },

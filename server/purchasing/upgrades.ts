@@ -1,13 +1,11 @@
 /** Brings records of older versions up to date. */
-import { groupBy } from '../../api/groups'
-import { takenInTurn, toCents } from '../../api/money'
+import { toCents } from '../../api/money'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { HubOrderState } from '../../api/purchasing/hub/states'
 import { DAY } from '../../api/times'
 import type { Upgrade } from '../base/upgrades'
 import { bookInUpgrade } from '../finance/ledger/old-entries'
 import { SUPPLIER_PAYMENTS } from './hub/records'
-import { ARRIVAL_INSPECTIONS } from './orders/arrivals'
 import { PURCHASES } from './orders/orders'
 import { REQUESTED } from './requested'
 
@@ -21,41 +19,6 @@ export const nameOrdersThatAreOver: Upgrade = async ({ sql, session }) => {
     await sql`update hub_orders set st = ${st}, data = ${JSON.stringify(order)}
       where company = ${session.company} and no = ${no}`
   }
-}
-
-/** Goods that were there before it was kept whose invoices are missing: they came from whoever has delivered such ones. */
-export const supplyGoods: Upgrade = async (change) => {
-  const { sql, session } = change
-  const delivered = groupBy(await ARRIVAL_INSPECTIONS.all(change), ({ sku }) => sku)
-  for (const [sku, own] of delivered)
-    for (const vid of new Set(own.map((inspection) => inspection.vid).filter(Boolean)))
-      await sql`insert into stock_uninvoiced (company, vid, sku, place, cents)
-        select company, cast(${vid} as text), sku, place, cents from stock_uninvoiced
-        where company = ${session.company} and sku = ${sku} and vid = ''`
-  await sql`delete from stock_uninvoiced where company = ${session.company} and vid = ''`
-}
-
-/** The purchases without an invoice were once known by their sum alone: they are the newest. */
-export const owePurchases: Upgrade = async ({ sql, session: { company } }) => {
-  const held = await sql<{ vid: string; sku: string; cents: number }>`select vid, sku, sum(cents) as cents
-    from stock_uninvoiced where company = ${company} group by vid, sku having sum(cents) >= 1`
-  for (const { vid, sku, cents } of held) {
-    const papers = await sql<{ id: number; cost: number }>`select id, cost from stock_docs
-      where company = ${company} and sku = ${sku} and vid = ${vid} and kind = '入库' and qty > 0 order by id desc`
-    const owed = takenInTurn(
-      Math.round(cents),
-      papers.map(({ cost }) => toCents(cost)),
-    )
-    for (const [at, { id }] of papers.entries())
-      await sql`update stock_docs set owed = ${owed[at]!} where company = ${company} and id = ${id}`
-  }
-  // A voucher that is deleted later gives its goods their cost back.
-  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
-    select company, id, voucher, case when place = 'awaited' then 0 else coalesce((
-        select max(id) from stock_docs as paper where paper.company = old.company and paper.sku = old.sku
-          and paper.vid = old.vid and kind = '入库' and qty > 0 and paper.id < old.id), 0) end,
-      vid, sku, round(bought), cents
-    from stock_corrected as old where company = ${company} and sku <> ''`
 }
 
 /** Requests that were agreed to weren't kept until they are ordered. Those of the last month are, without what was. */

@@ -75,6 +75,19 @@ test('what was one entry may have been two', async () => {
   expect(await takeOut(30)).toMatchObject({ asked: [], day: '12-02' })
 })
 
+test('what was entered anew in its own month is settled, so nobody is asked in the next one', async () => {
+  const { pick, takeOut, undo } = await openStore(7805)
+  await takeOut(80)
+  await undo(80)
+  expect(await takeOut(8)).toMatchObject({ asked: [], day: '11-30' })
+  await pick(0, 'M-1', 70)
+  await undo(70)
+  await pick(0, 'M-1', 7)
+  setClock('2026-12-02 10:00')
+  for (const qty of [10, 20, 30]) expect(await takeOut(qty)).toMatchObject({ asked: [], day: '12-02' })
+  expect((await pick(0, 'M-1', 60)).asked).toEqual([])
+})
+
 test('nobody is asked about what has nothing in common with the mistake', async () => {
   const { pick, takeOut, undo } = await openStore(7803)
   await pick(0, 'M-1', 80)

@@ -2,7 +2,9 @@
  * Whoever has entered something wrongly takes it back and enters it anew. The new entry belongs to the day of the mistake. Where that
  * lies in an earlier month, the user is asked whether it is the correction or something new.
  */
+import { BOOKKEEPING } from '../../api/finance/duties'
 import { round } from '../../api/money'
+import { PLANNING } from '../../api/production/duties'
 import { DAY, HOUR, shortDay, thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { newId } from '../base/ids'
@@ -10,8 +12,10 @@ import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import { calledAlike } from './moved-lately'
+import { whoSeesTo } from '../org/people'
 import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
+import { KEEPING } from './warehouses'
 
 export const mistakeTables = [
   `create table mistakes (
@@ -26,6 +30,8 @@ export const mistakeTables = [
   // Whose work it was, and how often somebody has said that theirs is something else.
   `alter table mistakes add column worker text not null default '';
   alter table mistakes add column denied bigint not null default 0`,
+  // Who had entered it. `user_id` has taken it back.
+  `alter table mistakes add column made_by bigint not null default 0`,
 ]
 
 const since = () => Date.now() - 31 * DAY
@@ -51,6 +57,7 @@ interface Mistake extends Facts {
   id: number
   at: number
   user_id: number
+  made_by: number
   day: string
   told: string
   is_rest: number
@@ -79,28 +86,31 @@ export const enteredCount = ({ sku, wh, diff }: { sku: string; wh: string; diff:
 })
 
 /**
- * `told` says what had been entered on that day, and what has become of it. `isRest` is for what was taken off an entry that
- * stays: it may be entered elsewhere at once.
+ * `told` says what had been entered on that day, and what has become of it; `by` is the user who had. `isRest` is for what was taken
+ * off an entry that stays: it may be entered elsewhere at once.
  */
 export async function noteMistake(
   change: Entering,
   entered: Entered,
-  { day, told, isRest = false }: { day: string; told: string; isRest?: boolean },
+  { day, told, by = 0, isRest = false }: { day: string; told: string; by?: number; isRest?: boolean },
 ) {
   const { sql, session } = change
   const { reason, is_in, goods, record, qty, worker } = await factsOf(change, entered)
   await sql`insert into mistakes (company, id, at, user_id, day, told, reason, is_in, goods, record, qty, worker,
-      is_rest)
+      is_rest, made_by)
     values (${session.company}, ${newId()}, ${Date.now()}, ${session.user}, ${day}, ${told}, ${reason}, ${is_in},
-      ${goods}, ${record}, ${qty}, ${worker}, ${Number(isRest)})`
+      ${goods}, ${record}, ${qty}, ${worker}, ${Number(isRest)}, ${by})`
 }
 
-/** Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. */
+/**
+ * Lets the whole request count on the day of the mistake, if the user says that it corrects one of an earlier month. In the month of the
+ * mistake, nothing depends on that, so nobody is asked, and what was entered anew is settled.
+ */
 export async function askIfCorrected(change: Entering, entered: readonly Entered[]) {
   const { sql, session, entry } = change
   if (!entry) return
   let mistakes = await sql<Mistake>`select * from mistakes
-    where company = ${session.company} and at >= ${since()} and day < ${`${thisMonth()}-01`} order by day, id`
+    where company = ${session.company} and at >= ${since()} order by day, id`
   for (const each of mistakes.length ? entered : []) {
     const facts = await factsOf(change, each)
     const likely = mistakes
@@ -109,11 +119,13 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
       .toSorted((a, b) => b.common - a.common)
     for (const mistake of likely) {
       const { id, day, told } = mistake
+      if (!(await concerns(change, mistake))) continue
       const question = `${shortDay(day)} 的${told}。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
       const asked = { id: `mistake ${id}`, question, same: '更正', again: true } as const
-      const isIt = entry.day ? entry.day === day : await isSame(change, asked)
+      const isNow = !entry.day && day.startsWith(thisMonth())
+      const isIt = isNow || (entry.day ? entry.day === day : await isSame(change, asked))
       if (isIt) {
-        entry.day = day
+        if (!isNow) entry.day = day
         mistakes = mistakes.filter((other) => other.id !== id)
         await settle(change, mistake, facts.qty)
         break
@@ -121,6 +133,18 @@ export async function askIfCorrected(change: Entering, entered: readonly Entered
       if (!entry.day) await deny(change, mistake)
     }
   }
+}
+
+/** Whoever had entered it or taken it back may correct it, and whoever keeps such records. */
+async function concerns(change: Entering, { user_id, made_by, worker, reason }: Mistake) {
+  const { user } = change.session
+  const isMade = NO_GOODS.has(reason) && reason !== 'count'
+  const keeping = MONEY.has(reason) ? BOOKKEEPING : isMade ? PLANNING : KEEPING
+  return (
+    [user_id, made_by].includes(user) ||
+    worker === `u${user}` ||
+    (await whoSeesTo(change, keeping)).includes(user)
+  )
 }
 
 type Facts = Awaited<ReturnType<typeof factsOf>>
@@ -143,6 +167,7 @@ const FACTS = ['goods', 'qty', 'record'] as const
 
 /** A paper by hand may have told of whatever moves goods, but not of these. */
 const NO_GOODS = new Set(['bill', 'refund', 'count', 'work', 'energy', 'stop', 'sampling'])
+const MONEY = new Set(['bill', 'refund'])
 
 /**
  * How much the new entry has in common with the mistake; 0 where it is something else. A correction changes one thing: the
@@ -174,8 +199,8 @@ async function settle({ sql, session }: Entering, { id, qty }: Mistake, anew: nu
   else await sql`delete from mistakes where company = ${session.company} and id = ${id}`
 }
 
-/** The correction may still come. What nobody has recognised for the third time never will, nor will a rest. */
+/** The correction may still come. What nobody has recognised twice never will, nor will a rest. */
 const deny = ({ sql, session }: Entering, { id, is_rest, denied }: Mistake) =>
-  is_rest || denied === 2
+  is_rest || denied
     ? sql`delete from mistakes where company = ${session.company} and id = ${id}`
     : sql`update mistakes set denied = denied + 1 where company = ${session.company} and id = ${id}`

@@ -166,7 +166,7 @@ export async function countedSince(
   const { sql, session } = reading
   const booked = await sql<{ no: string }>`select no from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
-      and kind in ('盘盈', '盘亏')`
+      and kind in ('盘盈', '盘亏') and qty > 0`
   const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
   return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
     (count) =>

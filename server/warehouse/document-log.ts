@@ -5,6 +5,7 @@ import type { Caller } from '../base/caller'
 import { type Entry, momentOf } from '../base/twins'
 import type { InCompany } from '../base/lists'
 import { nextCount } from '../base/numbers'
+import { type Costing, NO_COST } from './papers'
 import type { Undo } from './undoing'
 
 /** How a movement is taken back, by the name with which its `undo` begins. `onUndo` enters it. */
@@ -17,19 +18,26 @@ interface Writing extends InCompany {
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
 type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { vid?: string; undo?: string; cost?: number }
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
+    vid?: string
+    undo?: string
+    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced'>
+  }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
 export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
-  const { wh = '', vid = '', at = momentOf(change), undo = '', cost = 0 } = document
+  const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
+  const { reason, order_no, record, moved, cost, priced } = costing
   if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
   const id = newId()
-  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, cost, demo)
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
+      order_no, record, moved, cost, priced, demo)
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo}, ${cost}, 0)`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
+      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, 0)`
   if (kind !== '盘盈' && kind !== '盘亏')
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)

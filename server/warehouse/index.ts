@@ -28,6 +28,7 @@ import {
   oneLineForAll,
   placeGoods,
   recordsOfBatches,
+  recordsOfPapers,
   valueStock,
 } from './upgrades'
 import { valueTables } from './values'
@@ -70,6 +71,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     goodsAtTheirStores,
     recordsOfBatches,
     placeGoods,
+    recordsOfPapers,
   },
   waiting: [waitingCounts, movingGoods],
   figures: [stockWarnings],

@@ -2,7 +2,7 @@
  * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
  * deducted. Who has used the goods by then is found by `reprice`.
  */
-import { common, sharedBy, sum, toYuan } from '../../api/money'
+import { common, sharedBy, sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
@@ -10,7 +10,6 @@ import type { More } from './repriced'
 import type { Paper } from './papers'
 
 export const invoicedTables = [
-  // Of what was there before this table, `supplyGoods` finds the suppliers.
   `create table stock_uninvoiced (
     company bigint not null, vid text not null, sku text not null, place text not null, cents double precision not null,
     primary key (company, sku, place, vid));
@@ -40,7 +39,6 @@ export const invoicedTables = [
   create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
   create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
   `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
-  // The tables above only hold what `owePurchases` reads.
   // What of a purchase's price has no invoice yet, in cents, and what the vouchers of the others have changed in their cost.
   `alter table stock_docs add column owed bigint not null default 0;
   create index stock_docs_owed on stock_docs (company, id, vid, sku, owed) where owed <> 0;
@@ -53,6 +51,51 @@ export const invoicedTables = [
     company bigint not null, id bigint not null, sku text not null, kind text not null, rel text not null,
     qty double precision not null, cost double precision not null, primary key (company, id));
   create index stock_line_uses_by_sku on stock_line_uses (company, sku, id)`,
+  // What papers have moved of the stock's value, by which price, and who bears that. `stock_line_uses` holds what no paper tells, but
+  // a report.
+  `alter table stock_docs add column moved double precision not null default 0;
+  alter table stock_docs add column priced text not null default '';
+  alter table stock_docs add column reason text not null default '';
+  alter table stock_docs add column order_no text not null default '';
+  alter table stock_docs add column record text not null default '';
+  drop table stock_line_uses;
+  create table stock_line_uses (
+    company bigint not null, id bigint not null, no text not null, sku text not null, at text not null,
+    reason text not null, order_no text not null, record text not null, moved double precision not null,
+    cost double precision not null, priced text not null, primary key (company, id));
+  create index stock_line_uses_by_sku on stock_line_uses (company, sku, id);
+  update stock_docs set
+    moved = case when kind in ('入库', '盘盈') then qty when kind in ('出库', '盘亏') then -qty else 0 end,
+    reason = case when vid <> '' then 'purchase' when kind in ('盘盈', '盘亏') then 'count'
+      when undo like 'shipment %' or undo like 'delivery %' or undo like 'return %' then 'sale'
+      when undo like 'pick %' or undo like 'request %' or undo like 'laid %' or undo like 'report %' then 'issue'
+      when undo like 'assembled %' or undo like 'made %' or undo like 'finish %' then 'other' else 'hand' end,
+    priced = case when vid <> '' or undo like 'return %' then 'own' else '' end
+  where qty > 0 and (cost > 0 or (kind in ('入库', '盘盈') and exists (select 1 from stock_values as held
+    where held.company = stock_docs.company and held.sku = stock_docs.sku and unpriced > 0)));
+  update stock_docs set priced = 'master' where moved > 0 and reason in ('hand', 'count') and not exists (
+    select 1 from stock_docs as earlier where earlier.company = stock_docs.company and earlier.sku = stock_docs.sku
+      and earlier.id < stock_docs.id and earlier.cost > 0);
+  alter table stock_values drop column unpriced;
+  update stock_docs set owed = case when held - newer >= price then price else held - newer end
+  from (
+    select company, id, price, round(coalesce(sum(price) over (
+        partition by company, vid, sku order by id desc rows between unbounded preceding and 1 preceding), 0)) as newer,
+      round((select sum(cents) from stock_uninvoiced as own
+        where own.company = bought.company and own.sku = bought.sku and own.vid in (bought.vid, ''))) as held
+    from (select company, id, vid, sku, round(cost * 100) as price from stock_docs where vid <> '' and moved > 0) as bought
+  ) as purchase
+  where purchase.company = stock_docs.company and purchase.id = stock_docs.id and held > newer
+    and not exists (select 1 from stock_docs as known where known.owed <> 0);
+  drop index stock_docs_owed;
+  create index stock_docs_owed on stock_docs (company, id) where owed <> 0;
+  insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
+    select company, id, voucher, case when place = 'awaited' then 0 else coalesce((
+        select max(id) from stock_docs as paper where paper.company = old.company and paper.sku = old.sku
+          and paper.vid = old.vid and moved > 0 and paper.id < old.id), 0) end, vid, sku, round(bought), cents
+    from stock_corrected as old where sku <> '' and not exists (select 1 from stock_invoiced);
+  drop table stock_uninvoiced;
+  drop table stock_corrected`,
 ]
 
 /** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */
@@ -179,12 +222,6 @@ export async function awaitAgain({ sql, session: { company } }: InCompany, doc: 
   return sum(rows, ({ cents }) => cents)
 }
 
-/** Goods went back for more than they had cost in the stock: the next ones, or a credit note, make up for that. */
-export const awaitCost = (
-  change: InCompany,
-  { vid = '', sku, cents }: { vid?: string; sku: string; cents: number },
-) => note(change, { voucher: 0, doc: 0, vid, sku, bought: cents, cents: -cents })
-
 /** Goods have come, or go back below 0. Their invoice may have been there before them. Answers what it changes in their cost. */
 export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }: Owed) {
   const { sql, session } = change
@@ -199,9 +236,7 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     await note(change, { ...row, doc, bought, cents })
     if (share < 1) await note(change, { ...row, bought: row.bought - bought, cents: row.cents - cents })
   }
-  const more = sum(rows, ({ cents }) => Math.round(cents * share))
-  await sql`update stock_docs set cost = cost + ${toYuan(more)} where company = ${session.company} and id = ${doc}`
-  return more
+  return sum(rows, ({ cents }) => Math.round(cents * share))
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */
@@ -209,4 +244,20 @@ export async function awaitedCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
     select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc = 0 and sku <> ''`
   return Number(all!.cents ?? 0)
+}
+
+/** The price of these purchased goods was mistyped: it is `times` that. Answers how much more each of their papers has cost. */
+export async function repriceBought(
+  { sql, session: { company } }: InCompany,
+  { sku, purchase }: Record<'sku' | 'purchase', string>,
+  times: number,
+): Promise<More> {
+  const papers = await sql<{ id: number; worth: number }>`select id, owed + coalesce((
+      select sum(bought) from stock_invoiced as own where own.company = doc.company and own.doc = doc.id), 0) as worth
+    from stock_docs as doc where company = ${company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}
+      and moved <> 0`
+  const more = new Map(papers.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
+  for (const [id, cents] of more)
+    await sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
+  return more
 }

@@ -6,25 +6,19 @@ import {
   NewMaterial,
   UnitWeight,
 } from '../../api/warehouse/materials'
-import { sum } from '../../api/money'
-import { figureText } from '../../api/numbers'
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { declared, trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type Acting, type InCompany, isDemoCompany, nextVersion } from '../base/lists'
-import { wasMistyped } from '../base/mistyped'
+import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
-import { correctCosts } from '../finance/ledger/later-costs'
 import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS } from './materials'
-import { priceOf } from './prices'
-import { cameIn, costingPapers } from './papers'
+import { storePriced } from './prices'
 import { bookStock } from './stock'
-import { valueUnpriced } from './values'
 import { WEIGHTS } from './weights'
 
 const right = { module: 'wms', edit: true } as const
@@ -66,38 +60,15 @@ export const materials: Endpoints<MaterialsApi> = {
       )
       if (!edited.name) refuse('请输入物料名称')
       if (edited.name !== before.name) checkedName(edited.name, '物料名称')
+      if (edited.unit !== before.unit) await refuseIfMoved(change, before)
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
-      await storePriced(change, before, edited)
+      await storePriced(change, edited)
       await keepWeight(change, edited, kg)
       await followMaster(change, sku, before, edited)
       await audit(change, '编辑原料档案', sku)
       return { name: edited.name }
     },
   },
-}
-
-/** Stores a material whose price may have changed, with what has come in at that. */
-export async function storePriced(change: Acting, before: Material, now: Material) {
-  const { sku } = now
-  const was = await priceOf(change, sku)
-  await MATERIALS.put(change, now)
-  if (!before.price && now.price) await valueUnpriced(change, sku, () => priceOf(change, sku))
-  if (was && now.price !== before.price) await correctBrought(change, now, was)
-}
-
-/** Asks where goods have come in at the master's former price, in cents, as no supplier had told any. */
-async function correctBrought(change: Acting, { sku, name, unit }: Material, was: number) {
-  const papers = (await costingPapers(change, sku)).filter(
-    (paper) =>
-      cameIn(paper) &&
-      !paper.vid &&
-      (!paper.undo || paper.undo === 'hand') &&
-      Math.abs(paper.cost * 100 - paper.qty * was) < 1,
-  )
-  const used = `${figureText(sum(papers, ({ qty }) => qty))}${unit}入库`
-  if (!papers.length || !(await wasMistyped(change, { what: name, used }))) return
-  const times = (await priceOf(change, sku)) / was
-  await correctCosts(change, { sku, papers, times, summary: `更正 ${name} 的单价` })
 }
 
 /** Keeps the weight of one unit, by which paper in sheets can be bought by the ton. 0 forgets it. */
@@ -110,20 +81,27 @@ async function keepWeight(
   else if (kg === 0) await WEIGHTS.remove(change, sku)
 }
 
-/** Gives a code's rows the master's new name and safety line. */
+/** What has moved was counted in that unit. */
+async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, name, unit }: Material) {
+  const [moved] = await sql`select 1 as one from stock where company = ${company} and sku = ${sku} and qty > 0
+    union all select 1 from stock_docs where company = ${company} and sku = ${sku} and qty > 0 limit 1`
+  if (moved) refuse(`「${name}」已按「${unit}」出入库，不能再改计量单位`)
+}
+
+/** Gives a code's rows the master's new name, unit and safety line. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
-  if (now.name === before.name && now.min === before.min) return
+  if (now.name === before.name && now.min === before.min && now.unit === before.unit) return
   const { sql, session } = change
   const rows = await sql<
     Pick<StockRow, 'wh'>
   >`select wh from stock where company = ${session.company} and sku = ${sku}`
   for (const { wh } of rows)
-    await sql`update stock set name = ${now.name}, min = ${now.min},
+    await sql`update stock set name = ${now.name}, min = ${now.min}, unit = ${now.unit},
         version = ${await nextVersion(change, 'stock')}
       where company = ${session.company} and sku = ${sku} and wh = ${wh}`
 }
 
-type Described = Pick<StockRow, 'name' | 'min'>
+type Described = Pick<StockRow, 'name' | 'min' | 'unit'>
 
 /** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }

@@ -1,17 +1,40 @@
-/** The stock documents of a movement, and those that tell what goods have cost. */
+/** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
+import { sum } from '../../api/money'
 import { dayText, instantOf } from '../../api/times'
 import type { StockDocument } from '../../api/warehouse/stock'
-import { numbersIn } from '../../api/warehouse/wanted'
+import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import type { Priced } from './values'
+
+/** What moves the value of goods. */
+export interface Costing {
+  id: number
+  /** The number of its document; none where a report is the record of what was used at the line. */
+  no: string
+  /** Why they moved, as `bookStock` was told. */
+  reason: string
+  /** The sales order that bears their cost, if any. */
+  order_no: string
+  /** The work order, the shipment or the purchase that has got the goods, brings them or gives them back. */
+  record: string
+  undo: string
+  at: string
+  /** In the unit of the code's oldest row; below 0 they left, and 0 is for what only changed its place. */
+  moved: number
+  /** What they have cost, in yuan. */
+  cost: number
+  priced: Priced
+}
+
+/** Of a paper that doesn't move the value of any goods. */
+export const NO_COST = { reason: '', order_no: '', record: '', moved: 0, cost: 0, priced: '' } as const
 
 /** A document as it can be taken back. */
-export interface Paper extends Pick<
-  StockDocument,
-  'id' | 'no' | 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'at' | 'st'
-> {
+export interface Paper
+  extends Costing, Pick<StockDocument, 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'st'> {
   vid: string
-  undo: string
-  cost: number
+  /** Who has entered it. */
+  user_id?: number
 }
 
 /** The documents of one movement, one for each of the goods. */
@@ -25,19 +48,54 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-export const cameIn = ({ kind }: Pick<Paper, 'kind'>) => kind === '入库' || kind === '盘盈'
+/** What has moved the value of these goods since that paper, the oldest first. */
+export const costingSince = (
+  { sql, session: { company } }: InCompany,
+  sku: string,
+  first = 0,
+) => sql<Costing>`
+  select id, no, reason, order_no, record, undo, at, moved, cost, priced from stock_docs
+    where company = ${company} and sku = ${sku} and id >= ${first} and moved <> 0
+  union all select id, '', reason, order_no, record, '', at, moved, cost, priced from stock_line_uses
+    where company = ${company} and sku = ${sku} and id >= ${first}
+  order by id`
 
-/** What has ever moved the value of these goods, the oldest first. */
-export const costingPapers = ({ sql, session }: InCompany, sku: string) =>
-  sql<Paper>`
-    select id, no, kind, rel, vid, qty, cost, undo, at from stock_docs
-      where company = ${session.company} and sku = ${sku} and qty > 0 and cost > 0
-    union all select id, '', kind, rel, '', qty, cost, '', '' from stock_line_uses
-      where company = ${session.company} and sku = ${sku}
-    order by id`
+/** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
+export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
 
-/** Those that brought goods in for this purchase. */
-export const purchasePapers = async (reading: InCompany, sku: string, purchase: string) =>
-  (await costingPapers(reading, sku)).filter(
-    (paper) => cameIn(paper) && numbersIn(paper.rel).includes(purchase),
+/** What a record had got of these goods before that paper, less what it had given back, in cents. */
+export const gotBefore = async (
+  { sql, session: { company } }: InCompany,
+  sku: string,
+  record: string,
+  id: number,
+) =>
+  -sum(
+    await sql<Costing>`
+      select moved, cost from stock_docs
+        where company = ${company} and sku = ${sku} and id < ${id} and record = ${record} and moved <> 0
+      union all select moved, cost from stock_line_uses
+        where company = ${company} and sku = ${sku} and id < ${id} and record = ${record}`,
+    gainOf,
   )
+
+export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Costing, cost: number) =>
+  no
+    ? sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`
+    : sql`update stock_line_uses set cost = ${cost} where company = ${company} and id = ${id}`
+
+/** A report is the record of what is used at the line, so only its cost is kept. */
+export const noteLineUse = (
+  { sql, session: { company } }: InCompany,
+  sku: string,
+  use: Omit<Costing, 'id' | 'undo'>,
+) =>
+  sql`insert into stock_line_uses (company, id, no, sku, at, reason, order_no, record, moved, cost, priced)
+    values (${company}, ${newId()}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},
+      ${use.cost}, ${use.priced})`
+
+export async function lineUseOf({ sql, session }: InCompany, { no, sku }: Record<'no' | 'sku', string>) {
+  const [use] = await sql<Costing>`select * from stock_line_uses
+    where company = ${session.company} and sku = ${sku} and no = ${no}`
+  return use
+}

@@ -1,10 +1,15 @@
-/** What one of a material is priced at, in its master. */
-import { round } from '../../api/money'
+/** What one of a material is priced at, in its master, and what came into the stock at that. */
+import { round, sum } from '../../api/money'
+import { figureText } from '../../api/numbers'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockRow } from '../../api/warehouse/stock'
 import { inUnit } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
+import { wasMistyped } from '../base/mistyped'
+import type { Entry } from '../base/twins'
+import { correctCosts } from '../finance/ledger/later-costs'
 import { MATERIALS } from './materials'
+import { type Costing, costingSince, gainOf } from './papers'
 import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
@@ -25,5 +30,23 @@ export async function takeFirstPrice(change: InCompany, row: StockRow, price: nu
   const unknown = { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
   const material: Material = (await MATERIALS.get(change, sku)) ?? unknown
   const each = !material.price && inUnit(1, material.unit, unit)
-  if (each) await MATERIALS.put(change, { ...material, price: round(price * each, 4) })
+  if (each) await storePriced(change, { ...material, price: round(price * each, 4) })
+}
+
+/**
+ * Stores a material whose price may have changed. What no supplier had told a price for has come in at the former one. Its first price
+ * has always been that; else the user is asked.
+ */
+export async function storePriced(change: InCompany & { entry?: Entry }, material: Material) {
+  const { sku, name, unit } = material
+  const was = await priceOf(change, sku)
+  await MATERIALS.put(change, material)
+  const price = await priceOf(change, sku)
+  const atThat = (paper: Costing) => paper.moved > 0 && Math.abs(gainOf(paper) - paper.moved * was) < 1
+  const brought = price === was ? [] : (await costingSince(change, sku)).filter(atThat)
+  const papers = brought.filter(({ priced }) => priced === 'master')
+  const used = `${figureText(sum(brought, ({ priced, moved }) => (priced === 'own' ? 0 : moved)))}${unit}入库`
+  if (!papers.length || (was && !(await wasMistyped(change, { what: name, used })))) return
+  const more = new Map(papers.map((paper) => [paper.id, Math.round(paper.moved * price - gainOf(paper))]))
+  await correctCosts(change, { sku, more, summary: `更正 ${name} 的单价` })
 }

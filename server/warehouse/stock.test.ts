@@ -231,7 +231,7 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   await booked(0.5, '万张')
   await booked(-200, '张')
   await expect(booked(3, '箱')).rejects.toMatchObject({
-    msg: '「白卡」的库存按「张」计量，无法按「箱」登记',
+    msg: expect.stringContaining('「白卡」的库存按「张」计量，无法按「箱」登记'),
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
   const { data: month } = await app.call('GET /wms/docs/month', { token: app.staff })
@@ -260,4 +260,18 @@ test('a warehouse counts the documents of its goods, and those that name it', as
   const { list, total } = await documents('touching=WH-02')
   expect(list.map(({ sku }: any) => sku)).toEqual(expect.arrayContaining(['F-01', 'P-002']))
   expect(total).toBe(list.length)
+})
+
+test('a material’s unit can be put right until something has moved, and its former name is free again', async () => {
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const { sku } = (await post('/mat/save', material({ name: '螺丝', unit: '个' }), token)).data
+  const edit = (was: object, now: object) => post('/mat/edit', { sku, was, now }, token)
+  expect(await edit({ unit: '个' }, { unit: '盒' })).toMatchObject({ ok: true })
+  await edit({ name: '螺丝' }, { name: '螺丝 M6' })
+  const other = await post('/mat/save', material({ name: '螺丝', unit: '个' }), token)
+  expect(other).toMatchObject({ ok: true })
+  expect(await book('入库', sku, 'WH-01', 5, {}, token)).toMatchObject({ ok: true })
+  expect((await edit({ unit: '盒' }, { unit: '个' })).msg).toBe(
+    '「螺丝 M6」已按「盒」出入库，不能再改计量单位',
+  )
 })

@@ -7,9 +7,8 @@ import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import { newId } from '../base/ids'
 import { type InCompany, nextVersion } from '../base/lists'
-import type { Entry } from '../base/twins'
+import { type Entry, momentOf } from '../base/twins'
 import { postIssue, postLateCost, postPurchase, type StockEvent } from '../finance/ledger/automatic'
 import type { Posted } from '../finance/ledger/vouchers'
 import { batchesOf, leftOfBatch, type NewBatch } from './batches'
@@ -20,12 +19,14 @@ import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately
 import { noteBought } from './invoiced'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
+import { noteLineUse } from './papers'
 import { priceOf, takeFirstPrice } from './prices'
+import { reprice } from './repriced'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
 import { tellGoodsLeft, tellKeepers } from './telling'
-import { correctValue, noteUnbooked, revalue, type Unbooked } from './values'
+import { noteUnbooked, type Priced, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 
 /** One change of one row. */
@@ -119,6 +120,8 @@ export interface Movement
   shipment?: string
   /** The caller notifies the store's keeper by itself. */
   told?: true
+  /** The record that gets the goods, brings them or gives them back, where neither `shipment` nor `serves` names it. */
+  record?: string
   /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */
   undo?: string
   /** It takes back what the documents of its number have moved. They tell of it themselves. */
@@ -134,8 +137,9 @@ export interface Booked {
   converted: number
   /** The number of the batch that came in. */
   batch?: string
-  /** What the stock's value lost by it, in yuan; below 0 where it gained. */
+  /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
   cost?: number
+  priced?: Priced
 }
 
 export interface Booker extends InCompany {
@@ -151,7 +155,7 @@ export interface Booker extends InCompany {
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
-  const { rel, order, date, by, vid = '', vendor } = movement
+  const { rel, order, date, vid = '', vendor } = movement
   if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
@@ -171,31 +175,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   }
   if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
-  for (const { row, moved, cost = 0 } of log && !movement.undoes ? booked : []) {
-    if (!row || !moved || isBookedByStore(row, moved, booked)) continue
-    const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
-    const { name: mat, sku, unit, wh } = row
-    const { loc = row.loc, st = `已${kind}` } = movement
-    const goods = { mat, sku, qty: Math.abs(moved), unit }
-    const { undo } = movement
-    const id = await addDocument(change, {
-      ...goods,
-      no,
-      kind,
-      loc,
-      wh,
-      by,
-      rel,
-      vid,
-      st,
-      undo,
-      cost: Math.abs(cost),
-    })
-    if (post === postPurchase)
-      await correctValue(change, sku, await noteBought(change, { id, vid, sku, owed: toCents(-cost) }))
-  }
-  for (const { row, moved, cost } of log || stays ? [] : booked)
-    if (row && cost) await noteLineUse(change, row.sku, { qty: moved, cost, rel: `${order ?? ''} ${rel}` })
+  if (!movement.undoes) for (const each of booked) await logMove(change, each, booked, { ...movement, no })
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
   if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
@@ -208,14 +188,36 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
-/** A report is the record of what is used at the line. Only its cost is kept beside the documents. */
-const noteLineUse = (
-  { sql, session }: InCompany,
-  sku: string,
-  { qty, cost, rel }: Record<'qty' | 'cost', number> & { rel: string },
-) => sql`
-  insert into stock_line_uses (company, id, sku, kind, rel, qty, cost)
-  values (${session.company}, ${newId()}, ${sku}, ${qty > 0 ? '入库' : '出库'}, ${rel}, ${Math.abs(qty)}, ${Math.abs(cost)})`
+/** Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. */
+async function logMove(
+  change: Booker,
+  { row, moved, converted, cost = 0, priced }: Booked,
+  booked: readonly Booked[],
+  { as, no = '', order = '', serves, shipment, record = shipment ?? serves?.no ?? '', ...movement }: Movement,
+) {
+  if (!row || !moved) return
+  const { log, post }: Move = MOVES[as]
+  const costing = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), priced }
+  const isCosting = hasPrice(costing)
+  if (!log || isBookedByStore(row, moved, booked)) {
+    if (isCosting)
+      await noteLineUse(change, row.sku, { ...costing, no, at: movement.date ?? momentOf(change) })
+    return
+  }
+  const { name: mat, sku, unit, wh } = row
+  const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
+  const { by, rel, undo } = movement
+  const goods = { mat, sku, qty: Math.abs(moved), unit, loc, wh }
+  const paper = { no, kind, by, rel, vid, st, undo, costing: isCosting ? costing : undefined }
+  const id = await addDocument(change, { ...goods, ...paper })
+  if (post !== postPurchase) return
+  const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
+  if (more) await reprice(change, sku, new Map([[id, more]]))
+}
+
+const hasPrice = <Costing extends { priced?: Priced }>(
+  costing: Costing,
+): costing is Costing & { priced: Priced } => costing.priced !== undefined
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
 export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
@@ -325,8 +327,11 @@ async function valueOf(
     const cents = paid === 'parts' ? -gained : paid
     if (!qty) continue
     const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
-    gained += worth
-    for (const each of ofGoods.get(sku)!) each.cost = round((-toYuan(worth) * each.converted) / qty, 6)
+    gained += worth.gained
+    for (const each of ofGoods.get(sku)!) {
+      each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)
+      each.priced = worth.priced
+    }
   }
   return gained
 }

@@ -2,6 +2,7 @@
  * What was entered wrongly is taken back: its goods lie where they did, at their cost, with their batches and origins. Each
  * subsystem that books goods says here how the record follows for which they moved.
  */
+import { groupBy } from '../../api/groups'
 import { figureText } from '../../api/numbers'
 import { toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
@@ -14,18 +15,17 @@ import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
-import { bookLater } from '../finance/ledger/later-costs'
+import { correctCosts } from '../finance/ledger/later-costs'
 import { returnToBatches } from './batches'
 import { noteMistake } from './corrected'
+import { notify } from '../messaging/notices'
 import { countedSince } from './counts'
 import { UNDOS } from './document-log'
 import { forgetMoved } from './moved-lately'
 import { nameReturned } from './origins'
 import { type Paper, type Papers, papersOf } from './papers'
 import { bookStock, type Movement, type StockLine } from './stock'
-import { stockRowOf } from './stock-rows'
 import { awaitAgain } from './invoiced'
-import { type Value, valueOf } from './values'
 
 const TAKEN_BACK = '已撤回'
 
@@ -72,27 +72,25 @@ export async function moveBack(
   const [{ no, rel, at }] = papers
   // The books of that day are as if nobody had ever entered it.
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
-  const moved = papers.filter(({ kind }) => kind === '入库' || kind === '出库')
+  const moved = papers.filter(({ kind }) => CAME.has(kind) || LEFT.has(kind))
   const lines: StockLine[] = []
-  for (const paper of moved) {
-    const { kind, mat, sku, wh, qty, unit, cost } = paper
-    const count = await countedSince(change, paper)
-    if (count) refuse(countedNote(mat, count))
-    const line = { sku, wh, unit, batched: 'undone' as const }
-    const short = (held: number) =>
-      `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
-    const value = await valueOf(change, sku)
-    // What nobody knows a price for takes the first one that is known.
-    if (kind === '出库') {
-      const paid = cost || (value?.unpriced ? undefined : 0)
-      lines.push({ ...line, qty, paid })
-    } else {
-      const isPaid = cost || ['purchase', 'other', 'line'].includes(movement.as)
-      const paid =
-        movement.as === 'purchase'
-          ? await neverBought(change, paper, movement)
-          : await costLeft(change, paper, value)
-      lines.push({ ...line, qty: -qty, paid: isPaid ? -paid : undefined, short })
+  for (const [sku, own] of groupBy(moved, (paper) => paper.sku)) {
+    const invoiced = new Map<number, number>()
+    for (const paper of own) {
+      const count = await countedSince(change, paper)
+      if (count) await takeBackCount(change, paper, count, movement)
+      if (movement.as === 'purchase') invoiced.set(paper.id, -(await awaitAgain(change, paper.id)))
+    }
+    // Whoever has used these goods has used others, at the cost of those.
+    const never = own.flatMap((paper) => (paper.id && paper.moved ? paper.id : []))
+    const { summary = `撤回 ${no}` } = movement
+    if (never.length) await correctCosts(change, { sku, more: invoiced, never, summary })
+    for (const { id, kind, mat, wh, qty, unit, cost } of own) {
+      const line = { sku, wh, unit, batched: 'undone' as const }
+      const paid = cost + toYuan(invoiced.get(id) ?? 0)
+      const short = (held: number) =>
+        `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
+      lines.push(LEFT.has(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short })
     }
   }
   if (parts) {
@@ -105,10 +103,11 @@ export async function moveBack(
     const entered = {
       as: movement.as,
       goods: sku,
-      qty: kind === '入库' ? qty : -qty,
+      qty: CAME.has(kind) ? qty : -qty,
       record: movement.serves?.no,
     }
-    await noteMistake(change, entered, { day: movement.date, told: `${kind} ${no}（${goods}）已撤回` })
+    const told = `${kind} ${no}（${goods}）已撤回`
+    await noteMistake(change, entered, { day: movement.date, told, by: papers[0].user_id })
   }
   for (const { sku, wh, qty } of lines) {
     await forgetMoved(change, { sku, wh, qty: -qty, rel })
@@ -119,35 +118,36 @@ export async function moveBack(
   return vno
 }
 
-const countedNote = (mat: string, { no, st }: StockCount) =>
-  COUNT_STATES[st].undecided
-    ? `${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`
-    : `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n货款或应收有误的，请财务按发票更正`
-
-/** Whoever has used these goods has used others, at the cost of those. Answers what they were bought for. */
-async function neverBought(
-  change: Acting,
-  { id, sku, cost }: Paper,
-  { date, summary = '' }: Omit<Movement, 'rel'>,
-) {
-  const invoiced = await awaitAgain(change, id)
-  await bookLater(change, sku, new Map([[id, -invoiced]]), { date, summary }, [], id)
-  return cost - toYuan(invoiced)
-}
+const CAME = new Set(['入库', '盘盈'])
+const LEFT = new Set(['出库', '盘亏'])
 
 /**
- * What the taken back goods take off the stock's value. They leave at what they had cost, so that the others are worth what they
- * were. Where some have been used since, these have borne their share of a price that differed.
+ * A count has found how much there really was. Where goods had never come, it has missed them, and did so for that mistake: their
+ * supplier would be owed them for ever. What has left can still come back.
  */
-async function costLeft(change: InCompany, { id, sku, qty, unit, cost }: Paper, value?: Value) {
-  const [since] = await change.sql<{ qty: number | null }>`select sum(qty) as qty from stock_docs
-    where company = ${change.session.company} and sku = ${sku} and id > ${id} and kind = '出库' and qty > 0`
-  const used = since!.qty ?? 0
-  const others = value ? value.qty - qty : 0
-  const isAlike = unit === (await stockRowOf(change, sku))?.unit
-  if (!cost || !value || others <= 0 || !used || !isAlike) return cost
-  const average = (toYuan(value.cents) / value.qty) * qty
-  return average + ((cost - average) * others) / (others + used)
+async function takeBackCount(
+  change: Acting,
+  { mat, sku, wh }: Paper,
+  { no, st, byId }: StockCount,
+  { as }: Pick<Movement, 'as'>,
+) {
+  if (COUNT_STATES[st].undecided) refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
+  const { sql, session } = change
+  const [missed] = await sql<Paper>`select * from stock_docs where company = ${session.company} and no = ${no}
+    and sku = ${sku} and wh = ${wh} and kind = '盘亏' and qty > 0`
+  if (as !== 'purchase' || !missed)
+    refuse(
+      `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n${INSTEAD[as] ?? '数量以盘点为准'}`,
+    )
+  await moveBack(change, [missed], { as: 'count' })
+  const text = `${mat} 的到货有误，已撤回，${no} 的盘亏随之撤回。请重新登记到货，再盘点一次`
+  await notify(change, [session.user, byId], '📋 请重新盘点', text, '盘点', no)
+}
+
+/** How else such a mistake is put right after a count. */
+const INSTEAD: Partial<Record<Movement['as'], string>> = {
+  issue: '多领的，请把多登记的数量退料，再盘点一次',
+  sale: '应收有误的，请财务更正账单',
 }
 
 /** Documents that were a mistake stay in the log, and say so. */
@@ -157,8 +157,10 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
     where company = ${session.company} and sku = ${sku} and no = ${no} and st <> ${TAKEN_BACK}`
   for (const { id, qty, unit, rel } of own)
     await sql`update stock_docs
-      set qty = 0, owed = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
+      set qty = 0, moved = 0, owed = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
       where company = ${session.company} and id = ${id}`
+  if (no)
+    await sql`delete from stock_line_uses where company = ${session.company} and sku = ${sku} and no = ${no}`
 }
 
 /** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */

@@ -72,7 +72,7 @@ async function openFactory(company: number, errs: boolean) {
         stock:
           await sql`select sku, wh, qty from stock where company = ${company} and qty <> 0 order by sku, wh`,
         worth:
-          await sql`select sku, cents, unpriced from stock_values where company = ${company} and qty > 0 order by sku`,
+          await sql`select sku, cents from stock_values where company = ${company} and qty > 0 order by sku`,
         uninvoiced:
           await sql`select coalesce(sum(owed), 0) as cents from stock_docs where company = ${company}`,
         batches: await sql`select sku, wh, sum(qty) as qty from batches where company = ${company}
@@ -396,4 +396,25 @@ test('a count has found what there is, so nothing before it is taken back', asyn
   on(`${months[0]}-04`)
   const undoLater = await mistake(() => book('入库', steel, 7))
   await undoLater()
+})
+
+test('goods that never came are owed to nobody, also after a count has missed them', async () => {
+  vi.useRealTimers()
+  const right = await openFactory(++company, false)
+  await right.buy(right.vendor, right.steel, 50, 9, 'WH-01')
+  vi.useRealTimers()
+  const { mistake, buy, vendor, post, steel, figures } = await openFactory(++company, true)
+  const undo = await mistake(() => buy(vendor, steel, 500, 9, 'WH-01'))
+  const count = { wh: 'WH-01', by: '', lines: [{ sku: steel, sys: 1500, real: 1050 }] }
+  await post('/wms/count/approve', { no: (await post('/wms/count/submit', count)).count.no })
+  await undo()
+  await buy(vendor, steel, 50, 9, 'WH-01')
+  const [{ stock, worth, gap, uninvoiced, books }, other] = [await figures(), await right.figures()]
+  expect({ stock, worth, gap, uninvoiced, books }).toEqual({
+    stock: other.stock,
+    worth: other.worth,
+    gap: other.gap,
+    uninvoiced: other.uninvoiced,
+    books: other.books,
+  })
 })

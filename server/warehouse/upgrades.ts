@@ -82,3 +82,26 @@ export const valueStock: Upgrade = async (change) => {
     if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }
+
+/** For which work order material had left was once told by its text alone. */
+export const recordsOfPapers: Upgrade = async ({ sql, session: { company } }) => {
+  const rowsOf = async (list: string) =>
+    (
+      await sql<{ data: string }>`select data from list_rows
+        where company = ${company} and list = ${list} and data is not null`
+    ).map(({ data }): Record<string, string | undefined> => JSON.parse(data))
+  const orders = new Map<string | undefined, string | undefined>()
+  for (const { no, order } of await rowsOf('workOrders')) orders.set(no, order)
+  for (const { wo_no, order_no } of await rowsOf('chainWorkOrders')) orders.set(wo_no, order_no)
+  const picked = new Map<string | undefined, string | undefined>()
+  for (const { no, report, wo } of await rowsOf('picks')) picked.set(no, wo).set(report, wo)
+  const papers = await sql<{ id: number; no: string; undo: string; reason: string }>`
+    select id, no, undo, reason from stock_docs where company = ${company} and moved <> 0 and undo <> ''`
+  for (const { id, no, undo, reason } of papers) {
+    const [, named = ''] = undo.split(' ')
+    const record = reason === 'issue' ? (picked.get(no) ?? picked.get(named)) : named
+    if (record)
+      await sql`update stock_docs set record = ${record}, order_no = ${orders.get(record) ?? ''}
+        where company = ${company} and id = ${id}`
+  }
+}

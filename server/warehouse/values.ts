@@ -31,12 +31,14 @@ export const valueTables = [
 
 export interface Value {
   qty: number
+  /** Below 0 once goods went back for more than they had cost here: the next ones, or the credit note, make up for that. */
   cents: number
-  /** How much of it came in when nobody knew a price. It takes the first one that is known. */
-  unpriced: number
-  /** What one of them has cost, in cents, also after the last has left. */
+  /** What one of them had cost when the last of them left, in cents. */
   last: number
 }
+
+/** By which price goods came in or left: that of the others in the stock, their own, or the one of the material's master. */
+export type Priced = '' | 'own' | 'master'
 
 interface Moved {
   /** Comes in when positive, in the unit of the code's oldest row. */
@@ -47,54 +49,56 @@ interface Moved {
   price: () => Promise<number>
 }
 
-export async function valueOf({ sql, session }: InCompany, sku: string) {
+export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Value> {
   const [held] = await sql<Value>`
-    select qty, cents, unpriced, last from stock_values where company = ${session.company} and sku = ${sku}`
-  return held
+    select qty, cents, last from stock_values where company = ${session.company} and sku = ${sku}`
+  return held ?? { qty: 0, cents: 0, last: 0 }
 }
 
-/** Changes what the goods in stock have cost, which is never less than nothing. Answers what they could take of it. */
-export async function correctValue(change: InCompany, sku: string, cents: number) {
-  const worth = (await valueOf(change, sku))?.cents ?? 0
-  const part = worth && Math.max(cents, -worth)
-  await change.sql`update stock_values set cents = cents + ${part}
-    where company = ${change.session.company} and sku = ${sku}`
-  return part
+export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last }: Value) => sql`
+  insert into stock_values (company, sku, qty, cents, last) values (${session.company}, ${sku}, ${qty}, ${cents}, ${last})
+  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
+
+/** Answers what the stock gained, in cents, and by which price. */
+export async function revalue(change: InCompany, sku: string, { qty, paid, price }: Moved) {
+  const before = await valueOf(change, sku)
+  const isKnown = qty < 0 || before.cents > 0 || before.last > 0
+  const priced: Priced = paid !== undefined ? 'own' : isKnown ? '' : 'master'
+  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
+  await storeValue(change, sku, after)
+  return { gained: after.cents - before.cents, priced }
 }
 
-/** The price at which the last of them had left was mistyped: it is `times` that. */
-export const correctLast = ({ sql, session }: InCompany, sku: string, was: number, times: number) =>
-  sql`update stock_values set last = last * ${times}
-    where company = ${session.company} and sku = ${sku} and abs(last - ${was}) < 0.01`
-
-/** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
-export async function revalue(change: InCompany, sku: string, moved: Moved) {
-  const { sql, session } = change
-  const held = await valueOf(change, sku)
-  const { qty, paid } = moved
-  const before = held ?? { qty: 0, cents: 0, unpriced: 0, last: 0 }
-  const isKnown = !before.unpriced && (qty < 0 || paid !== undefined || before.cents > 0 || before.last > 0)
-  const price = isKnown ? 0 : await moved.price()
-  const each = paid && qty > 0 ? paid / qty : price
-  if (before.unpriced && each) {
-    before.cents += Math.round(before.unpriced * each)
-    before.unpriced = 0
+/** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */
+export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: number): Value {
+  const now = round(qty + moved, 6)
+  const each = qty > 0 && cents > 0 ? cents / qty : last
+  const isLast = moved < 0 && now <= 0
+  // What was made lies there without a cost.
+  const share = isLast ? -Math.max(0, cents) : Math.max(moved * each, -Math.max(0, cents))
+  const gained = isLast ? paid || share : (paid ?? share)
+  // A shelf that is empty forgets nothing: what comes back has cost what it did.
+  return {
+    qty: now,
+    cents: cents + Math.sign(gained) * Math.round(Math.abs(gained)),
+    last: isLast && paid === undefined ? each : last,
   }
-  const after = valueAfter(before, qty, paid, price)
-  await sql`insert into stock_values (company, sku, qty, cents, unpriced, last)
-    values (${session.company}, ${sku}, ${after.qty}, ${after.cents}, ${after.unpriced}, ${after.last})
-    on conflict (company, sku) do update
-      set qty = excluded.qty, cents = excluded.cents, unpriced = excluded.unpriced, last = excluded.last`
-  return after.cents - before.cents
 }
 
-/** Somebody has entered a material's first price: what came in before it is worth that now, as the opening balances say. */
-export async function valueUnpriced(change: InCompany, sku: string, price: () => Promise<number>) {
-  if ((await valueOf(change, sku))?.unpriced) await revalue(change, sku, { qty: 0, price })
+/** What one had cost when goods last left before that paper. */
+export async function lastPriceBefore({ sql, session: { company } }: InCompany, sku: string, id: number) {
+  const [left] = await sql<{ price: number }>`select -100 * cost / moved as price from stock_docs
+    where company = ${company} and sku = ${sku} and id < ${id} and moved < 0 and cost > 0 and priced = ''
+    order by id desc limit 1`
+  return left?.price ?? 0
 }
 
-/** Why the stock's value changed without a voucher. */
-export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack' | 'tax' | 'hand'
+/** Why the stock's value changed without a voucher: by these movements, or by a tax of goods that nobody finds. */
+const UNBOOKED = ['sale', 'repair', 'count', 'scrap', 'sentBack', 'hand'] as const
+export type Unbooked = (typeof UNBOOKED)[number] | 'tax'
+
+export const isUnbooked = (reason: string): reason is Unbooked =>
+  (UNBOOKED as readonly string[]).includes(reason)
 
 export const noteUnbooked = (
   change: InCompany & { entry?: Entry },
@@ -146,26 +150,4 @@ export async function stockCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
     select sum(cents) as cents from stock_values where company = ${session.company}`
   return all!.cents ?? 0
-}
-
-function valueAfter(
-  { qty, cents, unpriced, last }: Value,
-  moved: number,
-  paid: number | undefined,
-  price: number,
-): Value {
-  const now = round(qty + moved, 6)
-  if (moved > 0) {
-    const gained = paid ?? moved * (cents ? cents / qty : last || price)
-    const isPriced = paid !== undefined || gained > 0
-    const worth = { cents: cents + Math.round(gained), last }
-    return { qty: now, ...worth, unpriced: isPriced ? unpriced : unpriced + moved }
-  }
-  // A shelf that is empty forgets nothing: what comes back has cost what it did. What is taken back was never there.
-  if (now <= 0)
-    return { qty: 0, cents: 0, unpriced: 0, last: cents && paid === undefined ? cents / qty : last }
-  const left = now / qty
-  // What is taken back leaves at what it had cost, whatever the others did.
-  const rest = paid === undefined ? cents - Math.round(cents * (1 - left)) : Math.max(0, cents + paid)
-  return { qty: now, cents: rest, unpriced: unpriced * left, last }
 }

@@ -1,6 +1,17 @@
 /** A shop's categories and products, their import from a sheet, and their recipes. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Figure, Filled, Id, Positive, type Saving, Text } from '../../schemas'
+import {
+  type ById,
+  type Editing,
+  Figure,
+  Filled,
+  Id,
+  OneOf,
+  Positive,
+  type Saving,
+  Text,
+} from '../../schemas'
+import type { Question } from '../../question'
 import { OfShop, Switch } from '../fields'
 
 export interface Category {
@@ -53,6 +64,8 @@ export type SheetRow = Static<typeof SheetRow>
 export const Import = Type.Object({
   site_id: Id,
   rows: Type.Array(SheetRow, { maxItems: 20_000, title: '商品' }),
+  /** Where the sheet has more of a product than the shelf: whose figure holds. */
+  stock: Type.Optional(OneOf('库存', ['held', 'sheet'])),
 })
 export interface Imported {
   created: number
@@ -84,7 +97,8 @@ export interface CatalogueApi {
   'POST /shop/product/del': { body: ById; data: null }
   'POST /shop/cat/save': { body: Static<typeof NewCategory>; data: null }
   'POST /shop/cat/del': { body: ById; data: null }
-  'POST /shop/import/products': { body: Static<typeof Import>; data: Imported }
+  /** Asks which stock holds where a product may have been sold since the sheet was written. */
+  'POST /shop/import/products': { body: Static<typeof Import>; data: Imported | Question }
   'GET /shop/export/platform': { data: Blob }
   'GET /shop/bom': { data: { list: RecipeLine[] } }
   'POST /shop/bom/save': { body: Editing<{ product_id: number }, Static<typeof Recipe>>; data: null }

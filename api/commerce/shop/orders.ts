@@ -1,9 +1,17 @@
 /** What customers order in the web shops. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
-import { type ById, type Editing, Filled, OneOf } from '../../schemas'
+import { Adding, type ById, type Editing, Figure, Filled, Id, OneOf, Positive } from '../../schemas'
 import { ORDER_STEPS, type OrderStatus } from '../rules'
 
+export interface OrderLine {
+  id: number
+  name: string
+  price: number
+  qty: number
+  /** How much of it is off the shelf: nothing of an unlimited product, and nothing while the order is cancelled. */
+  held?: number
+}
 export interface ShopOrder {
   id: number
   shop: number
@@ -12,6 +20,8 @@ export interface ShopOrder {
   customer: string
   phone: string
   items: string
+  /** The JSON of its `OrderLine`s. */
+  lines: string
   total: number
   otype: string
   address: string
@@ -29,6 +39,22 @@ export interface ShopStats {
   received: number
 }
 export const OrderStep = Type.Object({ status: OneOf<OrderStatus>('状态', ORDER_STEPS) })
+/** What comes back of an order, by the products' ids, and what its customer gets for it. */
+export const GoodsBack = Adding(
+  { total: Figure('订单金额') },
+  Type.Object({
+    id: Id,
+    lines: Type.Array(
+      Type.Object({ id: Id, qty: Type.Integer({ minimum: 1, maximum: 1e9, title: '退回数量' }) }),
+      {
+        minItems: 1,
+        maxItems: 100,
+        title: '退回的商品',
+      },
+    ),
+    refund: Positive('退款'),
+  }),
+)
 export const PickupCode = Type.Object({ code: Filled('核销码', 40) })
 
 /** These cover all of the company's shops, so that no order waits where nobody looks. */
@@ -40,6 +66,7 @@ export interface ShopOrdersApi {
     body: Editing<ById & { confirmed?: boolean }, Static<typeof OrderStep>>
     data: Question | null
   }
+  'POST /shop/order/return': { body: Static<typeof GoodsBack>; data: null }
   'POST /shop/admin/verify': {
     body: Static<typeof PickupCode>
     data: Pick<ShopOrder, 'order_no' | 'customer' | 'items' | 'total'>

@@ -36,6 +36,8 @@ export interface EnergyBoard {
   by_op: { op: string; kwh: number; cost: number }[]
   /** Oldest first. */
   trend: { d: string; kwh: number }[]
+  /** Those that somebody has read in the last months. */
+  meters: string[]
   /** Newest first. */
   manual: (Pick<MeterReading, 'id' | 'date' | 'area' | 'kwh' | 'cost'> & { mayUndo: boolean })[]
 }

@@ -95,6 +95,8 @@ export interface RepairsApi {
   'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
   /** `left` is what remains of the spare part. */
   'POST /device/repair/assign': { body: Static<typeof Assignment>; data: { left?: number } }
+  /** Takes back a fault that was reported by mistake, such as on the wrong machine. */
+  'POST /device/repair/undo': { body: Static<typeof ByKey>; data: null }
   'POST /device/repair/done': { body: Static<typeof ByKey>; data: { st?: DeviceStatus } }
 }
 

@@ -59,6 +59,13 @@ export interface Repair {
   at2?: string
   /** The day on which it was reported as mended; missing in older repairs. */
   mendedAt?: string
+  /** The point check that found the fault. */
+  check?: string
+  /** What the report has stopped, as it stood until then. */
+  before?: {
+    device?: Pick<Device, 'st'> & Partial<Pick<Device, 'last' | 'next'>>
+    line?: { id: string; util: number }
+  }
   /** Only demonstration orders have a cost and a duration. */
   cost?: number
   durH?: number

@@ -1,5 +1,5 @@
 /** Pasted lines of bills of materials, and the order in which their products are shown. */
-import { cellsOf, linesOf } from '../../csv'
+import { belowTitles, cellsOf, linesOf } from '../../csv'
 import { groupBy } from '../../groups'
 import { shareIn, typedNumber } from '../../numbers'
 import type { BillLine } from '../../sales/orders/mrp'
@@ -10,9 +10,10 @@ import type { BillLine } from '../../sales/orders/mrp'
  */
 export function billLinesOf(text: string): { typed: string; bill?: BillLine }[] {
   let above: string[] = []
-  return linesOf(text).flatMap((line, at) => {
+  const isHeading = (cells: string[]) => cells[3]?.includes('用量') === true
+  return belowTitles(linesOf(text), isHeading).flatMap((line, at) => {
     const cells = cellsOf(line)
-    if (!at && cells[3]?.includes('用量')) return []
+    if (!at && isHeading(cells)) return []
     const isMerged = !cells[0] && !cells[1] && cells.length > 3 && above.length > 0
     if (isMerged) cells.splice(0, 2, ...above)
     const [product_code = '', product_name = '', sku = '', qty, loss = ''] = cells

@@ -39,7 +39,7 @@ export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
   /** Its entry in the log of work, where the caller may take that back. */
   log?: Pick<
     ProcessLog,
-    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within'
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within' | 'road'
   >
 }
 
@@ -53,7 +53,7 @@ export const Confirmation = Adding({ newest: Newest }, Decision)
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
   /** `isMine` marks the caller's own that are still open. */
-  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty'> & {
+  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty' | 'done'> & {
     isMine?: true
     isDone?: true
     /** It is paid by the hour, and nobody has said how long it should take. */

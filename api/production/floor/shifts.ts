@@ -107,7 +107,12 @@ export const ShiftOutput = Type.Object({ outQty: Figure('产出数量') })
 
 /** `in` is missing when the worker had no open shift, so that nothing was recorded. */
 export type EndedShift = Partial<Pick<Shift, 'in'>> &
-  Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy'> & { out: string; hours: number }
+  Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy'> & {
+    out: string
+    hours: number
+    /** So much of the output is in no report, which alone pays for it. */
+    unpaid?: number
+  }
 
 export const QuickReport = Adding(
   { newest: Newest },

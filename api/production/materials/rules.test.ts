@@ -54,10 +54,10 @@ test('demand comes from unfinished jobs with a speed, and is merged by material'
     fed('乙', 10_000, 1000, { perH: 30 }),
   ])
   expect(detail).toMatchObject([
-    { hoursLeft: 1.7, need: 24.5, runOut: 20.8 },
-    { hoursLeft: 10, need: 300, runOut: 10 },
+    { hoursLeft: 1.7, need: 24.5 },
+    { hoursLeft: 10, need: 300 },
   ])
-  expect(merged).toMatchObject([{ need: 324.5, gap: 20.5, runOut: 10, lines: ['甲', '乙'] }])
+  expect(merged).toMatchObject([{ need: 324.5, gap: 20.5, runOut: 6.8, lines: ['甲', '乙'] }])
 })
 
 test('what is weighed in tons is needed and picked to the kilogram', () => {

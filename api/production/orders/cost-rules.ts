@@ -7,9 +7,17 @@ import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
 
 const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
 
-/** The pieces that bear a work order's cost and earn its revenue: the good ones once it is finished, and the plan until then. */
-export const pricedPieces = ({ st, done, qty }: Pick<WorkOrder, 'st' | 'done' | 'qty'>) =>
-  WORK_ORDER_STATES[st].open ? qty : done
+/**
+ * The pieces that bear a work order's cost and earn its revenue: the good ones once it is finished, and the plan until then. More
+ * may have been received than were reported.
+ */
+export const pricedPieces = ({
+  st,
+  done,
+  qty,
+  receipt,
+}: Pick<WorkOrder, 'st' | 'done' | 'qty' | 'receipt'>) =>
+  Math.max(WORK_ORDER_STATES[st].open ? qty : done, receipt?.qty ?? 0)
 
 type Rated = Pick<WorkOrder, 'rates' | 'wages'>
 

@@ -15,3 +15,17 @@ interface Entered {
  */
 export const isOwnOfToday = ({ filedBy, report, date, at = date }: Entered, user?: number) =>
   filedBy === user && !report && at.startsWith(dayText())
+
+/**
+ * What another record has counted is taken back with that: 完工 of the sales chain with its goods, and 段末报工 from the log. An
+ * operation that was ended by hand, and what a record has taken back, stay.
+ */
+export const takenBackWith = ({ road = '' }: { road?: string }): 'goods' | 'segment' | 'none' | undefined =>
+  (
+    ({
+      '/wo/finish': 'goods',
+      '/prod/seg/report': 'segment',
+      '/prod/op/done': 'none',
+      '/wms/doc/undo': 'none',
+    }) as const
+  )[road]

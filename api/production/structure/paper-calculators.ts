@@ -1,6 +1,6 @@
 /** The printer's calculators: what a sheet weighs and costs, and the paper for an order. */
 import { grouped, round } from '../../money'
-import { REAM } from '../../warehouse/units'
+import { REAM } from '../../measures'
 import { calculator, fixed, type ResultRow, yuan } from './calculator'
 import { ceil, floor, layout } from './imposition'
 

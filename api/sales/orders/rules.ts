@@ -1,5 +1,5 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
-import { cellsOf, linesOf } from '../../csv'
+import { belowTitles, cellsOf, linesOf } from '../../csv'
 import { percent, round, roundedYuan, sum } from '../../money'
 import { typedNumber } from '../../numbers'
 import { daysBetween, dayText } from '../../times'
@@ -136,7 +136,8 @@ export const isDispatched = ({ items }: Pick<ChainOrder, 'items'>) =>
 export function planLinesOf(text: string) {
   const items: PlanLine[] = []
   const unread: string[] = []
-  for (const [at, line] of linesOf(text).entries()) {
+  const isHeading = (cells: string[]) => cells[1]?.includes('数量') === true
+  for (const [at, line] of belowTitles(linesOf(text), isHeading).entries()) {
     const [product_code, typed, due] = cellsOf(line).flatMap((cell) => cell.split(/\s{2,}/))
     if (!at && typed?.includes('数量')) continue
     const qty = typed ? typedNumber(typed) : NaN

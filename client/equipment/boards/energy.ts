@@ -37,7 +37,10 @@ export function vEnergy() {
 const mostOf = (uses: { kwh: number }[]) => Math.max(0, ...uses.map(({ kwh }) => kwh)) || 1
 const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${roundedYuan(cost)}`
 
-function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
+function boardContent(
+  { days, price, total, by_op, trend, meters, manual }: EnergyBoard,
+  reload: () => unknown,
+) {
   const { mom } = total
   const [one, others] = made(total.output)
   const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
@@ -70,7 +73,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
       : nothing,
     ifMay(
       RECORDING,
-      adding('＋ 录入抄表数据（车间总表）', () => enterReading(reload)),
+      adding('＋ 录入抄表数据（车间总表）', () => enterReading(meters, reload)),
     ),
     manual.length
       ? card(
@@ -92,16 +95,30 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
   ]
 }
 
-function enterReading(reload: () => unknown) {
+const NEW_METER = '＋ 新的表位'
+
+function enterReading(meters: readonly string[], reload: () => unknown) {
+  const isNew = (): boolean => !meters.length || reading.draft.meter === NEW_METER
   const reading = form({
-    area: field.text('区域 / 表位', { hint: worded('如：印刷车间总表'), required: '请填区域', max: 40 }),
+    meter: field.select('区域 / 表位', [...meters, NEW_METER], {
+      value: meters[0],
+      required: true,
+      note: '用电量填上次抄表以来的度数',
+      when: () => meters.length > 0,
+    }),
+    area: field.text(meters.length ? '新表位的名称' : '区域 / 表位', {
+      hint: worded('如：印刷车间总表'),
+      required: '请填区域',
+      max: 40,
+      when: isNew,
+    }),
     kwh: field.number('用电量 kWh', { value: 0, min: 0 }),
     cost: field.amount('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
   sheet('⚡ 抄表录入', (box) =>
-    reading.view('保存', ({ area, kwh = 0, cost = 0, note }) =>
-      saved(apiPost('/energy/save', { area, kwh, cost, note }), {
+    reading.view('保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
+      saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), {
         done: '已保存',
         next: () => (box.close(), reload()),
       }),

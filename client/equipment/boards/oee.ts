@@ -15,12 +15,14 @@ import { myUser } from '../../shell/company'
 import { leading } from '../../shell/hints'
 import { made, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
+import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { takeBack } from '../../shell/taking-back'
 import { gradeOf } from '../devices/figures'
+import { DEVICES } from '../devices/records'
 import { bars, RECORDING, sizesOf, small } from '../pieces'
 
 export function vOEE() {
@@ -94,7 +96,7 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',
-      '计划工时 = 有报工天数 × 8h，在岗更久的按在岗工时；理论产能按工序节拍算',
+      '计划工时 = 有报工天数 × 8h，在岗更久的按在岗工时；录入的停机从当天的运行工时中扣除；理论产能按工序节拍算',
       ...(rated ? [] : ['这些记录没有工序节拍，性能开动率按 100% 计']),
     ),
   ]
@@ -129,7 +131,8 @@ function downtimeRow(record: OeeBoard['manual'][number], reload: () => unknown) 
 }
 
 /** Where the plant counts and weighs, the record says which of them the machine does. */
-function enterDay(plant: readonly Amount[], reload: () => unknown) {
+async function enterDay(plant: readonly Amount[], reload: () => unknown) {
+  await ready([DEVICES])
   const units = plant.map(({ unit }) => unit)
   const [usual, another] = units
   const label = another ? '' : ` ${usual}`
@@ -138,6 +141,7 @@ function enterDay(plant: readonly Amount[], reload: () => unknown) {
       hint: worded('如：#01 印刷机'),
       required: '请填设备名',
       max: 40,
+      suggest: DEVICES.map(({ name }) => name),
     }),
     plan_min: field.number('计划时间 min', { value: 480, min: 0 }),
     down_min: field.number('停机时间 min', { value: 0, min: 0 }),

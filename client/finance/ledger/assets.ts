@@ -31,8 +31,14 @@ export function vFinAssets() {
   state.tab = 'mine'
   return service({
     frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),
-    load: () => together(apiGet('/fin/asset/list'), apiGet('/fin/asset/cats')),
-    content([{ list, sum }, choices], { reload }) {
+    load: () =>
+      together(
+        apiGet('/fin/asset/list'),
+        apiGet('/fin/asset/cats'),
+        apiGet(`/fin/asset/dep?period=${bookPeriod()}`),
+      ),
+    content([{ list, sum }, choices, booked], { reload }) {
+      const isDue = sum.monthly > 0 && !booked.list.length
       const edit = (asset?: Asset) => editAsset(asset, choices, reload)
       return [
         kpis(
@@ -44,7 +50,7 @@ export function vFinAssets() {
         ifMay(BOOKKEEPING, [
           adding('+ 新增资产', () => edit()),
           ways(
-            button('计提折旧', () => depreciate(reload)),
+            button('计提折旧', () => depreciate(reload), isDue ? 'main' : ''),
             button('导入设备', () => importMachines(reload)),
           ),
         ]),

@@ -1,8 +1,8 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
-import type { Leave, Totals } from '../../../api/hr/requests'
+import type { Balance, Leave, Totals } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/numbers'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
@@ -20,7 +20,7 @@ import { isDescendant } from '../../org/departments/departments'
 import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
+import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
@@ -30,17 +30,39 @@ const LEAVE_QUOTAS = mirror('leaveQuota')
 const leavesReach = reach()
 const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' } as const
 
+const yearOf = (day: string) => day.slice(0, 4)
+const balanceOf = (year: string) => apiGet(`/hr/balance?year=${year}`)
+
 export async function vLeave() {
-  const [{ quota }, own] = await ready([TEMPLATES], apiGet('/hr/balance'), apiGet('/hr/leave/mine'))
+  const tomorrow = dayText(1)
+  const [{ quota }, own] = await ready([TEMPLATES], balanceOf(yearOf(tomorrow)), apiGet('/hr/leave/mine'))
+  const quotas = new Map([[yearOf(tomorrow), quota]])
   const kinds = leaveKinds(TEMPLATES.by('id').get('leave'))
-  const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
-  const entry = form({
-    type: field.one('请假类型', kinds, { value: kinds[0], required: true }),
-    from: day('开始日期'),
-    to: day('结束日期'),
-    reason: field.text('请假事由', { hint: '请填写请假原因', max: 500 }),
-  })
-  function quotaCard(key: QuotaKey) {
+  const day = (label: string) => field.date(label, { value: tomorrow, required: '请选择请假起止日期' })
+  const entry = form(
+    {
+      type: field.one('请假类型', kinds, { value: kinds[0], required: true }),
+      from: day('开始日期'),
+      to: day('结束日期'),
+      reason: field.text('请假事由', { hint: '请填写请假原因', max: 500 }),
+    },
+    () => followDates(),
+  )
+  /** A leave counts against the years in which its days lie. */
+  const years = () => [
+    ...new Set([entry.draft.from, entry.draft.to].flatMap((day) => (day ? yearOf(day) : []))),
+  ]
+
+  async function followDates() {
+    for (const year of years()) {
+      if (quotas.has(year)) continue
+      const reply = await here(balanceOf(year))
+      if (reply.ok) quotas.set(year, reply.data.quota)
+    }
+    draw()
+  }
+
+  function quotaCard(quota: Balance['quota'], key: QuotaKey) {
     const { total, used } = quota[key]
     return kpi(
       QUOTAS[key],
@@ -55,21 +77,29 @@ export async function vLeave() {
       mark: stateTag(st),
       text: [`${from} 至 ${to} ｜ ${reason}`, `单号 ${no}`],
     })
-  drawPage(
-    { title: '请假申请', sub: `${today()} · ${state.user}` },
-    card('我的假期额度', kpis(...QUOTA_KEYS.map(quotaCard))),
-    card(
-      '',
-      entry.view('提交申请', (values) =>
-        saved(apiPost('/hr/leave/submit', values), {
-          alert: true,
-          done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
-          next: redraw,
-        }),
+  function draw() {
+    drawPage(
+      { title: '请假申请', sub: `${today()} · ${state.user}` },
+      years().map((year) => {
+        const quota = quotas.get(year)
+        if (!quota) return nothing
+        return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
+      }),
+      card(
+        '',
+        entry.view('提交申请', (values) =>
+          saved(apiPost('/hr/leave/submit', values), {
+            alert: true,
+            done: ({ no, type, days }) => `请假申请已提交\n单号：${no}\n类型：${type}  ${days} 天\n等待审批`,
+            next: redraw,
+          }),
+        ),
       ),
-    ),
-    card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
-  )
+      card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
+    )
+  }
+  // What was half written is there again, with its dates.
+  await followDates()
 }
 
 export async function vLeaveApprove() {

@@ -134,12 +134,13 @@ export async function vSalaryCalc() {
 function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
-    async next({ idle, lower, untimed, absent, waiting }) {
+    async next({ idle, unreported, unpriced, untimed, absent, waiting }) {
       await show('vSalaryCalc')
       const warnings = [
         absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
         idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
-        lower.length && `${lower.join('、')} 按计件发放，低于按月薪应得，请确认`,
+        unreported.length && `${unreported.join('、')} 按计件发放，没有报工的出勤或产出不计薪，漏报的请补报`,
+        unpriced.length && `${unpriced.join('、')} 没有计件单价，按 ¥${PIECE_RATE}/件 计`,
         untimed.length && `${untimed.join('、')} 有计时报工没填工时，未计工资，请在报工汇总里更正`,
         waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
       ].filter(Boolean)
@@ -175,10 +176,7 @@ export async function vAttendBoard() {
   const total = (key: 'days' | 'otH' | 'amount') => sum(shown, ({ auto }) => auto[key])
   const basis = ({ auto: { wt, made, days, otH, leaveH, missing } }: Person) =>
     wt === '计件'
-      ? twoLines(
-          `完成 ${amountsText(together(made))}`,
-          isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资',
-        )
+      ? twoLines(`完成 ${amountsText(made)}`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
       : twoLines(
           `出勤 ${days} 天`,
           [`加班 ${otH}h`, `请假 ${leaveH}h`, ...(missing ? [`旷工 ${missing} 天`] : [])].join(' ｜ '),

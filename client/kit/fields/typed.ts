@@ -1,7 +1,7 @@
 /** Fields that are typed into: texts, numbers, days and times. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
-import { numberWithUnit, typedNumber } from '../../../api/numbers'
+import { numberIn, unitOf } from '../../../api/measures'
 import { plainPhone } from '../../../api/phones'
 import { typed } from '../drawing'
 import type { Field } from '../fieldset'
@@ -60,15 +60,23 @@ interface Figure extends Typed<number> {
   whole?: boolean
   /** Most decimals. */
   digits?: number
-  /** Passes over what is typed beside the number, so that 18吨 is 18. */
-  withUnit?: boolean
+  /** In what it is entered, where the label doesn't say so. Another unit is converted or refused. */
+  unit?: string
 }
 
 export function number(label: string, options: Figure & Required): Field<number, number | undefined>
 export function number(label: string, options?: Figure): Field<number | undefined>
 export function number(label: string, options: Figure = {}): Field<any, number | undefined> {
-  const { hint = '', min = -Infinity, max = Infinity, above = -Infinity, whole, digits, withUnit } = options
-  const parse = withUnit ? numberWithUnit : typedNumber
+  const {
+    hint = '',
+    min = -Infinity,
+    max = Infinity,
+    above = -Infinity,
+    whole,
+    digits,
+    unit = unitOf(label),
+  } = options
+  const parse = (held: string) => numberIn(held, unit)
   return make<number | undefined, string>(label, options as Options<number | undefined>, '请填写', {
     start: undefined,
     hold: (value) => String((value && digits !== undefined ? round(value, digits) : value) ?? ''),
@@ -90,7 +98,7 @@ export function number(label: string, options: Figure = {}): Field<any, number |
 
 /** An amount of money. It has cents and nothing smaller, so that what was typed is what gets booked. */
 export const amount = ((label: string, options: Figure = {}) =>
-  number(label, { ...options, digits: 2 })) as typeof number
+  number(label, { unit: '元', ...options, digits: 2 })) as typeof number
 
 interface Day extends Options<string> {
   min?: string

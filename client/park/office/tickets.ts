@@ -81,7 +81,14 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     ].filter(Boolean),
     end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons: moves.length
-      ? moves.map((next) => button(MOVE_LABELS[next], () => moveTicket(ticket, next, reload), 'small'))
+      ? moves.map((next, at) => {
+          const isDue = !at && next !== '已关闭'
+          return button(
+            MOVE_LABELS[next],
+            () => moveTicket(ticket, next, reload),
+            isDue ? 'small main' : 'small',
+          )
+        })
       : undefined,
   })
 }

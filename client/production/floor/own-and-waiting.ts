@@ -11,6 +11,7 @@ interface Section<Row> {
   title: string
   none: string
   draw: (row: Row) => View
+  loaded?: (rows: Row[]) => unknown
 }
 
 /** The lists load and draw by themselves, so the form above them works whatever becomes of them. */
@@ -21,12 +22,13 @@ export function ownAndWaiting<Row>(
 ) {
   const sections = [section('mine', own), ...(state.role === 'staff' ? [] : [section('pending', waiting)])]
 
-  function section(which: 'mine' | 'pending', { title, none, draw }: Section<Row>) {
+  function section(which: 'mine' | 'pending', { title, none, draw, loaded }: Section<Row>) {
     const parts: Parts = new Set()
     let content: View = loading()
     async function load() {
       const reply = await newest(which, request(`${which}=1&limit=30`))
       content = reply.ok ? rows(reply.data.list, draw, none) : failed(reply.msg || '加载失败', load)
+      if (reply.ok) loaded?.(reply.data.list)
       for (const redraw of parts) redraw()
     }
     return {

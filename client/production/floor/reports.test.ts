@@ -10,7 +10,7 @@ const workOrders = (from: number, to: number) =>
     no: `WO-${from + at}`,
     prod: '支架',
     unit: '件',
-    ops: [{ id: 1, seq: 1, name: '冲压', machine: '', qty: 10 }],
+    ops: [{ id: 1, seq: 1, name: '冲压', machine: '', qty: 10, done: 0 }],
   }))
 
 test('older work orders join the choice when they are asked for, and a newer one does not shift what is chosen', async () => {

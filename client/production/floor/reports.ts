@@ -1,16 +1,21 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
+import { round, sum } from '../../../api/money'
 import type { Decision, ListedReport, Reportable } from '../../../api/production/floor/reports'
 import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
+import { nowHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
-import { inUnit, singleUnit } from '../../../api/warehouse/units'
+import { REPORT_STATES } from '../../../api/production/states'
+import { singleUnit } from '../../../api/measures'
+import { inUnit } from '../../../api/warehouse/units'
 import { fmt } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, failed, heading, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { worded } from '../../shell/industry-words'
@@ -49,9 +54,22 @@ export async function vReport(filledIn?: number) {
   let jobs = jobsOf(orders)
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
 
+  /** The user's reports of today. */
+  let own: ListedReport[] = []
+  const progress: Parts = new Set()
+  const follow = (reports: ListedReport[]) => {
+    own = reports
+    for (const redraw of progress) redraw()
+    other.redraw()
+  }
   const lists = ownAndWaiting<ListedReport>(
     (query) => apiGet(`/prodreport/list?${query}`),
-    { title: '今日报工', none: '今天还没报工', draw: (report): View => ownRow(report, lists.load) },
+    {
+      title: '今日报工',
+      none: '今天还没报工',
+      draw: (report): View => ownRow(report, lists.load),
+      loaded: follow,
+    },
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
   )
 
@@ -77,7 +95,7 @@ export async function vReport(filledIn?: number) {
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   function plan() {
     const { job } = chosen()
-    return job && `计划 ${fmt(job.op.qty)} ${job.order.unit}`
+    return job && progressOf(job, own)
   }
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
   let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
@@ -99,11 +117,13 @@ export async function vReport(filledIn?: number) {
         : card('', empty('今天没有分配给你的工序')),
     mine.map((job, at) => {
       const { no, prod, unit } = job.order
-      const { seq, name, machine, qty } = job.op
-      const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
+      const { seq, name, machine } = job.op
+      const about = html`<p class="note">
+        ${seq}. ${name} · ${machine || '—'} · ${part(() => progressOf(job, own), progress)}
+      </p>`
       // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
-      const own = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-      const entry = { above: about, unit: unit || '件', filledIn: own }
+      const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
+      const entry = { above: about, unit: unit || '件', filledIn: filled }
       return card(
         html`${no} · ${prod}`,
         entryForm(entry, () => ({ job, remark: '' }), lists.load),
@@ -147,6 +167,21 @@ export async function vReport(filledIn?: number) {
   }
 }
 
+/** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
+function progressOf({ order: { no, unit }, op }: Job, reports: ListedReport[]) {
+  const waiting = reports.filter(
+    ({ wo_no, op_seq, op_name, status }) =>
+      wo_no === no && op_seq === op.seq && op_name === op.name && REPORT_STATES[status].waiting,
+  )
+  const reported = sum(waiting, ({ good_qty }) => good_qty)
+  return dotted(
+    `计划 ${fmt(op.qty)} ${unit}`,
+    op.done > 0 && `已完成 ${fmt(op.done)}`,
+    reported > 0 && `待确认 ${fmt(reported)}`,
+    op.done + reported > 0 && `还剩 ${fmt(round(Math.max(0, op.qty - op.done - reported), 6))}`,
+  )
+}
+
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
     orders.flatMap((order) => order.ops.map((op) => [jobKey(order.no, op.id), { order, op }] as const)),
@@ -178,6 +213,9 @@ function entryForm(
     hours: hoursField(() => Boolean(target().job?.op.asksForHours)),
   })
   drawnWith?.(() => counts.redraw())
+  /** What was reported last stays in sight: the form is empty again. */
+  let sentText = ''
+  const answer: Parts = new Set()
   const sendReport = () =>
     counts.submit(({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
       const { job, remark } = target()
@@ -197,13 +235,20 @@ function entryForm(
       }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
-        next: () => (counts.set({ good: undefined, bad: undefined, hours: undefined }), sent()),
+        next() {
+          const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
+          sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${job.order.unit}${bad}，等主管确认`
+          for (const redraw of answer) redraw()
+          counts.set({ good: undefined, bad: undefined, hours: undefined })
+          return sent()
+        },
       })
     })
   return html`<div class="form">
     ${above}
     <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
     ${below ?? nothing} ${button('提交', sendReport, 'main')}
+    ${part(() => (sentText ? callout(sentText, 'green') : nothing), answer)}
   </div>`
 }
 

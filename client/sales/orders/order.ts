@@ -22,7 +22,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountOf, money, orderTag } from './pieces'
+import { amountOf, isMade, money, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
@@ -57,13 +57,14 @@ export async function openOrder(id: string) {
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
       ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-      : [
-          card('订单操作', orderActions()),
-          isOpen
-            ? ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', id), 'main')))
-            : nothing,
-        ],
+      : [card('订单操作', orderActions()), isOpen ? nextStep(order) : nothing],
   )
+}
+
+/** What is made goes to the customer; anything else is to be made first. */
+function nextStep(order: SalesOrder) {
+  if (isMade(order)) return ifMay('chain.edit', actionBar(button('🚚 去发货', to('vChain', 'so'), 'main')))
+  return ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', order.id), 'main')))
 }
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {

@@ -21,7 +21,7 @@ import { newest, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
-import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES, SO, SO_STATES } from '../../../api/sales/orders/states'
 import { shortDay } from '../../../api/times'
 
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
@@ -34,7 +34,14 @@ export const firstWord = (name: string) => name.split(' ')[0]!
 export const over = (text: View, below: View) =>
   html`<span class="sales-over">${text}<small>${below}</small></span>`
 
-export const orderTag = ({ st }: Pick<SalesOrder, 'st'>) => tag(st, ORDER_STATES[st].tone)
+/** All of it is made, and waits to be sent. */
+export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) =>
+  !!ORDER_STATES[st].open && unmade <= 0
+
+export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {
+  if (isMade(order)) return tag(SO_STATES[SO.made].name, SO_STATES[SO.made].tone)
+  return tag(order.st, ORDER_STATES[order.st].tone)
+}
 
 export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
 export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const

@@ -3,11 +3,11 @@ import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { percent, roundedYuan } from '../../../api/money'
+import { percent, roundedYuan, yuan } from '../../../api/money'
 import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
-import { thisMonth } from '../../../api/times'
+import { shortDay, thisMonth } from '../../../api/times'
 import { actions, adding, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ymd } from '../../kit/dates'
@@ -17,6 +17,7 @@ import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { dotted } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { reach } from '../../shell/reach'
@@ -101,11 +102,15 @@ function unbilledRow({ party, cus, amount }: Unbilled, reload: Reload) {
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {
-  const { id, label, order_no, due_date, bal, overdue, overdue_days } = receivable
+  const { id, label, order_no, amount, bill_date, due_date, bal, overdue, overdue_days } = receivable
   return row({
     key: [id, order_no],
     title: label || '—',
-    text: `${order_no} · 到期 ${due_date || '—'}`,
+    text: [
+      `${order_no} · 到期 ${due_date || '—'}`,
+      // An order may have several, of which one is to be lowered when its goods come back.
+      dotted(bill_date && `${shortDay(bill_date)} 开单`, `应收 ${yuan(amount)}`),
+    ],
     end: overdue
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
       : over(html`<b>${roundedYuan(bal)}</b>`, bal ? '' : '已结清'),

@@ -146,7 +146,6 @@ function carrierForm(held: Partial<Carrier> = {}) {
       value: held.loadT || undefined,
       hint: '18',
       min: 0,
-      withUnit: true,
     }),
     carLen: text('车长', held.carLen, '如 9.6 米 / 零担拼车', 40),
     cars: field.many('车型（可多选）', VEHICLES, { value: held.cars }),

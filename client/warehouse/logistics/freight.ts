@@ -18,8 +18,8 @@ export function vFreightHome() {
   const asked = form({
     from: field.text('出发地', { value: isDemoCompany() ? '重庆' : '', hint: '出发地', suggest: CITIES }),
     to: field.text('到达地', { value: '成都', hint: '到达地', suggest: CITIES }),
-    kg: field.number('重量（kg）', { value: 1000, withUnit: true }),
-    vol: field.number('体积（m³）', { value: 2, withUnit: true }),
+    kg: field.number('重量（kg）', { value: 1000 }),
+    vol: field.number('体积（m³）', { value: 2 }),
   })
   const draw = (): void =>
     drawPage(

@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import type { Carrier } from '../../../api/warehouse/logistics'
+import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
 import { routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
-import { actionBar, button } from '../../kit/buttons'
-import { say } from '../../kit/dialogs'
+import { actionBar, button, buttons } from '../../kit/buttons'
+import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -23,6 +23,29 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
 import { carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
+
+/** A carrier of whom nothing else is known yet. */
+const NAMED_ALONE: Omit<CarrierFields, 'name'> = {
+  type: '个人',
+  coop: '长期',
+  contract: '未签',
+  loadT: 0,
+  cars: [],
+  licType: '',
+  insur: '',
+  tel: '',
+  route: '',
+  plate: '',
+  carLen: '',
+  driver: '',
+  driverId: '',
+  licExp: '',
+  price: '',
+  pay: '',
+  contractNo: '',
+  contractExp: '',
+  note: '',
+}
 
 /**
  * With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. With the number of
@@ -52,10 +75,24 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
     draw()
   }
 
-  function choose(carrier: Carrier, fee: number) {
+  function choose(carrier: Carrier, fee?: number) {
     chosen = choiceOf(carrier, fee)
     draw()
     $('#logiConfirm')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  }
+
+  /** Its name is enough to hire it, also for a van of one's own. The form stays as it is. */
+  async function addCarrier() {
+    const name = (await askText('物流商名称\n自己送货的，填自家车辆或司机即可；其余资料可以以后再补'))?.trim()
+    if (!name) return
+    await saved(apiPost('/logi/vendor/save', { ...NAMED_ALONE, name }), {
+      done: `已录入 ${name}`,
+      async next({ id }) {
+        await loadLists(CARRIERS)
+        const added = CARRIERS.by('id').get(id)
+        if (added) choose(added)
+      },
+    })
   }
 
   const confirmation = ({ carrier, terms }: ReturnType<typeof choiceOf>) =>
@@ -87,13 +124,6 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
         title: '📦 发货下单',
         sub: '填地址货物 → 比价 → 一键下单',
       },
-      CARRIERS.length
-        ? nothing
-        : callout(
-            html`还没有物流商，下单前请先录入
-            ${button('＋ 录入物流商', () => show('vLogiVendorNew'), 'small main')}`,
-            'amber',
-          ),
       html`<div class="two">
         ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
         ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
@@ -106,16 +136,33 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
           ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
         </div>`,
       ),
-      chosen ? button('🔍 查询比价', compare) : actionBar(button('🔍 查询比价', compare, 'main')),
       compared,
       chosen ? confirmation(chosen) : nothing,
+      chosen
+        ? buttons(button('🔍 查询比价', compare), button('换一个物流商', addCarrier))
+        : actionBar(
+            button(
+              CARRIERS.length ? '自己送 / 新物流商' : '＋ 录入物流商',
+              addCarrier,
+              CARRIERS.length ? '' : 'main',
+            ),
+            button('🔍 查询比价', compare, CARRIERS.length ? 'main' : ''),
+          ),
     )
   }
   fillInWarehouse()
   const sent = shipment ? (await rowOf('shipments', shipment)).data : undefined
   if (sent) {
-    const { cus: toCo, item, qtyN, unit = '', whId } = sent
-    details.set({ toCo, whId, items: [{ name: item, spec: unit, vol: undefined, wt: undefined, qty: qtyN }] })
+    const { cus: toCo, party, item, qtyN, unit = '', whId } = sent
+    const { data: customer } = party ? await rowOf('customers', party) : {}
+    const { addr: toAddr = '', phone: toTel = '' } = customer ?? {}
+    details.set({
+      toCo,
+      toAddr,
+      toTel,
+      whId,
+      items: [{ name: item, spec: unit, vol: undefined, wt: undefined, qty: qtyN }],
+    })
   }
   draw()
 }
@@ -128,7 +175,7 @@ async function senderDefaults() {
 
 function detailsForm(companyTel: string, changed: () => void) {
   const places = [...WAREHOUSES.map(({ id, name }) => [id, name] as const), ['', '其他 / 手填'] as const]
-  const figure = (label: string) => field.number(label, { hint: label, min: 0, withUnit: true })
+  const figure = (label: string) => field.number(label, { hint: label, min: 0 })
   return form(
     {
       whId: field.select('发货仓库', places, { value: places[0]![0] }),
@@ -160,7 +207,7 @@ function choiceOf(carrier: Carrier, fee?: number) {
   const cars = carrier.cars.length ? carrier.cars : VEHICLES
   const terms = form({
     car: field.select('车型', cars, { value: cars[0], required: true }),
-    fee: field.amount('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
+    fee: field.amount('运费（元）', { value: fee, hint: '留空按报价计算', min: 0 }),
   })
   return { carrier, terms }
 }

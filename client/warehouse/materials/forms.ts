@@ -20,6 +20,8 @@ const UNITS = '卷 版 桶 袋 扎 令 张 本 个 公斤 吨 米 根 件 套 �
 
 /** What can be entered about a material. `held` has what stands in the fields at first. */
 function materialFields(held: Partial<Material & { kg: number }>) {
+  const { unit = inTrade('卷', '件') } = held
+  const units = UNITS.includes(unit) ? UNITS : [unit, ...UNITS]
   const none = VENDORS.length ? '请选择' : '暂无供应商档案'
   return {
     name: field.text('物料名称', {
@@ -27,6 +29,7 @@ function materialFields(held: Partial<Material & { kg: number }>) {
       hint: inTrade('如 牛皮纸 120g', `如 ${SAMPLE_MATERIAL}`),
       required: '请输入物料名称',
     }),
+    unit: field.select('计量单位', units, { value: unit, required: true }),
     spec: field.text('规格型号', {
       value: held.spec,
       hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm'),
@@ -53,7 +56,7 @@ export async function vMatNew() {
   )
   // Orders propose supplier and price, and the stock is valued at the price, so a real company's are never made up.
   const invented = isDemoCompany() ? { vid: VENDORS[0]?.id, price: 200 } : {}
-  const { name, spec, use, loc, kg, ...figures } = materialFields({
+  const { name, spec, use, loc, kg, unit, ...figures } = materialFields({
     ...invented,
     min: 20,
     shelf: 24,
@@ -63,7 +66,7 @@ export async function vMatNew() {
     name,
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
     spec,
-    unit: field.select('计量单位', UNITS, { value: inTrade('卷', '件'), required: true }),
+    unit,
     ...figures,
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),
     use,
@@ -94,8 +97,8 @@ export async function vMatEdit(sku: string) {
   const fields = materialFields({ ...material, kg: weighs })
   const entry = form({ ...fields, price: { ...fields.price, when: () => may('prices') } })
   const edit = () =>
-    entry.edit(({ name, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
-      return { name, spec, vid, use, loc, price, min, shelf }
+    entry.edit(({ name, unit, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
+      return { name, unit, spec, vid, use, loc, price, min, shelf }
     })
   const changedWeight = () => (entry.draft.kg === weighs ? undefined : (entry.draft.kg ?? 0))
   const detail = () => show('vMatDetail', sku)

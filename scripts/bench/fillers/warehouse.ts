@@ -8,7 +8,30 @@ import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`
 
+/** A material that has moved 20,000 times. */
+export const BUSY = 'M-busy'
+
+async function moveOften(change: Acting) {
+  const held = { name: '忙碌的卷纸', unit: '卷', min: 0 }
+  await MATERIALS.put(change, material({ ...held, sku: BUSY, price: 21 }))
+  await stockShelf(change, [{ sku: BUSY, wh: 'WH-01', qty: 10_000, fresh: held }])
+  for (let i = 0; i < 20_000; i++) {
+    const kind = i % 2 ? '入库' : '出库'
+    const goods = { kind, mat: held.name, sku: BUSY, qty: 3, unit: '卷', loc: '', wh: 'WH-01' } as const
+    const costing = {
+      reason: 'hand',
+      order_no: '',
+      record: '',
+      moved: i % 2 ? 3 : -3,
+      cost: 60,
+      priced: '',
+    } as const
+    await addDocument(change, { ...goods, rel: '', st: `已${kind}`, costing })
+  }
+}
+
 export async function fillWarehouse(change: Acting, years = 1) {
+  await moveOften(change)
   for (let i = 0; i < 5000; i++) {
     const held = {
       name: `铜版纸 ${i}`,

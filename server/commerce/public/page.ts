@@ -22,8 +22,11 @@ nav{display:flex;gap:8px;margin:12px;overflow-x:auto;white-space:nowrap}
 nav>*{padding:10px 16px;border-radius:22px;background:var(--card);color:var(--text);font-size:15px}nav .on{background:var(--fill);color:#fff}
 nav span{padding:4px 10px;border:1px dashed;border-radius:8px;color:var(--ink);font-size:13px}
 .item,.line{display:flex;gap:12px;align-items:center;justify-content:space-between;padding:6px 0}
-.item{padding:12px 0}.item+.item,.review{border-top:1px solid var(--line)}.item>div{flex:1;min-width:0}.review{margin-top:8px;padding-top:8px}
-.item p{overflow:hidden;max-height:3em}.line>:last-child{flex:none}b{color:var(--ink);font-variant-numeric:tabular-nums}
+.item{padding:12px 0}.item+.item,.review{border-top:1px solid var(--line)}.item>details,summary>div{flex:1;min-width:0}.review{margin-top:8px;padding-top:8px}
+summary{display:flex;gap:12px;align-items:center;cursor:pointer}
+details:not([open]) p{display:-webkit-box;overflow:hidden;-webkit-box-orient:vertical;-webkit-line-clamp:2}
+.item:has([open]){flex-wrap:wrap;justify-content:end}[open]{flex-basis:100%!important}[open] summary{display:block}[open] img{width:100%;height:auto;margin-bottom:8px}
+.line>:last-child{flex:none}b{color:var(--ink);font-variant-numeric:tabular-nums}
 .step{display:flex;align-items:center}.step output{min-width:28px;text-align:center}
 .step button{width:44px;height:44px;min-height:0;margin:0;padding:0;border-radius:50%;font-size:22px}.step .less{border:1px solid;background:none;color:var(--ink)}
 label{display:block;margin-top:10px}

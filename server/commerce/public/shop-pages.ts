@@ -64,10 +64,11 @@ ${reviews.count ? markup`<section><h2>评价 <b>★ ${reviews.avg}</b> <small>�
   )
 }
 
+/** A tap on a product shows its picture and its text whole. */
 function item({ id, name, price, orig_price, img, descr, stock }: Product) {
   const most = stock === UNLIMITED ? 999 : Math.min(stock, 999)
   const stepper = markup`<span class="step" data-id="${id}" data-price="${price}" data-most="${most}"><button class="less" aria-label="减少${name}" hidden>−</button><output></output><button aria-label="添加${name}">+</button></span>`
-  return markup`<div class="item">${picture(img)}<div><h3>${name}</h3>${note('', descr)}<b>¥${price}</b> ${orig_price > price ? markup`<del>¥${orig_price}</del>` : ''}</div>${most ? stepper : markup`<small>已售罄</small>`}</div>`
+  return markup`<div class="item"><details><summary>${picture(img)}<div><h3>${name}</h3>${note('', descr)}<b>¥${price}</b> ${orig_price > price ? markup`<del>¥${orig_price}</del>` : ''}</div></summary></details>${most ? stepper : markup`<small>已售罄</small>`}</div>`
 }
 
 /** Other customers see only the first character of the reviewer's name. */

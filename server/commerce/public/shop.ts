@@ -24,7 +24,7 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
     const reading = { sql, session: shop }
     const [category, turned] = [wholeIn(query.cat), wholeIn(query.page)]
     const products =
-      await sql<Product>`select id, name, price, orig_price, img, substr(descr, 1, 60) as descr, stock from shop_products
+      await sql<Product>`select id, name, price, orig_price, img, descr, stock from shop_products
       where company = ${shop.company} and shop = ${shop.id} and status = 1 and (cat_id = ${category} or cast(${category} as bigint) = 0)
       order by id limit ${PER_PAGE + 1} offset ${Math.min(turned, 10_000) * PER_PAGE}`
     return send(

@@ -115,8 +115,16 @@ export const catalogue: Endpoints<CatalogueApi> = {
     body: Import,
     limit: 10_000_000,
     async run(change) {
-      const shop = await ownShop(change, change.body.site_id)
-      const done = await importRows(change, shop.id, change.body.rows)
+      const { site_id, rows, stock } = change.body
+      const shop = await ownShop(change, site_id)
+      const fewer = stock ? [] : await fewerThanIn(change, shop.id, rows)
+      if (fewer.length) {
+        const more = fewer.length > 5 ? ` 等 ${fewer.length} 种` : ''
+        return {
+          question: `表格里的库存比现在多：${fewer.slice(0, 5).join('、')}${more}。是进了货，还是填表以后又卖掉了？`,
+        }
+      }
+      const done = await importRows(change, shop.id, rows, stock === 'held')
       await audit(change, '批量导入商品', `${shop.name}：新增 ${done.created}，更新 ${done.updated}`)
       return done
     },
@@ -184,8 +192,27 @@ const EXPORT_HEADS: Record<ExportTarget, string> = {
   weidian: '标题 价格 原价 库存 分类 图片 描述',
 }
 
-/** A product of the same name is updated; where a cell is empty or missing, it keeps what it had. */
-export async function importRows(change: InCompany, shop: number, rows: readonly SheetRow[]) {
+/** The products of which the shelf has fewer than the sheet says: some may have been sold since it was written. */
+async function fewerThanIn(reading: InCompany, shop: number, rows: readonly SheetRow[]) {
+  const { products } = await catalogueOf(reading, shop)
+  const held = new Map(products.map(({ name, stock }) => [name, stock]))
+  const fewer = rows.flatMap(({ name = '', stock }) => {
+    const [left, listed] = [held.get(name.trim()) ?? UNLIMITED, numberIn(stock) ?? 0]
+    return left !== UNLIMITED && left < listed ? `「${name.trim()}」${listed}，现有 ${left}` : []
+  })
+  return [...new Set(fewer)]
+}
+
+/**
+ * A product of the same name is updated; where a cell is empty or missing, it keeps what it had, and with `keepsStock` also
+ * its stock.
+ */
+export async function importRows(
+  change: InCompany,
+  shop: number,
+  rows: readonly SheetRow[],
+  keepsStock = false,
+) {
   const held = await catalogueOf(change, shop)
   const products = new Map(held.products.map((product) => [product.name, product]))
   const categories = categoryFinder(change, shop, held.categories)
@@ -214,7 +241,10 @@ export async function importRows(change: InCompany, shop: number, rows: readonly
       name,
       price: price ?? before?.price,
       orig_price: yuan(row.orig_price) ?? before?.orig_price,
-      stock: stockIn(row.stock, `第 ${at + 1} 条「${name}」`) ?? before?.stock,
+      stock:
+        keepsStock && before
+          ? before.stock
+          : (stockIn(row.stock, `第 ${at + 1} 条「${name}」`) ?? before?.stock),
       cat_id: (await categories.idOf(row.cat)) || before?.cat_id,
       img: row.img || before?.img,
       descr: row.descr || before?.descr,

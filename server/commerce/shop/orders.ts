@@ -2,7 +2,13 @@
 import type { TodoItems } from '../../../api/workbench/todos'
 import { Type } from '@sinclair/typebox'
 import { isOpen, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
-import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
+import {
+  type OrderLine,
+  OrderStep,
+  PickupCode,
+  type ShopOrder,
+  type ShopOrdersApi,
+} from '../../../api/commerce/shop/orders'
 import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
@@ -41,15 +47,6 @@ export const shopOrdersTables = [
   create index shop_orders_open on shop_orders (company, is_open)`,
 ]
 
-export interface OrderLine {
-  id: number
-  name: string
-  price: number
-  qty: number
-  /** How much of it is off the shelf: nothing of an unlimited product, and nothing while the order is cancelled. */
-  held?: number
-}
-
 /** `id` counts the company's orders from 1. */
 export interface StoredOrder extends ShopOrder {
   company: number
@@ -57,13 +54,11 @@ export interface StoredOrder extends ShopOrder {
   receipt: string
   /** What the customer shows at the counter. */
   code: string
-  /** The JSON of its `OrderLine`s. */
-  lines: string
   /** Whether the recipes have been taken from the store's stock. */
   consumed: number
 }
 
-export const shopOrders: Endpoints<ShopOrdersApi> = {
+export const shopOrders: Endpoints<Omit<ShopOrdersApi, 'POST /shop/order/return'>> = {
   'GET /shop/stats': {
     right: view,
     async run({ sql, session: { company } }) {
@@ -98,7 +93,7 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
   'GET /shop/orders': {
     right: view,
     run: ({ json, session: { company }, query }) => json<ShopOrder>`
-      select id, shop, shop_name, order_no, customer, phone, items, total, otype, address, remark,
+      select id, shop, shop_name, order_no, customer, phone, items, lines, total, otype, address, remark,
         substr(created_at, 1, 16) as created_at, status
       from shop_orders where company = ${company} and (is_open = 1
         or id > (select max(id) from shop_orders where company = ${company}) - ${limitOf(query.limit, MOST_LISTED)})

@@ -10,6 +10,8 @@ import { bookWork } from '../../production/work'
 import { boardOf, READINGS } from './energy'
 import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { FAN } from '../../testing/devices'
 import { piecesOf } from '../../testing/plant'
 
 // The other company has no demonstration rows.
@@ -85,7 +87,7 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   // The machine's workers have reported 1,000 of these 1,500 pieces themselves.
   await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 0, output: 1500, good: 1499 })
   expect(await get('/oee/board?days=14')).toMatchObject({
-    total: { run_h: 14, plan_h: 16, qual: 96.7, bad: pieces(50) },
+    total: { run_h: 6, plan_h: 8, qual: 96.7, bad: pieces(50) },
     items: [
       { op_name: '裁切', rated: true },
       { op_name: '#2', oee: 99.9, rated: false },
@@ -93,6 +95,11 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     trend: [{ d: dayText().slice(5), out: pieces(1500) }],
     manual: [{ machine: '#2' }],
   })
+  // Its standstill shortens the hours that its workers have reported, however often somebody notes one.
+  const stops = [120, 60].map((down_min) => ({ ...ofMachine, plan_min: 480, down_min, output: 0, good: 0 }))
+  for (const stop of stops) await post('/oee/save', stop)
+  expect((await get('/oee/board?days=14')).total).toMatchObject({ run_h: 5, plan_h: 8 })
+  for (const { id } of (await get('/oee/board?days=14')).manual.slice(0, 2)) await post('/oee/undo', { id })
   // Forty minutes were typed as 400. A leader notices, and takes them back.
   const before = (await get('/oee/board?days=14')).total
   await post('/oee/save', { ...ofMachine, plan_min: 480, down_min: 400, output: 0, good: 0 })
@@ -159,6 +166,31 @@ test('a reading stands for the days since its meter was last read, and the days 
   expect(total).toMatchObject({ kwh: 320, cost: 192 })
 })
 
+test('a meter’s first reading has counted the shifts before it too, also where its name is typed another way', async () => {
+  const company = 732
+  const { post, get } = await openCompany(app, company)
+  const read = (area: string, kwh: number) => post('/energy/save', { area, kwh, cost: 0, note: '' })
+  await app.database.change(async ({ sql }) => {
+    for (const ago of [6, 5, 4]) {
+      const energy = { rows: [{ item: '电', spec: '', qty: 100, unit: 'kWh', cost: 80 }], cost: 80, hours: 8 }
+      const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: '裁切', worker: 'u1', by: '岚峪' }
+      const times = { st: '已下工', in: `${dayText(-ago)} 08:00:00`, hours: 8, outQty: 9, bad: 0 }
+      await keepShift({ sql, session: { company } }, { ...who, ...times, id: ago, energy } as Shift)
+    }
+  })
+  const board = () => get('/energy/board')
+  expect((await board()).total.kwh).toBe(300)
+  await read('1号 总表', 350)
+  expect((await board()).total.kwh).toBe(350)
+  await read('１号总表', 50)
+  expect(await board()).toMatchObject({ total: { kwh: 400 }, meters: ['1号 总表'] })
+
+  // A machine is known by its number in the ledger, too.
+  const { id: machine } = await post('/bizdata/device/save', FAN)
+  await post('/oee/save', { ...ofMachine, machine, plan_min: 480, down_min: 9, output: 0, good: 0 })
+  expect((await get('/oee/board')).manual).toMatchObject([{ machine: FAN.name }])
+})
+
 test('a crew runs its step once, and pieces that are paid and reported at the end of a shift count once', async () => {
   const day = dayText(-2)
   await closeShift(day, 4, 300, 0, 0)
@@ -171,7 +203,7 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
     await bookWork({ sql, session: { ...session, user: 1, name: '岚峪' } }, report)
   })
   const { total, trend } = await get('/oee/board')
-  expect(total).toMatchObject({ run_h: 14 + 6, plan_h: 16 + 8 })
+  expect(total).toMatchObject({ run_h: 6 + 6, plan_h: 8 + 8 })
   expect(trend[0]).toMatchObject({ d: day.slice(5), out: pieces(750) })
 })
 

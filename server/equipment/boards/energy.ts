@@ -21,7 +21,7 @@ import { dailyElectricity, electricityOfShifts } from '../../production/floor/sh
 import { countedElectricity, countedHours, finishedSince } from '../../production/output'
 import { kwhPricesOf } from '../../production/structure/factories'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
-import { byDay, edit, periodOf, read, since } from './period'
+import { byDay, edit, isSameName, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
 export const READINGS = list('meterReadings', { read, at: ({ date }) => date, demo: demoReadings })
@@ -35,7 +35,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
     again: true,
     async run(change) {
       const { kwh, cost, note } = change.body
-      const area = change.body.area.trim() || refuse('请填区域')
+      const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
       await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
       await READINGS.put(change, {
         id: newId(),
@@ -82,6 +82,12 @@ export const energyOfMonth: Teller<Figure> = {
   },
 }
 
+/** The known meter that is typed again, or the new one. */
+async function meterMeant(reading: InCompany, typed: string) {
+  const known = await meteredFor(reading, dayText())
+  return known.find(({ area }) => isSameName(area, typed))?.area ?? typed
+}
+
 interface Use {
   date: string
   kwh: number
@@ -94,10 +100,12 @@ const LONGEST_GAP = 92
 /** What production has reported since that day, by operation and day, and all that the plant has used since. */
 async function electricitySince(reading: InCompany, from: string) {
   const metered = await priced(reading, await meteredFor(reading, from))
+  const meters = [...new Set(metered.map(({ area }) => area))]
   const stretches = stretchesOf(metered, from)
   const begin = beginOf(stretches, from)
   const reported = [...(await electricityOfShifts(reading, begin)), ...(await segmentsSince(reading, begin))]
   return {
+    meters,
     reported: reported.filter(({ date }) => date >= from),
     metered: metered.filter(({ date }) => date >= from),
     used: usedSince(from, reported, stretches),
@@ -123,6 +131,8 @@ interface Stretch {
   end: string
   kwh: number
   cost: number
+  /** Nobody had read a meter before, so nobody knows from when it counts. */
+  isFirst: boolean
 }
 
 /** A reading may reach back beyond the first day that is asked for. */
@@ -138,15 +148,25 @@ async function priced(reading: InCompany, readings: readonly MeterReading[]) {
 }
 
 /**
- * A reading stands for the days since that meter's last one. Where those of several meters overlap, they are one stretch.
- * Answers those that reach beyond `from`.
+ * A reading stands for the days since that meter's last one, or since any was read. Where those of several meters overlap,
+ * they are one stretch. Answers those that reach beyond `from`.
  */
 function stretchesOf(readings: MeterReading[], from: string) {
   const lastOf = new Map<string, string>()
   const each = readings.map(({ area, date: end, kwh, cost }): Stretch => {
-    const last = lastOf.get(area)
+    const last =
+      lastOf.get(area) ??
+      [...lastOf.values()]
+        .filter((day) => day < end)
+        .toSorted()
+        .at(-1)
     lastOf.set(area, end)
-    return { begin: last && last < end ? dayText(1, instantOf(last)) : end, end, kwh, cost }
+    const begin = !last
+      ? dayText(-LONGEST_GAP, instantOf(end))
+      : last < end
+        ? dayText(1, instantOf(last))
+        : end
+    return { begin, end, kwh, cost, isFirst: !last }
   })
   const stretches: Stretch[] = []
   for (const next of each.toSorted((a, b) => a.begin.localeCompare(b.begin))) {
@@ -165,12 +185,29 @@ function stretchesOf(readings: MeterReading[], from: string) {
  * What the meters have counted beyond production's reports, day by day. A main meter has counted those too, so where
  * they add up to more than it says, there is no rest.
  */
-function restOf({ begin, end, kwh, cost }: Stretch, reported: Use[]): Use[] {
+function restOf(stretch: Stretch, reported: Use[]): Use[] {
+  const { end, kwh, cost } = stretch
+  const begin = stretch.isFirst ? firstDayOf(stretch, reported) : stretch.begin
   const worked = totalOf(reported.filter(({ date }) => date >= begin && date <= end))
   if (kwh <= worked.kwh) return []
   const days = daysBetween(begin, end) + 1
   const rest = { kwh: (kwh - worked.kwh) / days, cost: (cost - worked.cost) / days }
   return daysFrom(begin, days).map((date) => ({ date, ...rest }))
+}
+
+/** A first reading covers as many of the days before it as have used no more than it says. */
+function firstDayOf({ begin, end, kwh }: Stretch, reported: Use[]) {
+  const ofDays = groupBy(
+    reported.filter(({ date, kwh }) => kwh && date >= begin && date <= end),
+    ({ date }) => date,
+  )
+  let [first, left] = [end, kwh]
+  for (const [date, uses] of [...ofDays].toSorted(([a], [b]) => b.localeCompare(a))) {
+    left -= sum(uses, (use) => use.kwh)
+    if (left < 0) break
+    first = date
+  }
+  return first
 }
 
 function totalOf(uses: Use[]) {
@@ -223,6 +260,7 @@ export async function boardOf(
     trend: byDay(all.used.filter(({ date }) => date >= from)).map(({ d, ofDay }) => {
       return { d, kwh: totalOf(ofDay).kwh }
     }),
+    meters: all.meters,
     manual: all.metered
       .slice(-20)
       .toReversed()

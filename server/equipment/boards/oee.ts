@@ -20,7 +20,8 @@ import { dayOf } from '../../base/twins'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
-import { byDay, edit, periodOf, read, since } from './period'
+import { DEVICES } from '../devices/records'
+import { byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -35,7 +36,12 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
     async run(change) {
       const entered = declared(NewMachineDay, change.body)
       const { plan_min, down_min, output, good } = entered
-      const machine = entered.machine.trim() || refuse('请填设备名')
+      const typed = entered.machine.trim() || refuse('请填设备名')
+      // A machine of the ledger is called by its name there, so that its stops add up.
+      const known = (await DEVICES.all(change)).find(({ id, name }) =>
+        [id, name].some((each) => isSameName(each, typed)),
+      )
+      const machine = known?.name ?? typed
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])
@@ -69,9 +75,9 @@ const stopped = (machine: string, minutes: number) => ({ as: 'stop', goods: mach
 
 async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof periodOf>): Promise<OeeBoard> {
   const entered = await since(MACHINE_DAYS, reading, from)
-  const [reported, ofMachines] = [await reportedWork(reading, from), entered.map(workOfMachine)]
+  const [reported, ofMachines] = [await reportedWork(reading, from), machinesOfDays(entered)]
   const work = [...reported, ...ofMachines]
-  const counted = [...reported, ...beyondReports(ofMachines, reported)]
+  const counted = countedOnce(ofMachines, reported)
   return {
     days,
     total: figuresOf(counted),
@@ -129,17 +135,21 @@ function figuresOf(work: Work[]): OeeFigures {
 }
 
 /**
- * A downtime record names the machine's output of the day, which its workers have reported too. So only what goes beyond
- * their reports adds to the plant's output. Reports that name no machine may be about any.
+ * A downtime record names the machine's hours and output of the day, which its workers have reported too. So its standstill
+ * shortens their hours, and only what goes beyond their reports adds to the plant's hours and output. Reports that name
+ * no machine may be about any.
  */
-function beyondReports(ofMachines: Work[], reported: Work[]) {
-  const left = groupBy(
+function countedOnce(ofMachines: Work[], reported: Work[]) {
+  const outputs = groupBy(
     reported.filter(({ output }) => output).map((work) => ({ ...work })),
     ({ date }) => date,
   )
-  return ofMachines.map((record) => {
+  const pieces = reported.filter(({ planned }) => !planned)
+  const manned = reported.filter(({ planned }) => planned).toSorted((a, b) => b.run - a.run)
+  const standing: Work[] = []
+  const beyond = ofMachines.map((record) => {
     let { output } = record
-    for (const report of left.get(record.date) ?? []) {
+    for (const report of outputs.get(record.date) ?? []) {
       if (report.unit !== record.unit || !['', '—', record.op].includes(report.machine)) continue
       const twice = Math.min(output, report.output)
       output = exact(output - twice)
@@ -147,17 +157,30 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
     }
     // Pieces stay whole; kilograms and metres needn't.
     const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
-    return { ...record, output, good: record.output && round((record.good * output) / record.output, digits) }
+    const good = record.output && round((record.good * output) / record.output, digits)
+    // Which step the machine serves isn't said. One that ran the longest has room for its standstill.
+    const at = manned.findIndex(({ date }) => date === record.date)
+    if (at < 0) return { ...record, output, good }
+    const [shift] = manned.splice(at, 1) as [Work]
+    const run = Math.max(0, Math.min(shift.run, shift.planned - (record.planned - record.run)))
+    standing.push({ ...shift, run, timed: shift.run && (shift.timed * run) / shift.run })
+    const planned = Math.max(0, record.planned - shift.planned)
+    return { ...record, output, good, planned, run: Math.max(0, Math.min(planned, record.run - run)) }
   })
+  return [...pieces, ...manned, ...standing, ...beyond]
 }
 
-function workOfMachine({ date, machine, plan_min, down_min, unit, ...made }: MachineDay): Work {
-  const [planned, run] = [plan_min / 60, (plan_min - down_min) / 60]
-  const [output, good] = [made.output, made.good].map((qty) => exact(qty * piecesIn(unit))) as [
-    number,
-    number,
-  ]
-  return { ...NO_WORK, date, op: machine, unit: measureOf(unit), reports: 1, output, good, planned, run }
+/** Each machine's days. Whoever enters several stops of a day names its planned time with each. */
+function machinesOfDays(entered: readonly MachineDay[]) {
+  return [...groupBy(entered, ({ date, machine, unit }) => [date, machine, unit].join())].map(([, ofDay]) => {
+    const { date, machine, unit } = ofDay[0]!
+    const planned = Math.max(...ofDay.map(({ plan_min }) => plan_min)) / 60
+    const run = Math.max(0, planned - sum(ofDay, ({ down_min }) => down_min) / 60)
+    const made = (field: 'output' | 'good') => exact(sum(ofDay, (each) => each[field]) * piecesIn(unit))
+    const [output, good] = [made('output'), made('good')]
+    const reports = ofDay.length
+    return { ...NO_WORK, date, op: machine, unit: measureOf(unit), reports, output, good, planned, run }
+  })
 }
 
 function demoMachineDays(): MachineDay[] {

@@ -1,5 +1,6 @@
 /** What both boards share: who may use them, and the days that they cover. */
 import { groupBy } from '../../../api/groups'
+import { narrow } from '../../../api/narrow'
 import { dayText, monthDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { InCompany, List } from '../../base/lists'
@@ -7,6 +8,10 @@ import type { InCompany, List } from '../../base/lists'
 // The boards belong to the equipment and to production alike.
 export const read = { module: ['device', 'mes'] } as const
 export const edit = { ...read, edit: true } as const
+
+/** Whether two typed names mean the same thing, whatever blanks and wide signs they have. */
+export const isSameName = (one: string, other: string) => plain(one) === plain(other)
+const plain = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
 
 /** How many days a request asks for, and the first of them. */
 export function periodOf(query: { days?: string }) {

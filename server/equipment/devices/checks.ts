@@ -21,7 +21,7 @@ export const checks: Endpoints<ChecksApi> = {
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
       const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
-      await DEVICE_CHECKS.put(change, {
+      const { id: checkNo } = await DEVICE_CHECKS.put(change, {
         id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
         dev: id,
         by: who.by,
@@ -36,11 +36,13 @@ export const checks: Endpoints<ChecksApi> = {
         return checked
       }
       const fault = note || `点检异常 ${abnormal} 项`
-      const reported = await openRepair(change, device, {
+      const level = abnormal >= 3 ? '高' : '中'
+      const reported = await openRepair(change, before, device, {
         ...who,
         dev: id,
         fault,
-        level: abnormal >= 3 ? '高' : '中',
+        level,
+        check: checkNo,
       })
       const message = `${id} ${device.name} ${abnormal} 项异常，已自动报修 ${reported.fid}`
       await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)

@@ -195,6 +195,37 @@ test('the repair of somebody who has left waits for the head of equipment', asyn
   await works(1)
 })
 
+test('a fault on the wrong machine is taken back, and device and line go on unless another fault stops them', async () => {
+  const session = { company: COMPANY, user: 1, name: '岚峪' }
+  const line = { ...(await rowOf('lines', 'L-03')), id: 'L-88', name: '试验线', st: '运行', util: 70 }
+  await app.database.change(({ sql }) => LINES.put({ sql, session }, line))
+  const id = await newDevice({ line: 'L-88', st: '运行' })
+  const undo = (fid: string, token = app.staff) => post('/device/repair/undo', { id: fid }, token)
+  const stands = async () => [(await rowOf('devices', id)).st, (await rowOf('lines', 'L-88')).st]
+
+  const first = (await report(id)).data.fid
+  const second = (await post('/device/repair/report', { id, fault: '漏油', level: '中', by: '' })).data.fid
+  expect((await undo(second)).status).toBe(403)
+  await undo(first)
+  expect(await stands()).toEqual(['故障', '停机维护'])
+  await assign(second)
+  await undo(second, app.manager)
+  expect(await stands()).toEqual(['运行', '运行'])
+  expect(await rowOf('lines', 'L-88')).toMatchObject({ util: 70 })
+  expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 误报的维修已撤回' })
+
+  // An older fault on the line, which ran on without that machine, doesn't keep it down.
+  await report(await newDevice({ line: 'L-88' }))
+  await app.database.change(({ sql }) => LINES.put({ sql, session }, line))
+  const { reported } = (await check(id, ['异常'])).data
+  expect(await stands()).toEqual(['故障', '停机维护'])
+  await undo(reported.fid)
+  expect(await stands()).toEqual(['运行', '运行'])
+  expect(await rowOf('devices', id)).toMatchObject({ st: '运行', last: '', next: dayText(7) })
+  expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
+  expect((await get(`/device/history?id=${id}`)).repairs).toEqual([])
+})
+
 test('those who keep the devices hear of a check on its day, and see to a repair by somebody without an account', async () => {
   const { post, get, inside } = await openCompany(app, 141)
   const groups = async () =>

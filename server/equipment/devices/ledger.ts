@@ -92,10 +92,10 @@ export const ledger: Endpoints<LedgerApi> = {
         await ended(change, 'device', device, { title: '⛔ 设备已报废', text, kind: '设备', record: id })
       }
       await move(change, device, 'shelve', { disposal: as })
-      const stoppedLine = await stopLineOf(change, device, `已${as}`)
+      const stopped = await stopLineOf(change, device, `已${as}`)
       await logEvent(change, id, as, reason)
       await audit(change, as === '封存' ? '设备封存' : '设备报废', `${id} ${reason}`)
-      return { stoppedLine }
+      return { stoppedLine: stopped?.id }
     },
   },
 

@@ -8,6 +8,7 @@ import {
 } from '../../../api/equipment/devices'
 import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
+import { isStopped } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
@@ -28,8 +29,9 @@ import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { bookStock } from '../../warehouse/stock'
-import { stopLineOf } from './lines'
+import { startAgain, stopLineOf } from './lines'
 import {
+  DEVICE_CHECKS,
   deviceNames,
   DEVICES,
   edit,
@@ -75,7 +77,7 @@ export const repairs: Endpoints<RepairsApi> = {
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
-      const reported = await openRepair(change, device, { ...who, dev: id, fault, level })
+      const reported = await openRepair(change, known, device, { ...who, dev: id, fault, level })
       const message = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
       await notify(change, await supervisors(change), '🛠 设备报修', message, '报修', reported.fid)
@@ -116,6 +118,33 @@ export const repairs: Endpoints<RepairsApi> = {
     },
   },
 
+  'POST /device/repair/undo': {
+    right: 'member',
+    body: ByKey,
+    async run(change) {
+      const { id } = change.body
+      const repair = await openRepairOf(change, id)
+      const isOwn = REPAIR_STATES[repair.st].waiting && repair.byId === change.session.user
+      if (!isOwn && !mayUse(change.session, edit))
+        refuse('只能撤回自己报修、还没有指派维修人的单，其他的请找设备管理人员', 403)
+      if ((await SPARE_USES.all(change)).some(({ fid }) => fid === id)) refuse(`${id} 已领用备件，不能撤回`)
+      await REPAIRS.remove(change, id)
+      if (repair.check) await DEVICE_CHECKS.remove(change, repair.check)
+      await putBack(change, repair)
+      await settleRepair(change, id)
+      const about = `${id} ${(await deviceNames(change))(repair.dev)}：${repair.fault}`
+      await audit(change, '撤回报修', about)
+      await notify(
+        change,
+        repair.assigneeId ?? [],
+        '🧑‍🔧 误报的维修已撤回',
+        `${about}，不用再修`,
+        '设备',
+        repair.dev,
+      )
+    },
+  },
+
   'POST /device/repair/done': {
     right: 'member',
     body: ByKey,
@@ -153,18 +182,38 @@ export const repairs: Endpoints<RepairsApi> = {
 /** Files the order. A running line stops with its device, unless the device was out of use anyway. */
 export async function openRepair(
   change: Acting,
+  before: Device | undefined,
   device: Device | undefined,
-  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level'>,
+  report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level' | 'check'>,
 ): Promise<Reported> {
+  const line = device?.st === '故障' ? await stopLineOf(change, device, report.fault) : undefined
+  const stood = before && !isStopped(before) && { st: before.st, last: before.last, next: before.next }
   const { id: fid } = await REPAIRS.put(change, {
     ...report,
     id: await REPAIRS.newKey(change, (count) => `FX-${2201 + count}`),
     at: dayText(),
     st: '待维修',
     line: device?.line || '—',
+    before: { ...(stood && { device: stood }), ...(line && { line }) },
   })
-  const isBroken = device?.st === '故障'
-  return { fid, stoppedLine: isBroken ? await stopLineOf(change, device, report.fault) : undefined }
+  return { fid, stoppedLine: line?.id }
+}
+
+/** Device and line go on as before the report. If a later fault keeps them down, they do so when that one is taken back. */
+async function putBack(change: InCompany, repair: Repair) {
+  // An order of an older version doesn't say how the device stood.
+  const { id, dev, line, before = { device: { st: '运行' } } } = repair
+  const isLater = (other: Repair) => other.id.localeCompare(id, 'en', { numeric: true }) > 0
+  const passOn = async (part: Repair['before'], isKeptBy: (other: Repair) => boolean) => {
+    const other = (await REPAIRS.open(change)).find((other) => isLater(other) && isKeptBy(other))
+    return other && REPAIRS.put(change, { ...other, before: { ...other.before, ...part } })
+  }
+  if (before.device && !(await passOn({ device: before.device }, (other) => other.dev === dev))) {
+    const device = await DEVICES.get(change, dev)
+    if (device && isStopped(device)) await DEVICES.put(change, { ...device, ...before.device })
+  }
+  if (before.line && !(await passOn({ line: before.line }, (other) => other.line === line)))
+    await startAgain(change, before.line)
 }
 
 /** The notices of a repair count as read: for who was to assign it, and for who was to do it. */

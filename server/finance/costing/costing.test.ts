@@ -10,6 +10,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { postWages } from '../ledger/automatic'
 import { postVoucher, type VoucherLine } from '../ledger/vouchers'
@@ -272,6 +273,11 @@ test('a segment is reported once, and the next only after its inspection', async
   const { wo_no } = await newWork(800)
   const flow = async () => (await send('GET /prod/op/list', undefined, `?wo_no=${wo_no}`)).segs
   const report = { wo_no, op_seq: 1, good_qty: 790, bad_qty: 10, run_hours: 2, man_count: 3 }
+  // 20 hours were typed for 2.
+  await send('POST /prod/seg/report', { ...report, run_hours: 20 })
+  const logs = () => app.database.change(({ sql }) => PROCESS_LOGS.all({ sql, session }, { of: wo_no }))
+  await send('POST /proc/undo', { no: (await logs())[0]!.no, qty: 0 })
+  expect(await logs()).toEqual([])
   expect(await refusal('POST /prod/seg/report', { ...report, good_qty: 0, bad_qty: 0 })).toBe('请填写数量')
   const replies = await Promise.all([1, 2].map(() => attempt('POST /prod/seg/report', report)))
   expect(replies.flatMap(({ data }) => data ?? [])).toEqual([{ meters: 0, kwh: 10, seg_cost: 166 }])

@@ -12,8 +12,10 @@ import { percent, round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { onInspected, raiseInspection } from '../../equipment/quality/door'
+import { dropInspection, onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { dropLog } from '../../production/structure/process-logs'
+import { onSegmentTakenBack } from '../../production/taking-back'
 import { bookWork } from '../../production/work'
 import { configOf } from './config'
 import { costing, jobOf, type NamedJob } from './jobs'
@@ -117,12 +119,31 @@ export const segments: Endpoints<SegmentsApi> = {
   },
 }
 
-/** A web's sheet opens with the pieces of an hour, whatever the order needs, and nothing takes a report back. */
+onSegmentTakenBack(async (change, log) => {
+  const run = (await SEGMENT_RUNS.get(change, log.wo)) ?? refuse('这条报工不存在，可能已撤回')
+  const { steps, reports } = run
+  const report = reports.at(-1)
+  const segment = segmentsOf(steps, reports).find(({ seg_no }) => seg_no === report?.seg_no)
+  if (!report || segment?.seg_name !== log.step) return refuse('下一段已经报工，请先撤回下一段')
+  const { good_qty, bad_qty, run_hours, inspection, qc_status } = report
+  if (inspection && !INSPECTION_STATES[qc_status].waiting) refuse('该段已检验，请先撤回检验结果')
+  if (inspection) await dropInspection(change, { source_type: 'semi', source_no: log.wo, qty: good_qty })
+  await SEGMENT_RUNS.put(change, { ...run, reports: reports.slice(0, -1) })
+
+  const kwh = round(ratingOf(segment.steps).kW * run_hours)
+  const record = { no: log.wo, finished: 0, hours: -run_hours, kwh: -kwh }
+  const made = { qty: -good_qty, bad: -bad_qty, unit: log.unit, day: log.date }
+  const undone = await bookWork(change, { at: log.step, record, ...made })
+  // The two add up to nothing.
+  for (const each of [log, undone.log]) await dropLog(change, each)
+})
+
+/** A web's sheet opens with the pieces of an hour, whatever the order needs. */
 function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before?: Segment) {
   const most = before ? before.line_qty : qty
   if (good_qty <= most) return undefined
   const limit = `${before ? '上一段只放行了' : '工单只计划'} ${figureText(most)} ${unit}`
-  return `${limit}，本段却报了 ${figureText(good_qty)} ${unit}。\n提交后不能撤回，数量对吗？`
+  return `${limit}，本段却报了 ${figureText(good_qty)} ${unit}。\n数量对吗？`
 }
 
 // The inspector's verdict releases the pieces that passed to the next segment.

@@ -95,7 +95,8 @@ export const assets: Endpoints<AssetsApi> = {
       const { id, code } = before
         ? await FIXED_ASSETS.put(change, { ...before, ...asset })
         : await addAsset(change, { use_dept, keeper, ...asset, by: change.session.name })
-      const corrected = asset.origin_value !== before?.origin_value ? await correctCharges(change, id) : 0
+      const wasMistyped = asset.origin_value !== before?.origin_value || asset.buy_date !== before.buy_date
+      const corrected = wasMistyped ? await correctCharges(change, id) : 0
       const booked = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep: booked }) < 0)
         refuse(`应计折旧总额不能小于已计提的 ¥${booked}`)

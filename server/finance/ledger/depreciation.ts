@@ -8,7 +8,15 @@ import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import { type InCompany, list } from '../../base/lists'
 import { firstMonth } from './balances'
 import { READ } from './requests'
-import { linesOf, onVoucherGone, type Posted, type Posting, postVoucher, replaceVoucher } from './vouchers'
+import {
+  linesOf,
+  onVoucherGone,
+  type Posted,
+  type Posting,
+  postVoucher,
+  removeVoucher,
+  replaceVoucher,
+} from './vouchers'
 
 export const depreciationTables = [
   `create table fin_depreciations (
@@ -84,7 +92,7 @@ function nextCharge(asset: Asset) {
   return isLast ? left : monthly
 }
 
-/** An asset's cost was mistyped: the vouchers of its months charge what is right. Answers how many have changed. */
+/** An asset's cost or its day was mistyped: the vouchers of its months charge what is right. Answers how many have changed. */
 export async function correctCharges(change: Posting, asset: number) {
   const { sql, session } = change
   const charged = await sql<Posted & { period: string; amount: number; date: string; summary: string }>`
@@ -95,9 +103,10 @@ export async function correctCharges(change: Posting, asset: number) {
   let corrected = 0
   for (const { period, amount, id, vno, date, summary } of charged) {
     const now = (await everyAsset(change)).find((each) => each.id === asset)!
-    const cents = nextCharge(now)
-    await sql`insert into fin_depreciations (company, asset, period, amount, voucher)
-      values (${session.company}, ${asset}, ${period}, ${cents}, ${id})`
+    const cents = isInTerm(now, period) ? nextCharge(now) : 0
+    if (cents)
+      await sql`insert into fin_depreciations (company, asset, period, amount, voucher)
+        values (${session.company}, ${asset}, ${period}, ${cents}, ${id})`
     const more = cents - Number(amount)
     if (!more) continue
     const lines = await linesOf(change, id)
@@ -106,7 +115,14 @@ export async function correctCharges(change: Posting, asset: number) {
     const bearer = bearers.find(({ code }) => code === now.subject_code) ?? bearers[0]!
     bearer.debit += more
     lines.find(({ code }) => code === ACCUMULATED_DEPRECIATION)!.credit += more
-    await replaceVoucher(change, { id, vno, period }, { source: 'depreciation', date, summary, lines })
+    const left = lines.filter(({ debit, credit }) => debit || credit)
+    if (left.length)
+      await replaceVoucher(
+        change,
+        { id, vno, period },
+        { source: 'depreciation', date, summary, lines: left },
+      )
+    else await removeVoucher(change, id)
     corrected++
   }
   return corrected

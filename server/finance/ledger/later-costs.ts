@@ -1,121 +1,196 @@
 /**
- * Books what goods turn out to have cost: their price was mistyped, or their invoice has come. Whoever has used them by now bears the
- * difference, as if that had been known from the first day.
+ * Books what goods turn out to have cost: their price was mistyped, their invoice has come, or they never were there. Whoever has got
+ * them by now bears the difference, as if that had been known from the first day.
  */
-import { IN_WORK, MATERIAL, PAYABLE, SOLD_COST } from '../../../api/finance/ledger/subjects'
-import { sum, toCents } from '../../../api/money'
-import { numbersIn } from '../../../api/warehouse/wanted'
-import { workOrdersNamed } from '../../production/orders/chained'
-import { correctPicked } from '../../production/orders/given-back'
+import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../api/groups'
+import { sum } from '../../../api/money'
+import { correctPicked } from '../../production/orders/pick-costs'
 import { SHIPMENTS } from '../../sales/orders/records'
-import { costingPapers, type Paper, papersOf } from '../../warehouse/papers'
-import { type More, reprice, type Taken } from '../../warehouse/repriced'
-import { correctLast, noteUnbooked, type Unbooked, unbookedSince } from '../../warehouse/values'
-import { heldInWork, soldCostOf } from './automatic'
-import { type Posting, postVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
+import { type Costing, costingSince, gainOf, papersOf } from '../../warehouse/papers'
+import { type More, reprice } from '../../warehouse/repriced'
+import { isUnbooked, noteUnbooked, type Unbooked, unbookedSince } from '../../warehouse/values'
+import { postLateCost, soldCostOf } from './automatic'
+import { dayInBooks } from './balances'
+import {
+  linesOf,
+  type Posting,
+  postVoucher,
+  removeVoucher,
+  replaceVoucher,
+  type VoucherDraft,
+  type VoucherLine,
+  voucherOf,
+} from './vouchers'
 
-type Head = Pick<VoucherDraft, 'date' | 'summary' | 'party'>
-
-interface Mistyped extends Head {
+export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
   sku: string
-  /** What brought the goods in. */
-  papers: readonly Paper[]
-  /** The right price, as a multiple of the wrong one. */
-  times: number
+  /** What their papers have cost more. It is owed to the `party`; without one, 原材料 has it already. */
+  more?: More
+  /** These papers were a mistake. Whoever calls this moves their goods back. */
+  never?: readonly number[]
+  /** All of it counts on that day. Without it, each part counts on the day of its paper. */
+  date?: string
+  /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
+  key?: string
 }
 
-/** Without a `party` that is owed for them, the opening balances hold the goods at the right price already. */
-export async function correctCosts(change: Posting, { sku, papers, times, ...head }: Mistyped) {
-  const [first] = papers
-  if (!first) return
-  const more = new Map(papers.map(({ id, cost }) => [id, Math.round(toCents(cost) * (times - 1))]))
-  const owed = head.party ? sum([...more.values()], (cents) => cents) : 0
-  await change.sql`update stock_docs set owed = round(owed * ${times})
-    where company = ${change.session.company} and sku = ${sku} and id >= ${first.id} and owed > 0`
-  await correctLast(change, sku, toCents(first.cost) / first.qty, times)
-  await bookLater(change, sku, more, head, [
-    { code: MATERIAL, debit: owed },
-    { code: PAYABLE, credit: owed },
-  ])
+/** So much moves between two accounts, or waits for the month's voucher. */
+interface Part {
+  at: string
+  cents: number
+  to: Account | Unbooked
+  from: Account
 }
+type Account = { code: SubjectCode; memo?: string }
 
-/**
- * The goods of these documents have cost so much more, or what `never` came has cost nobody anything. 原材料 has that already, or gets
- * it by these `lines`, and hands on what isn't in the stock any more.
- */
-export async function bookLater(
-  change: Posting,
-  sku: string,
-  more: More,
-  head: Head,
-  lines: VoucherLine[] = [],
-  never?: number,
-) {
-  const { taken } = await reprice(change, sku, more, never)
-  const numbers = taken.flatMap(({ rel }) => numbersIn(rel))
-  const works = await workOrdersNamed(change, numbers)
-  const borne = new Map<string, number>()
-  for (const paper of taken) {
-    const { no, kind, rel, undo, at, cents } = paper
-    const named = numbersIn(rel)
-    const work = works.find((each) => named.includes(each.no))
-    const order = work?.order ?? works.find((each) => !no && named.includes(each.order))?.order
-    const cause = kind === '盘亏' ? 'count' : UNBOOKED[undo.split(' ')[0]!]
-    if (work) await correctPicked(change, { wo: work.no, paper: no, sku, cents })
-    if (order !== undefined) borne.set(order, (borne.get(order) ?? 0) + cents)
-    else if (cause) await noteUnbooked(change, cause, -cents, await openMonth(change, cause, at))
-    else await costProduct(change, paper, head)
+const STORED: Account = { code: MATERIAL }
+
+export async function correctCosts(change: Posting, { party, summary, date, key, ...goods }: Correction) {
+  const parts = await borneBy(change, goods)
+  if (party)
+    for (const { id, at } of await costingSince(change, goods.sku, Math.min(...goods.more!.keys())))
+      parts.push({ at, cents: goods.more!.get(id) ?? 0, to: STORED, from: { code: PAYABLE } })
+  for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
+    const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
+    await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)
   }
-  const used = [...lines]
-  for (const [order, cents] of borne) used.push(...(await bearersOf(change, order, cents, head)))
-  used.push({ code: MATERIAL, credit: sum([...borne.values()], (cents) => cents) })
-  if (used.some(({ debit, credit }) => debit || credit))
-    await postVoucher(change, { ...head, source: 'purchase', lines: used, undoes: true })
+  // An order that has left without any cost has one now.
+  for (const order of new Set(parts.map(({ to }) => (typeof to === 'string' ? '' : to.memo)))) {
+    if (order) await postLateCost(change, order, date)
+  }
 }
 
-/** An order has cost so much more. What it has taken is in production, was sold, or has gone to orders that got its goods. */
-async function bearersOf(change: Posting, order: string, cents: number, head: Head): Promise<VoucherLine[]> {
-  const sold = order ? await soldCostOf(change, order) : 0
-  const others = order ? await goneTo(change, order) : []
-  const all = sold + sum(others, (other) => other.cents) + (await heldInWork(change, order))
-  const part = (of: number) => of && Math.round((cents * of) / all)
-  const lines: VoucherLine[] = [{ code: SOLD_COST, debit: part(sold), memo: order }]
-  for (const other of others) lines.push(...(await bearersOf(change, other.order, part(other.cents), head)))
-  if (sold) await costReturned(change, order, part(sold) / sold, head)
-  return [{ code: IN_WORK, debit: cents - sum(lines, ({ debit = 0 }) => debit), memo: order }, ...lines]
+/** What a record has changed so far stands in the voucher of its `key`, and there is none once that is nothing. */
+async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: readonly Part[]) {
+  const month = head.date!.slice(0, 7)
+  const before = head.key ? await voucherOf(change, head.key) : undefined
+  const sums = new Map<string, Account & { cents: number }>()
+  const add = ({ code, memo = '' }: Account, cents: number) =>
+    sums.set(`${code} ${memo}`, { code, memo, cents: (sums.get(`${code} ${memo}`)?.cents ?? 0) + cents })
+  for (const line of before ? await linesOf(change, before.id) : []) add(line, line.debit - line.credit)
+  const unbooked = new Map<Unbooked, number>()
+  for (const { to, from, cents } of parts)
+    if (typeof to === 'string') unbooked.set(to, (unbooked.get(to) ?? 0) - cents)
+    else {
+      add(to, cents)
+      add(from, -cents)
+    }
+  for (const [cause, cents] of unbooked) await noteUnbookedIn(change, month, cause, cents)
+  const lines = [...sums.values()]
+    .filter(({ cents }) => cents)
+    .map(({ cents, ...account }): VoucherLine =>
+      // A debt that grows is credited.
+      account.code === PAYABLE ? { ...account, credit: -cents } : { ...account, debit: cents },
+    )
+  const draft = { ...head, lines }
+  if (before && lines.length) await replaceVoucher(change, { ...before, period: month }, draft)
+  else if (before) await removeVoucher(change, before.id)
+  else if (lines.length) await postVoucher(change, draft)
 }
 
-const goneTo = ({ sql, session }: Posting, order: string) => sql<{ order: string; cents: number }>`
-  select other.memo as "order", cast(sum(other.debit) as bigint) as cents from fin_lines as own join fin_lines as other
-    on other.company = own.company and other.voucher = own.voucher and other.code = '5001' and other.memo <> own.memo
-  where own.company = ${session.company} and own.code = '5001' and own.memo = ${order} and own.credit > 0
-    and other.debit > 0 group by other.memo`
+/** A month whose costs are settled stays as it is: this one bears the difference. */
+async function noteUnbookedIn(change: Posting, month: string, cause: Unbooked, cents: number) {
+  const open = await unbookedSince(change, month)
+  const isOpen = open.some((each) => each.cause === cause && each.month === month)
+  await noteUnbooked(change, cause, cents, isOpen ? month : undefined)
+}
 
-/** What left the stock for no work order waits for the month's voucher, by what its papers are taken back as. */
-const UNBOOKED: Record<string, Unbooked | undefined> = { shipment: 'sale', delivery: 'sale', return: 'sale' }
-
-/** The month that bears it: that of the paper as long as its cost isn't booked, and then this one. */
-async function openMonth(reading: Posting, cause: Unbooked, at: string) {
-  const month = at.slice(0, 7)
-  return (await unbookedSince(reading, month)).some((each) => each.cause === cause && each.month === month)
-    ? month
-    : undefined
+/** Who has got the goods, and how much more that has cost. */
+async function borneBy(
+  change: Posting,
+  { sku, more, never }: Pick<Correction, 'sku' | 'more' | 'never'>,
+): Promise<Part[]> {
+  const parts: Part[] = []
+  const orders = new Map<string, Map<number, number>>()
+  for (const paper of await reprice(change, sku, more, never)) {
+    const { id, reason, order_no: memo, at, cents } = paper
+    if (reason === 'issue' || reason === 'line') {
+      parts.push({ at, cents, to: { code: IN_WORK, memo }, from: STORED })
+      if (memo) orders.set(memo, (orders.get(memo) ?? new Map<number, number>()).set(id, cents))
+      await correctPicked(change, { ...paper, sku })
+    } else if (isUnbooked(reason)) parts.push({ at, cents, to: reason, from: STORED })
+    else if (reason === 'other' && !more?.has(id)) parts.push(...(await assembled(change, paper)))
+  }
+  for (const [order, own] of orders) parts.push(...(await passedOn(change, order, own)))
+  return parts
 }
 
 /** What was put together of the goods has cost as much more. */
-async function costProduct(change: Posting, { undo, at, cents }: Taken, head: Head) {
-  const papers = undo.startsWith('assembled') ? await papersOf(change, undo, at.slice(0, 10)) : undefined
-  const product = papers?.find(({ kind }) => kind === '入库')
-  if (product) await bookLater(change, product.sku, new Map([[product.id, cents]]), head)
+async function assembled(change: Posting, { undo, at, cents }: Costing & { cents: number }) {
+  const papers = undo && (await papersOf(change, undo, at.slice(0, 10)))
+  const product = papers && papers.find(({ moved }) => moved > 0)
+  return product ? borneBy(change, { sku: product.sku, more: new Map([[product.id, cents]]) }) : []
 }
 
-/** What customers gave back of an order has cost as much more as the order's sales, for each cent. */
-async function costReturned(change: Posting, order: string, share: number, head: Head) {
-  for (const { no, sku = '', back } of await SHIPMENTS.all(change, { of: order }))
-    for (const { id, undo, at, cost } of back ? await costingPapers(change, sku) : []) {
-      const cents = Math.round(toCents(cost) * share)
-      if (undo !== `return ${no}` || !cents) continue
-      await noteUnbooked(change, 'sale', cents, await openMonth(change, 'sale', at))
-      await bookLater(change, sku, new Map([[id, cents]]), head)
+interface Held {
+  voucher: number
+  at: string
+  source: string
+  code: SubjectCode
+  memo: string
+  cents: number
+}
+
+/**
+ * Production has got so much more for an order since these papers. Each of its deliveries has taken its share of that, and so have the
+ * orders that got its goods.
+ */
+async function passedOn(change: Posting, order: string, since: More): Promise<Part[]> {
+  const { sql, session } = change
+  const lines = await sql<Held>`
+    select voucher, vdate as at, source, code, memo, debit - credit as cents from fin_lines as line
+    join fin_vouchers as own on own.company = line.company and own.id = line.voucher
+    where line.company = ${session.company} and code in ('5001', '6401') and voucher in (
+      select voucher from fin_lines where company = ${session.company} and code = '5001' and memo = ${order})
+    order by voucher, place`
+  const parts: Part[] = []
+  const here: Account = { code: IN_WORK, memo: order }
+  const isHere = ({ code, memo }: Account) => code === here.code && memo === order
+  const [held, sold] = [
+    { cents: 0, more: 0 },
+    { cents: 0, more: 0 },
+  ]
+  const left = new Map(since)
+  // How much more each cent of the sales has cost, since that voucher.
+  const shares: [since: number, share: number][] = []
+  for (const [voucher, own] of groupBy(lines, (line) => line.voucher)) {
+    for (const [id, cents] of left) if (id < voucher && left.delete(id)) held.more += cents
+    for (const { at, code, memo, cents } of own[0]!.source === 'sale_cost'
+      ? own.filter((line) => !isHere(line))
+      : []) {
+      // What other orders have handed on is told by theirs. What comes back from the sales is on its way in the other direction.
+      const from = cents * held.cents > 0 ? held : sold
+      if (!from.cents || (cents < 0 && code === IN_WORK)) continue
+      const part = Math.round((from.more * cents) / from.cents)
+      held.more -= part
+      parts.push({ at, cents: part, to: { code, memo }, from: here })
+      if (code === IN_WORK) parts.push(...(await passedOn(change, memo, new Map([[voucher, part]]))))
+      else {
+        sold.more += part
+        sold.cents += cents
+        shares.push([voucher, sold.cents && sold.more / sold.cents])
+      }
     }
+    held.cents += sum(own, (line) => (isHere(line) ? line.cents : 0))
+  }
+  // Customers have given back their share of that. What it had cost may have been corrected before.
+  const now = sold.more ? await soldCostOf(change, order) : 0
+  for (const { sku, id, cents } of now ? await returnedOf(change, order) : []) {
+    const [, share = 0] = shares.findLast(([voucher]) => voucher < id) ?? []
+    const more = Math.round((cents * share * sold.cents) / now)
+    if (more) parts.push(...(await borneBy(change, { sku, more: new Map([[id, more]]) })))
+  }
+  return parts
+}
+
+async function returnedOf(change: Posting, order: string) {
+  const back = (await SHIPMENTS.all(change, { of: order })).filter((shipment) => shipment.back)
+  const records = [order, ...back.map(({ no }) => no)]
+  const found = []
+  for (const sku of new Set(back.map((shipment) => shipment.sku ?? '')))
+    for (const paper of await costingSince(change, sku))
+      if (paper.reason === 'sale' && paper.moved > 0 && records.includes(paper.record))
+        found.push({ ...paper, sku, cents: gainOf(paper) })
+  return found
 }

@@ -199,6 +199,14 @@ describe('fixed assets', () => {
     expect(await vouchersOf('2013-03')).toMatchObject([{ debit: 26.67, credit: 26.67 }])
     const dearer = { id: 1, was: { origin_value: 2000 }, now: { origin_value: 86_400 } }
     expect((await call('POST /fin/asset/save', dearer)).data).toMatchObject({ corrected: 2 })
+    // It was bought a month later, so the first month takes its charge back, and has it again.
+    const dated = (was: string, now: string) =>
+      call('POST /fin/asset/save', { id: 1, was: { buy_date: was }, now: { buy_date: now } })
+    await dated('2013-01-10', '2013-02-10')
+    expect(await vouchersOf('2013-02')).toEqual([])
+    expect((await call('GET /fin/asset/dep?period=2013-03')).data!.list).toMatchObject([{ acc_after: 1152 }])
+    await dated('2013-02-10', '2013-01-10')
+    await run('2013-02')
     expect(
       await call('POST /fin/asset/save', { id: 1, was: { salvage_rate: 4 }, now: { salvage_rate: 99 } }),
     ).toMatchObject({

@@ -2,7 +2,7 @@
  * The balances with which the books begin, pasted from the trial balance of the system that was used before. They say in
  * which month that is.
  */
-import { cellsOf, linesOf } from '../../../api/csv'
+import { belowTitles, cellsOf, linesOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { DEBTS, type SubjectCode, SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
@@ -108,7 +108,7 @@ function readOpenings(text: string) {
   const missed: string[] = []
   const read = new Set<string>()
   let isSwapped = false
-  for (const line of linesOf(text)) {
+  for (const line of belowTitles(linesOf(text), ([code = '']) => code.startsWith('科目'))) {
     const [coded = '', name = '', first = '', second = '', ...rest] = cellsOf(line)
     // Some programs list the credits first.
     if (/贷/.test(first) && /借/.test(second)) isSwapped = true

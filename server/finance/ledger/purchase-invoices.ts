@@ -6,7 +6,7 @@ import { closingDay, dayText } from '../../../api/times'
 import { forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
 import { noteUnbooked } from '../../warehouse/values'
 import type { Purpose } from './invoice-purposes'
-import { bookLater } from './later-costs'
+import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
 import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
 
@@ -67,7 +67,8 @@ export async function taxOffStock(
 /** An invoice has come: whoever has the goods by now bears what it changes in their cost. */
 async function costInvoiced(change: Posting, invoice: Invoice, head: { date?: string; summary: string }) {
   const { corrections, rest } = await noteInvoice(change, invoice)
-  for (const [sku, more] of corrections) await bookLater(change, sku, more, head)
+  const key = `cost of ${invoice.voucher}`
+  for (const [sku, more] of corrections) await correctCosts(change, { sku, more, key, ...head })
   if (rest) await noteUnbooked(change, 'tax', -rest, head.date?.slice(0, 7))
 }
 
@@ -75,7 +76,8 @@ async function costInvoiced(change: Posting, invoice: Invoice, head: { date?: st
 async function uncorrect(change: Posting, voucher: number, month: string) {
   const { corrections, cents, rest } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
-  for (const [sku, more] of corrections) await bookLater(change, sku, more, head)
+  for (const [sku, more] of corrections)
+    await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
   if (rest) await noteUnbooked(change, 'tax', rest, month)
   return cents
 }

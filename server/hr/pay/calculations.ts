@@ -10,25 +10,22 @@ import {
   money,
   ofDept,
   overtimePay,
-  salaryDue,
   salaryFor,
   type Typed,
   yuan,
 } from '../../../api/hr/pay-rules'
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
 import { grouped, round, sum } from '../../../api/money'
-import { inScope } from '../../../api/org/employee-rules'
-import type { Employee } from '../../../api/org/people'
-import { together } from '../../../api/warehouse/units'
 import { audit } from '../../base/audit'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { enrolMembers } from '../../org/employees'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
+import { lacksOf, NOBODY_LACKS } from './lacks'
 import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
-import { payrollOf, payScopeOf, reckoningOf } from './payslips'
-import { pieceWork, stepsWithout, whoseReportsWait } from './pieces'
+import { payrollOf, reckoningOf } from './payslips'
+import { pieceWork, stepsWithout } from './pieces'
 import { type Facts, workIn } from './work'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>
@@ -51,7 +48,7 @@ export const calculations: Endpoints<CalculationsApi> = {
       const unsetOf = await stepsWithout(reading, month, '单价')
       return slips.map(({ no, typed }) => {
         const auto = explained(workOf(employees.get(no)!, typed))
-        return { no, ...auto, unset: auto.wt === '计件' ? unsetOf(no) : undefined }
+        return { no, ...auto, unset: auto.wt === '计件' ? unsetOf(no) : [] }
       })
     },
   },
@@ -72,7 +69,7 @@ export const calculations: Endpoints<CalculationsApi> = {
           const salary = employees.get(slip.no)!.salary || slip.base
           await keepTyped(change, slip, calculated(slip, salary, autoOf(slip)))
         }
-        return { count: open.length, idle: [], lower: [], untimed: [], absent: [], waiting: [] }
+        return { count: open.length, ...NOBODY_LACKS }
       }
       const workOf = payroll.workOf ?? (await workIn(change, month, people))
       // Without a salary on record, the typed basic pay is the salary, and stays.
@@ -82,21 +79,9 @@ export const calculations: Endpoints<CalculationsApi> = {
         const keys = BY_WORK.filter((key) => key !== 'base' || !hasTypedSalary(slip))
         await takeBack(change, slip, keys)
       }
-      const waiting = await whoseReportsWait(change, month)
-      const untimedOf = await stepsWithout(change, month, '工时')
-      const scope = await payScopeOf(change)
-      const named = (holds: (work: Facts) => boolean) =>
-        open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed)) ? name : []))
-      // Whoever has left, or owns the company, gets a slip only once their reports earn something.
-      const amongAll = (holds: (employee: Employee) => boolean) =>
-        ofDept(people, dept).flatMap((each) => (holds(each) && inScope(scope, each) ? each.name : []))
       return {
         count: open.length,
-        idle: named(({ isPaidByPiece, made, tally }) => isPaidByPiece && !made.length && tally.here > 0),
-        lower: named(({ wages = Infinity, salary, tally }) => wages < salaryDue(salary, tally)),
-        untimed: amongAll(({ no }) => untimedOf(no) !== undefined),
-        absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
-        waiting: amongAll(({ no }) => waiting.has(no)),
+        ...(await lacksOf(change, month, { people: ofDept(people, dept), open, workOf })),
       }
     },
   },
@@ -139,15 +124,13 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 
 /** What the screens tell of the month's work, beside the slip. */
 function explained({ salary, tally, otH, made, reported, wages, late = 0, ...facts }: Facts): AutoPay {
-  const { isPaidByPiece, before, isUndated, isDatedByAccount } = facts
+  const { isPaidByPiece, salaried, isUndated, isDatedByAccount } = facts
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
-    const done = together(made)
-      .map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`)
-      .join('、')
+    const done = made.map(({ qty, unit }) => `${grouped(round(qty, 3))} ${unit}`).join('、')
     const parts = [
-      done && `完成 ${done}，报工工资合计 ${money(wages - before)}`,
-      before && `转为计件前按月薪 ${money(before)}`,
+      done && `完成 ${done}，报工工资合计 ${money(wages - salaried)}`,
+      salaried && `按月薪的日子 ${money(salaried)}`,
       lateText,
     ]
     const amount = round(wages + late)

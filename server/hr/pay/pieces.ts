@@ -1,21 +1,65 @@
 /** The one place where pay meets production. */
 import { groupBy } from '../../../api/groups'
+import { hasCome } from '../../../api/hr/attendance-rules'
+import { isPieceWorker, unreportedDays } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum, toYuan } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import type { Employee } from '../../../api/org/people'
-import { lastDayOf, monthText, thisMonth } from '../../../api/times'
+import { dayText, instantOf, lastDayOf, monthText, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
-import { type Amount, together } from '../../../api/warehouse/units'
+import { singleUnit } from '../../../api/measures'
+import { type Amount, inEachUnit, inUnit } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
+import { recordOn } from '../../org/former'
 import { workerId } from '../../production/floor/steps'
-import { monthWages, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
+import { unreportedIn } from '../../production/output'
+import { monthWages, PROCESS_LOGS, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
+import { daysIn } from '../days'
 import type { FixedSlip } from './kept'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
 
 const NOTHING: { made: Amount[]; wages: number } = { made: [], wages: 0 }
+
+/** Days of a month on which somebody was paid by the piece, or had a salary. */
+interface Terms {
+  from: string
+  until: string
+  /** As it was then. */
+  record: Employee
+  byPiece: boolean
+}
+
+/** The terms of who went over from a salary to pieces within the month, or back, oldest first. Others have none. */
+export function termsIn(employee: Employee, month: string): Terms[] {
+  const changes = employee.past?.filter(({ until }) => until.startsWith(month)) ?? []
+  const terms: Terms[] = []
+  let from = `${month}-01`
+  for (const until of new Set([...changes.map((each) => each.until), lastDayOf(month)])) {
+    const record = recordOn(employee, until)
+    terms.push({ from, until, record, byPiece: isPieceWorker(record, 1) })
+    from = dayText(1, instantOf(until))
+  }
+  return new Set(terms.map(({ byPiece }) => byPiece)).size > 1 ? terms : []
+}
+
+/** The reports of days on which an employee had a salary in a month of several terms: it pays for them. */
+async function coveredBySalary(
+  reading: InCompany,
+  employee: Employee,
+  month: string,
+  own: readonly string[],
+) {
+  const salaried = termsIn(employee, month).filter(({ byPiece }) => !byPiece)
+  const logs = salaried.length ? await PROCESS_LOGS.all(reading, { during: month }) : []
+  return logs.filter(
+    ({ worker = '', date }) =>
+      own.includes(worker) && salaried.some(({ from, until }) => date >= from && date <= until),
+  )
+}
 
 /**
  * Answers a function that tells how many pieces an employee reported in the month, or in another one since `from`, and
@@ -25,12 +69,26 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
   const userOf = await accountsOf(reading)
   const byWorker = groupBy(await monthWages(reading, from, month), ({ worker }) => worker)
   const work = new Map<string, { made: Amount[]; wages: number }>()
-  for (const { no } of employees) {
-    const own = workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
-    for (const [of, rows] of groupBy(own, (row) => row.month))
-      work.set(no + of, { made: together(rows), wages: round(toYuan(sum(rows, ({ cents }) => cents))) })
+  for (const employee of employees) {
+    const { no } = employee
+    const ids = workersOf(no, userOf.get(no))
+    const own = ids.flatMap((worker) => byWorker.get(worker) ?? [])
+    for (const [of, rows] of groupBy(own, (row) => row.month)) {
+      const covered = await coveredBySalary(reading, employee, of, ids)
+      const made = inEachUnit(
+        [...rows, ...covered.map(({ unit, qty }) => ({ unit, qty: -qty }))].map(inSingles),
+      )
+      const wages = toYuan(sum(rows, ({ cents }) => cents)) - sum(covered, ({ wage }) => wage)
+      work.set(no + of, { made: made.filter(({ qty }) => qty), wages: round(wages) })
+    }
   }
   return (no: string, of = month) => work.get(no + of) ?? NOTHING
+}
+
+/** "2 万件" are 20,000 件, but boxes are no pieces. */
+function inSingles({ qty, unit }: Amount): Amount {
+  const one = singleUnit(unit)
+  return { qty: inUnit(qty, unit, one) ?? qty, unit: one }
 }
 
 /** The ids under which somebody's work was reported. */
@@ -70,14 +128,43 @@ export async function ownPieces(
   return { made, wages, others: others.filter(({ amount }) => amount), paid }
 }
 
+/** Answers a function that tells an employee's own of these rows. */
+async function ownOf<Row extends { worker: string }>(reading: InCompany, rows: readonly Row[]) {
+  const userOf = await accountsOf(reading)
+  const byWorker = groupBy(rows, ({ worker }) => worker)
+  return (no: string) => workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
+}
+
 /** Answers a function that tells at which steps an employee's work of the month had no price, or no hours. */
 export async function stepsWithout(reading: InCompany, month: string, what: '单价' | '工时') {
-  const userOf = await accountsOf(reading)
   const all = (await unpricedWork(reading)).filter((work) => work.month === month && work.lacks === what)
-  const byWorker = groupBy(all, ({ worker }) => worker)
+  const workOf = await ownOf(reading, all)
+  return (no: string) => [...new Set(workOf(no).map(({ step }) => step))]
+}
+
+/** Answers a function that tells what an employee has named at the end of shifts alone, such as "装配 95件". */
+export async function onlyAtShiftEnd(reading: InCompany, month: string) {
+  const workOf = await ownOf(reading, await unreportedIn(reading, month))
+  return (no: string) => workOf(no).map(({ op, qty, unit }) => `${op} ${figureText(round(qty, 3))}${unit}`)
+}
+
+/** Answers a function that tells on how many days an employee came and reported nothing; nothing for who doesn't punch. */
+export async function daysWithoutReport(reading: InCompany, month: string) {
+  const daysOf = await daysIn(reading, month)
+  const logs = await PROCESS_LOGS.all(reading, { during: month })
+  const workOf = await ownOf(
+    reading,
+    logs.map(({ worker = '', date }) => ({ worker, date })),
+  )
   return (no: string) => {
-    const own = workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
-    return own.length ? [...new Set(own.map(({ step }) => step))] : undefined
+    const came = (daysOf.get(no) ?? []).filter((each) => hasCome(each) && each.day < dayText())
+    const reported = new Set(workOf(no).map(({ date }) => date))
+    return came.length
+      ? unreportedDays(
+          came.map(({ day }) => day),
+          reported,
+        )
+      : undefined
   }
 }
 

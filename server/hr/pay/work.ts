@@ -11,17 +11,16 @@ import { timeOfId } from '../../base/ids'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { employeesOf } from '../../org/employees'
-import { recordOn } from '../../org/former'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
 import { fixedSlips, keepSlip, keptSlips, paidBetween, slipsForPieces } from './kept'
-import { isPieceWorkPaid, pieceWork } from './pieces'
+import { isPieceWorkPaid, pieceWork, termsIn } from './pieces'
 
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
-  /** The part of the piece wages that a salary brings for the days before somebody went over to pieces. */
-  before: number
+  /** The part of the piece wages that is a salary, for the days of the month on which there was one. */
+  salaried: number
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
   /** They are paid from the day on which their account came, which needn't be that of their entry. */
@@ -44,12 +43,20 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const stay = stayOf(employee)
     const tally = tallyOf(stay)
     const { made, reported, due, late } = piecesOf(employee.no)
-    const isPaidByPiece = isPieceWorker(employee, due)
+    const terms = termsIn(employee, month)
+    const isPaidByPiece = isPieceWorker(employee, due) || terms.length > 0
     const lateWages = sum(Object.values(late), (amount) => amount)
-    const before = isPaidByPiece ? salaryBefore(employee, month, (left) => tallyOf({ ...stay, left })) : 0
+    const salaried = sum(terms, ({ from, until, record, byPiece }) => {
+      const part = {
+        ...stay,
+        join: [stay.join ?? from, from].sort()[1],
+        left: [stay.left || until, until].sort()[0],
+      }
+      return byPiece ? 0 : salaryDue(record.salary ?? 0, tallyOf(part))
+    })
     // Whoever has reported nothing gets the salary.
     const wages =
-      isPaidByPiece && (reported || before) ? round(before + due - Math.max(0, lateWages)) : undefined
+      isPaidByPiece && (reported || salaried) ? round(salaried + due - Math.max(0, lateWages)) : undefined
     return {
       salary,
       // Whoever typed the pay of a month knew how much of it was worked.
@@ -58,27 +65,17 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       wages,
       late: Math.max(0, lateWages),
       isPaidByPiece,
-      before,
+      salaried,
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       made,
       reported,
       pieces:
-        isPieceWorker(employee, 1) || lateWages
+        isPieceWorker(employee, 1) || terms.length || lateWages
           ? { ...late, ...(wages !== undefined && { [month]: due - lateWages }) }
           : undefined,
     }
   }
-}
-
-/** What the days bring on which somebody who is paid by the piece by now still had a salary. */
-function salaryBefore(employee: Employee, month: string, tallyUntil: (day: string) => Tally) {
-  const changes = employee.past?.filter(({ until }) => until.startsWith(month)) ?? []
-  for (const { until } of changes.toReversed()) {
-    const then = recordOn(employee, until)
-    if (then.salary && !isPieceWorker(then)) return salaryDue(then.salary, tallyUntil(until))
-  }
-  return 0
 }
 
 /**

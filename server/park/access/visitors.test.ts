@@ -40,6 +40,10 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
   const waiting = async (host: typeof staff) =>
     (await host.must('GET /todo/board')).groups.filter(({ type }) => type === 'visitor').length
   expect([await waiting(staff), await waiting(manager)]).toEqual([1, 0])
+  // Whoever never came waits for nobody.
+  vi.setSystemTime(Date.now() + 2 * DAY)
+  expect(await waiting(staff)).toBe(0)
+  vi.useRealTimers()
   await staff.must('POST /park/access/visitor/approve', { id, pass: 1 })
   expect(await staff.call('POST /park/access/visitor/approve', { id, pass: 0 })).toMatchObject({ ok: false })
   expect(await manager.notices('visitor')).toMatchObject([{ title: '✅ 李小满同意接待，请放行' }])

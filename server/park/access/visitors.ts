@@ -25,6 +25,7 @@ import { activeMembers, checkedName, memberById } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
   addVisit,
+  firstDayToCome,
   type Hosted,
   hostOf,
   isPast,
@@ -150,7 +151,8 @@ export const visitors: Endpoints<VisitorsApi> = {
         from visitors where company = ${session.company} and host_id = ${session.user}
         order by approve_status <> 0, id desc limit 200`
       const [waiting] = await sql<{ count: number }>`select count(*) as count from visitors
-        where company = ${session.company} and host_id = ${session.user} and approve_status = 0`
+        where company = ${session.company} and host_id = ${session.user} and approve_status = 0
+          and visit_at >= ${firstDayToCome()}`
       return { list, pending: waiting!.count }
     },
   },
@@ -182,7 +184,8 @@ export const waitingVisitors: Waiting<'visitor'> = {
   async find({ sql, session: { company, user } }, most) {
     const rows = await sql<Pick<Visit, 'id' | 'name' | 'org' | 'visit_at'> & { count: number }>`
       select id, name, org, visit_at, count(*) over () as count from visitors
-      where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
+      where company = ${company} and host_id = ${user} and approve_status = 0 and visit_at >= ${firstDayToCome()}
+      order by id limit ${most}`
     return counted(rows, ({ id, name, org, visit_at: time }) => ({ id, name, org, time }))
   },
 }

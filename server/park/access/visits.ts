@@ -58,8 +58,8 @@ export async function addVisit(sql: Sql, company: number, visit: NewVisit): Prom
 }
 
 /** A pass ends with the day of the visit. Whoever comes late at night has some hours more. */
-export const isPast = ({ visit_at }: Pick<Visit, 'visit_at'>) =>
-  visit_at.slice(0, 10) < dayText(0, Date.now() - 4 * HOUR)
+export const firstDayToCome = () => dayText(0, Date.now() - 4 * HOUR)
+export const isPast = ({ visit_at }: Pick<Visit, 'visit_at'>) => visit_at.slice(0, 10) < firstDayToCome()
 
 /** A visit with the name that its host has today, if the host is still a member. */
 export type Hosted = StoredVisit & { host_today: string | null }

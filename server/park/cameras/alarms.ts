@@ -12,7 +12,7 @@ import { inTurns, orRefusal } from '../../outside/rounds'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { isDemo } from './demo'
 import { motionBetween } from './motion'
-import { type CameraRow, isPatrolled } from './records'
+import { type CameraRow, isPatrolled, settleAlarms } from './records'
 import { sharedStill, typeOf } from './watching'
 
 export const alarmsTables = [
@@ -51,9 +51,8 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
       const [alarm] = await sql<{ camera: number }>`
         select camera from camera_alarms where company = ${session.company} and id = ${body.id}`
       if (!alarm) refuse('告警不存在')
-      // Whoever looks at a camera settles all that it had told until then. Who handled an alarm first stays on record.
-      await sql`update camera_alarms set status = 1, handled_by = ${session.user}, handled_at = ${timeText()}
-        where company = ${session.company} and camera = ${alarm.camera} and id <= ${body.id} and status = 0`
+      // Whoever looks at a camera has seen what it told before.
+      await settleAlarms({ sql, session }, alarm.camera, body.id)
     },
   },
 

@@ -3,10 +3,12 @@ import { isEdit } from '../../../api/edits'
 import { type Camera, CameraFields, type CameraRecordsApi } from '../../../api/park/cameras'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
+import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Acting } from '../../base/lists'
 import { encipher } from '../../base/secrets'
 import { audit } from '../../base/audit'
 import { stopStream } from '../../outside/cameras/streams'
@@ -92,6 +94,7 @@ export const records: Endpoints<CameraRecordsApi> = {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`
       await silenceEnded(sql, { company: session.company, kind: '摄像头', device: id })
+      await settleAlarms({ sql, session }, id)
       await audit({ sql, session }, '删除摄像头', name)
       after(() => stopStream(id))
     },
@@ -178,4 +181,10 @@ async function countUnhandled(sql: Sql, company: number) {
   const [row] = await sql<{ count: number }>`
     select count(*) as count from camera_alarms where company = ${company} and status = 0`
   return row!.count
+}
+
+/** All that the camera had told until that alarm. Who handled one first stays on record. */
+export function settleAlarms({ sql, session }: Acting, camera: number, newest = Number.MAX_SAFE_INTEGER) {
+  return sql`update camera_alarms set status = 1, handled_by = ${session.user}, handled_at = ${timeText()}
+    where company = ${session.company} and camera = ${camera} and id <= ${newest} and status = 0`
 }

@@ -22,7 +22,7 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { reportedSince } from '../reported-since'
-import { bookShift } from '../shift-pieces'
+import { bookShift, unreportedOf } from '../shift-pieces'
 import { bookWork } from '../work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
@@ -131,14 +131,19 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const unit = stepUnit(routing, step)
       const ideal = hasOutput && hours ? idealHours(step, body.outQty + body.bad, unit) : undefined
       if (shift) await keepShift(change, { ...shift, ...report, ideal, unit, st: '已下工' })
+      let unpaid: number | undefined
       if (shift && hasOutput) {
-        const made = { qty: body.outQty, bad: body.bad, worker: worker.id }
-        await bookShift(change, { at: { routing, step }, op: shift.step, day: dayOf(shift), ...made })
+        const at = { day: dayOf(shift), worker: worker.id }
+        const made = { qty: body.outQty, bad: body.bad }
+        await bookShift(change, { at: { routing, step }, op: shift.step, ...at, ...made })
+        unpaid = step.unpaid
+          ? undefined
+          : await unreportedOf(change, { ...at, step: stepCode(routing.code, step), unit })
       }
       if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
-      return { ...report, in: shift?.in }
+      return { ...report, in: shift?.in, unpaid }
     },
   },
 

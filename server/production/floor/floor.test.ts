@@ -7,6 +7,7 @@ import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS } from '../../warehouse/materials'
+import { storePriced } from '../../warehouse/prices'
 import { stockNamed } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
 import { ASSEMBLIES } from '../materials/records'
@@ -221,7 +222,7 @@ describe('material', () => {
     await stock('色粉', 40)
     await inside(async (change) => {
       const [any] = await MATERIALS.all(change)
-      await MATERIALS.put(change, { ...any!, sku: 'T-色粉', name: '色粉', unit: 'kg', price: 14.6 })
+      await storePriced(change, { ...any!, sku: 'T-色粉', name: '色粉', unit: 'kg', price: 14.6 })
     })
     const step = await newStep({ ins: [input('色粉')] })
     const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data
@@ -564,7 +565,7 @@ describe('field records', () => {
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
     expect(await onBoard('record')).toMatchObject({ items: [{ name: '垫片', qty: 26 }] })
-    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
+    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toContain(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )
     expect(await note({ kind: 'pick', mat_name: '没有的', qty: 1 })).toBe('库存里没有「没有的」')

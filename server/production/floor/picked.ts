@@ -134,6 +134,7 @@ export async function useAtLine(
     as: 'line',
     order: served?.order,
     rel: `耗材消耗 ${step}`,
+    record: wo,
     date: await dayInBooks(change, day),
   })
   const taken = booked.lines.map(({ moved }) => Math.abs(moved))

@@ -113,9 +113,12 @@ export const reports: Endpoints<ReportsApi> = {
           ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
           : await WORKORDERS.all(reading)
       const routings = await ROUTINGS.all(reading)
+      const timed = new Set(
+        routings.flatMap(({ steps }) => steps.filter(asksForHours).map(({ name }) => name)),
+      )
       const isTimed = (order: WorkOrder, op: Operation) => {
-        const step = stepOfOperation(routings, order, op)?.step
-        return (step && asksForHours(step)) || undefined
+        const at = timed.has(op.name) ? stepOfOperation(routings, order, op) : undefined
+        return (at && asksForHours(at.step)) || undefined
       }
       const orders = wanted.toReversed().map((order) => ({
         no: order.no,
@@ -127,6 +130,7 @@ export const reports: Endpoints<ReportsApi> = {
           name: op.name,
           machine: op.machine,
           qty: op.qty,
+          done: op.done,
           isMine: isOpenFor(op, me) || undefined,
           isDone: !isOpen(op) || undefined,
           asksForHours: isTimed(order, op),
@@ -295,8 +299,8 @@ const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, worker, step, mode, qty, unit, within } = log
-  return { no, wo, order, by, worker, step, mode, qty, unit, within }
+  const { no, wo, order, by, worker, step, mode, qty, unit, within, road } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, within, road }
 }
 
 /** What users read of work that was reported on another screen. */

@@ -2,7 +2,7 @@
  * Material that a work order has got and doesn't need comes back into a store, also after the order has ended. The order
  * no longer bears its cost.
  */
-import { round, sum, toYuan } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
@@ -33,22 +33,6 @@ export async function heldFor(reading: InCompany, no: string, { sku, unit }: { s
       held.cost += costs[at] ?? 0
     }
   return { ...held, qty: round(held.qty, 6), cost: round(held.cost, 6) }
-}
-
-/** The price of material was mistyped, or its invoice came after it was drawn: the work order has cost so much more. */
-export async function correctPicked(
-  change: InCompany,
-  { wo, paper, sku, cents }: Record<'wo' | 'paper' | 'sku', string> & { cents: number },
-) {
-  const picks = await PICKS.all(change, { of: wo })
-  const own = picks.filter(({ no }) => no === paper)
-  for (const pick of own.length ? own : picks) {
-    const { items, costs = [] } = pick
-    const at = items.findIndex((item, place) => item.sku === sku && costs[place])
-    if (at < 0) continue
-    await PICKS.put(change, { ...pick, costs: costs.with(at, round(costs[at]! + toYuan(cents), 6)) })
-    return
-  }
 }
 
 /** What has partly come back from a work order can't be taken back from it whole. */

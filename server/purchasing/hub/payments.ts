@@ -60,8 +60,7 @@ import { bookPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoice } from '../../warehouse/invoiced'
-import { purchasePapers } from '../../warehouse/papers'
+import { noteInvoice, repriceBought } from '../../warehouse/invoiced'
 import {
   fileOf,
   overpaidBeside,
@@ -336,9 +335,11 @@ async function atInvoicedPrice(
   const dearer = isFull && payable ? round(paid - payable) : 0
   if (!dearer || (dearer < 0 && !isFinal)) return file
   const summary = `货款差额 ${no} ${sup}`
-  const bought = { times: 1 + dearer / payable, date, summary, party: { id: supId, name: sup } }
-  for (const { sku } of file.order.items)
-    await correctCosts(change, { ...bought, sku, papers: await purchasePapers(change, sku, po) })
+  const head = { date, summary, party: { id: supId, name: sup } }
+  for (const { sku } of file.order.items) {
+    const more = await repriceBought(change, { sku, purchase: po }, 1 + dearer / payable)
+    if (more.size) await correctCosts(change, { ...head, sku, more })
+  }
   return { ...file, order: { ...file.order, dearer: round((file.order.dearer ?? 0) + dearer) } }
 }
 

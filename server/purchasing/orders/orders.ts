@@ -27,9 +27,9 @@ import { audit } from '../../base/audit'
 import { correctCosts } from '../../finance/ledger/later-costs'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
-import { storePriced } from '../../warehouse/material-master'
+import { repriceBought } from '../../warehouse/invoiced'
 import { MATERIALS, materialsByCode } from '../../warehouse/materials'
-import { purchasePapers } from '../../warehouse/papers'
+import { storePriced } from '../../warehouse/prices'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
@@ -138,11 +138,11 @@ export const orders: Endpoints<OrdersApi> = {
       if (PURCHASE_STATES[st].placed) await countForVendor(change, [{ ...line, price: price - was }], 0)
       const party = { id: vid, name: vendor }
       const summary = `更正单价 ${no} ${mat} ${vendor}`.trim()
-      const papers = await purchasePapers(change, sku, no)
-      await correctCosts(change, { sku, papers, times: price / was, party, summary })
+      const more = await repriceBought(change, { sku, purchase: no }, price / was)
+      if (more.size) await correctCosts(change, { sku, more, party, summary })
       // The material may have taken it from its first delivery.
       const material = await MATERIALS.get(change, sku)
-      if (material?.price === was) await storePriced(change, material, { ...material, price })
+      if (material?.price === was) await storePriced(change, { ...material, price })
       await audit(change, '更正采购单价', `${no} ${mat} ${yuan(was)} → ${yuan(price)}`)
     },
   },

@@ -56,7 +56,7 @@ whoWants({
 onUndo('returned', async (change, po, papers) => {
   const [{ sku, qty, unit }] = papers
   const line = (await lineOf(change, po, sku)) ?? refuse('采购单不存在')
-  const { returned, worth } = await partOf(change, line, { qty, unit })
-  await undoReturn(change, papers, worth, purchaseOf(line))
+  const { returned } = await partOf(change, line, { qty, unit })
+  await undoReturn(change, papers, purchaseOf(line))
   await PURCHASES.put(change, { ...line, back: rest(line.back ?? 0, returned) || undefined })
 })

@@ -8,6 +8,7 @@ import {
   type ArchiveApi,
   Assignment,
   CustomerFile,
+  type Follow,
   type Listed,
   NewAvatar,
   NewFollow,
@@ -19,6 +20,7 @@ import {
   ProductFields,
   SupplierFile,
 } from '../../../api/sales/customers/archive'
+import { FOLLOW_WAYS, type FollowWay } from '../../../api/sales/customers/crm-rules'
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
@@ -53,7 +55,7 @@ import {
   teamsNow,
   tellOwner,
 } from './parties'
-import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
+import { addRow, CONTRACTS, FOLLOWS, inOneHistory, newestFirst, PRODUCTS, VISITS } from './records'
 import { purchaseDocuments } from './trade'
 
 export const archive: Endpoints<ArchiveApi> = {
@@ -85,8 +87,7 @@ export const archive: Endpoints<ArchiveApi> = {
       if (!mayOpenParty(party, reading.session)) return { lockedBy: party.owner }
       return {
         party,
-        visits: await newestFirst(reading, VISITS, id),
-        follows: await newestFirst(reading, FOLLOWS, id),
+        ...(await contactsWith(reading, id)),
         products: await PRODUCTS.all(reading, { of: id }),
         contracts: await newestFirst(reading, CONTRACTS, id),
         orders: await ordersOf(reading, party),
@@ -213,7 +214,8 @@ export const archive: Endpoints<ArchiveApi> = {
         type: body.type,
         txt,
       })
-      await listOf(party.id).put(change, { ...party, visitedAt: at })
+      const isDone = isCustomer(party) && party.nextFollow <= at.slice(0, 10)
+      await listOf(party.id).put(change, { ...party, visitedAt: at, ...(isDone && { nextFollow: '' }) })
     },
   },
 
@@ -282,9 +284,27 @@ export async function saveProduct(
 export async function addFollow(change: Acting, customer: Customer, text: string, way = '', next = '') {
   const txt = text.trim() || refuse('请填写跟进内容')
   const { id: party, nextFollow } = customer
-  await addRow(change, FOLLOWS, { party, at: timeText(), by: change.session.name, txt, way, next })
+  const at = timeText()
+  await addRow(change, FOLLOWS, { party, at, by: change.session.name, txt, way, next })
   const isDone = nextFollow && nextFollow <= dayText()
-  if (next || isDone) await CUSTOMERS.put(change, { ...customer, nextFollow: next })
+  const isVisit = way === ('visit' satisfies FollowWay)
+  if (next || isDone || isVisit)
+    await CUSTOMERS.put(change, {
+      ...customer,
+      ...((next || isDone) && { nextFollow: next }),
+      ...(isVisit && { visitedAt: at }),
+    })
+}
+
+/** The visits and the other follow-ups, newest first, whichever of the archive and the CRM they were entered in. */
+async function contactsWith(reading: InCompany, id: string) {
+  const follows = await newestFirst(reading, FOLLOWS, id)
+  const isVisit = ({ way }: Follow) => way === ('visit' satisfies FollowWay)
+  const visited = follows.filter(isVisit).map((each) => ({ ...each, type: FOLLOW_WAYS.visit[0] }))
+  return {
+    visits: inOneHistory(await newestFirst(reading, VISITS, id), visited),
+    follows: follows.filter((each) => !isVisit(each)),
+  }
 }
 
 const kindWord = (party: Party) => (isCustomer(party) ? '客户' : '供应商')

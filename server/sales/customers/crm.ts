@@ -2,14 +2,23 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { CrmApi } from '../../../api/sales/customers/crm'
-import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
+import { amountOf, FOLLOW_WAYS, type FollowWay, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue, mayOpenParty } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import { crmCustomer, crmRow, isOver, needsFollow } from './crm-record'
 import { CUSTOMERS, namesOfCustomers, seenCustomer, teamsNow } from './parties'
-import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS } from './records'
+import {
+  CONTACTS,
+  CONTRACTS,
+  FOLLOWS,
+  inOneHistory,
+  newestFirst,
+  OPPORTUNITIES,
+  PRODUCTS,
+  VISITS,
+} from './records'
 import { unbilledOf } from '../orders/credit'
 import { dealingsOf } from './trade'
 
@@ -93,10 +102,21 @@ export const crm: Endpoints<Pick<CrmApi, Extract<keyof CrmApi, `GET ${string}`>>
         contracts: (await newestFirst(reading, CONTRACTS, id)).map(({ no, name, amount, sign }) => {
           return { no, title: name, amount, sign_date: sign }
         }),
-        follows: (await newestFirst(reading, FOLLOWS, id)).map(({ at, way, by, txt, next }) => {
+        follows: inOneHistory(
+          await newestFirst(reading, FOLLOWS, id),
+          (await newestFirst(reading, VISITS, id)).map((visit) => {
+            return { ...visit, way: wayOf(visit.type), next: '' }
+          }),
+        ).map(({ at, way, by, txt, next }) => {
           return { at, type: way, owner: by, content: txt, next_date: next }
         }),
       }
     },
   },
+}
+
+/** What the CRM calls the archive's 电话沟通. */
+function wayOf(type: string) {
+  const ways = Object.keys(FOLLOW_WAYS) as FollowWay[]
+  return ways.find((way) => FOLLOW_WAYS[way].some((name) => type.startsWith(name))) ?? 'other'
 }

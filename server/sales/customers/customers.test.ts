@@ -96,6 +96,22 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   await expectNothing()
 })
 
+test('a visit counts in the archive and in the CRM, wherever it is entered', async () => {
+  const { id, rid } = await newCustomer({ next_follow: dayText() })
+  const followUp = { customer_id: rid, type: 'visit', content: '看样灯', next_date: '' }
+  expect(await send('POST /crm/follow/save', manager, followUp)).toMatchObject({ ok: true })
+  const visit = { party: id, type: '电话沟通', at: '', by: '', txt: '报价' }
+  await send('POST /archive/visit', manager, visit)
+  const { party, visits, follows } = await fileOf(id)
+  expect(party).toMatchObject({ nextFollow: '', visitedAt: expect.stringContaining(dayText()) })
+  expect([visits.map(({ txt }) => txt).toSorted(), follows]).toEqual([['报价', '看样灯'], []])
+  const { follows: told } = (await send(`GET /crm/customer/detail?id=${rid}`, manager)).data!
+  expect(told.map(({ type, content }) => `${type} ${content}`).toSorted()).toEqual([
+    'call 报价',
+    'visit 看样灯',
+  ])
+})
+
 test('in the CRM, a salesperson sees only their own customers and names no owner', async () => {
   const [boss, seller] = [await app.signIn('admin', OTHER_COMPANY), await salesperson()]
   const save = (token: string, body: object) => send('POST /crm/customer/save', token, body)

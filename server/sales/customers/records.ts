@@ -71,3 +71,10 @@ export async function addRow<Row extends { id: number }>(
 export async function newestFirst<Row>(reading: InCompany, rows: List<Row>, of?: string | number) {
   return (await rows.all(reading, { of })).toReversed()
 }
+
+/** Two histories as one, newest first. Each keeps its own order: what was entered late, for an earlier day, stays on top. */
+export function inOneHistory<Row extends { at: string }>(one: readonly Row[], other: readonly Row[]) {
+  const [left, right, all] = [[...one], [...other], [] as Row[]]
+  while (left[0] && right[0]) all.push((left[0].at >= right[0].at ? left : right).shift()!)
+  return [...all, ...left, ...right]
+}

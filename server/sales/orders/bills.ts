@@ -85,7 +85,7 @@ export async function takeBackBill(
   const meant = own || credited ? [own].filter((bill) => bill !== undefined) : bills
   if (sum(meant, ({ amount }) => amount) < cents)
     refuse(
-      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回 ${roundedYuan(worth)}，再撤回`,
+      `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回${change.session.seesPrices ? ` ${roundedYuan(worth)}` : '原来的数'}，再撤回`,
     )
   const whole = all && bills.length === 1 ? bills[0]!.amount : cents
   const day = await dayOfSale(change, meant[0]!)
@@ -111,7 +111,9 @@ export async function lowerBills(change: Acting, bills: readonly Pick<Bill, 'id'
     const amount = bill.amount - less
     const typed = bill.received - bill.receipted
     if (typed > amount)
-      refuse(`${bill.order_no} 的应收里直接填了已收 ${roundedYuan(toYuan(typed))}，请财务先改回`)
+      refuse(
+        `${bill.order_no} 的应收里直接填了已收${change.session.seesPrices ? ` ${roundedYuan(toYuan(typed))}` : '金额'}，请财务先改回`,
+      )
     const day = await dayOfSale(change, bill)
     await postDifference(change, bill, -less, day)
     const tooMuch = Math.max(0, bill.received - amount)

@@ -1,8 +1,11 @@
 /** A delivery costs what its own goods have taken in production, not its part of all that the order has taken so far. */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { neededOf } from '../../../api/production/floor/needs'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
@@ -10,9 +13,11 @@ import { heldInWork } from '../../finance/ledger/automatic'
 import { asOwn, dispatchedFor } from '../../production/orders/chained'
 import { heldFor } from '../../production/orders/given-back'
 import { PICKS } from '../../production/orders/records'
+import { ROUTINGS } from '../../production/structure/records'
 import { stockRowOf } from '../../warehouse/stock-rows'
+import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { billedOf } from './dispatch'
-import { needsOf } from './product-bills'
+import { type Need, needsOf } from './product-bills'
 import { CHAIN_WORK } from './records'
 
 /**
@@ -77,17 +82,39 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
     const { no, item = 0, st } = work
     const line = items[item]
     if (!line) continue
-    const pieces = pricedPieces(work) * perPiece(line)
-    const needs = (WORK_ORDER_STATES[st].open && needsFor(line, pieces)) || []
+    const isOpen = WORK_ORDER_STATES[st].open
+    const all = pricedPieces(work) * perPiece(line)
+    const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen
+      ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
+      : []
+    const soFar = Math.max(work.done, work.receipt?.qty ?? 0) * perPiece(line)
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
-      // A part of the material is for as many pieces, and the others have taken none yet.
-      const part = need ? Math.min(1, qty / need) : 1
-      if (cost && pieces && part > 0) found.push({ item, sku, cost, pieces: pieces * part })
+      // A part of the material is for as many pieces, and the others have taken none yet. Where nobody knows how much they
+      // need, what was drawn so far is for those that were made so far.
+      const pieces = need ? all * Math.min(1, qty / need) : (isOpen && soFar) || all
+      if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
     }
   }
   return found
+}
+
+/** What the steps of its routing use for a whole work order, as far as they name goods of the stock. */
+async function needsByRouting(reading: InCompany, work: WorkOrder) {
+  const [routing] = routingsOfOrder(await ROUTINGS.all(reading), work)
+  const needs = []
+  for (const step of routing?.steps ?? []) {
+    const at = { routing: routing!, step }
+    const made = inStepUnit(at, work.qty, work.unit)
+    for (const input of step.ins) {
+      const row = input.kind === '半成品' || !input.sku ? undefined : await stockRowOf(reading, input.sku)
+      const qty = row && made && neededOf(input, batchAt(at), { qty: made })
+      const needed = qty && (await inStockUnitIfKnown(reading, { ...input, qty }, row))
+      if (needed) needs.push({ sku: input.sku, qty: needed })
+    }
+  }
+  return needs
 }

@@ -59,8 +59,8 @@ export async function dayBack(reading: InCompany, { party, order_no, amount }: B
 }
 
 /** By these words, the notices of what came back are found again where it turns out to be a mistake. */
-const toldOf = ({ cus, order, no }: Shipment, name: string, { qty, unit }: Goods) =>
-  `${cus} ${order || no} · ${name} ${qty} ${unit}`
+const toldOf = ({ cus, order, no, at }: Shipment, name: string, { qty, unit }: Goods) =>
+  `${cus} ${order || no} · ${name} ${qty} ${unit}（${at} 发出）`
 
 /** So much of a shipment's goods, in the unit in which they were sent; 0 where that can't be told. */
 async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, { qty, unit }: Goods) {
@@ -118,6 +118,7 @@ whoHasGoods({
       as: 'sale',
       by,
       rel: `客户退货 ${source} · ${cus}`,
+      record: batchedFor(shipment),
       undo: `return ${no}`,
     })
     await returnToOwnBatches(change, shipment, returned, wh)

@@ -60,15 +60,15 @@ export function materialDemand(lines: readonly FedLine[]) {
     const speed = bottleneckOf(steps)?.speed
     if (!cur || cur.done >= cur.qty || !speed) return []
     const hoursLeft = round((cur.qty - cur.done) / speed, 1)
-    return usesOf(fed).map((use) => {
-      const need = rounded(use.perH * hoursLeft, use.unit)
-      return { ...use, hoursLeft, need, runOut: cover(use.stock, use.perH) }
-    })
+    return usesOf(fed).map((use) => ({ ...use, hoursLeft, need: rounded(use.perH * hoursLeft, use.unit) }))
   })
   const merged = byMaterial(detail).map(({ all, first, lines }) => {
     const { mat, name, unit, stock, elsewhere, wh } = first
     const need = sum(all, (each) => each.need)
-    const runOut = Math.min(...all.map((each) => each.runOut))
+    const runOut = cover(
+      stock,
+      sum(all, ({ perH }) => perH),
+    )
     // Auxiliary materials are bought like raw ones.
     const kind = isSemi(first) ? '半成品' : '原料'
     // What lies in another warehouse has only to be brought. It isn't bought again.

@@ -40,6 +40,19 @@ test('a quantity and a price give a row its amount, which can be typed over', as
   expect(form.values()).toEqual({ 明细: '纸 4,000 1.66 ¥6600 ｜ 合计 ¥6600.00', 金额: '6600.00' })
 })
 
+test('an amount with its unit counts, and one that cannot be read is refused', async () => {
+  const form = open(field('明细', { cols: ['物料', '数量', '单价', '金额'] }), field('金额'))
+  await page.getByLabelText('第 1 行金额').fill('35')
+  await page.getByLabelText('第 2 行金额').fill('20元')
+  expect(form.values()).toEqual({ 明细: '   ¥35 ;    ¥20 ｜ 合计 ¥55.00', 金额: '55.00' })
+  await page.getByLabelText('第 1 行单价').fill('3')
+  await page.getByLabelText('第 1 行数量').fill('20张')
+  expect(form.values()['金额']).toBe('80.00')
+  await page.getByLabelText('第 2 行金额').fill('20张')
+  void form.submit(() => {})
+  await expect.element(page.getByText('第 2 行的金额请填数字')).toBeVisible()
+})
+
 test('choices, ranges and places read back as texts', async () => {
   const form = open(
     field('下拉', { opt: '/甲/乙' }),

@@ -1,16 +1,19 @@
 /** Fills a shop with the products of a pasted or chosen sheet. */
 import { html, nothing } from 'lit-html'
 import type { Imported } from '../../../../api/commerce/shop/catalogue'
+import type { Reply } from '../../../../api/contract'
 import { unreadText } from '../../../../api/csv'
+import { groupBy } from '../../../../api/groups'
+import { isQuestion } from '../../../../api/question'
 import { actions, button } from '../../../kit/buttons'
-import { say, sheet } from '../../../kit/dialogs'
+import { askWhich, say, sheet } from '../../../kit/dialogs'
 import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { callout, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { apiPost } from '../../../shell/rest'
+import { apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { resultCard } from '../../pieces'
 import { openShopTab } from '../office'
@@ -19,6 +22,10 @@ import { readSheet, type Sheet } from './sheet-text'
 const SAMPLE =
   '商品名,价格,原价,库存,分类,图片链接,描述\n招牌回锅肉,28,32,100,热销,https://example.com/a.jpg,川味'
 const PREVIEWED = 8
+const STOCKS = [
+  ['held', '又卖掉了：保留现在的库存，只改其他内容'],
+  ['sheet', '进了货：按表格改库存'],
+] as const
 
 /** Without an id, the products go to the current shop. */
 export async function shImportOpen(site_id = 0): Promise<void> {
@@ -44,12 +51,20 @@ export async function shImportOpen(site_id = 0): Promise<void> {
     readText()
   }
 
-  function importRead() {
+  async function importRead() {
     // What is imported is the text as it stands, not as it was previewed.
     readText()
     if (!read?.rows.length) return toast('请先粘贴或选择文件并预览', false)
     toast('导入中...')
-    return saved(apiPost('/shop/import/products', { site_id, rows: read.rows }), {
+    const { rows } = read
+    const send = (stock?: 'held' | 'sheet') => apiPost('/shop/import/products', { site_id, rows, stock })
+    let reply = await settled(send())
+    if (reply.ok && isQuestion(reply.data)) {
+      const stock = await askWhich(reply.data.question, STOCKS)
+      if (!stock) return
+      reply = await settled(send(stock))
+    }
+    return saved(Promise.resolve(reply as Reply<Imported>), {
       next: (done) => (box.close(), tell(done)),
     })
   }
@@ -75,8 +90,10 @@ function previewOf({ rows: all, hasHeader, unknown, unread }: Sheet) {
     : unknown
       ? `（${unknown} 列未识别）`
       : ''
+  const repeated = [...groupBy(all, ({ name }) => name)].flatMap(([name, same]) => (same[1] ? name : []))
   return [
     callout(`识别到 ${all.length} 条商品${remark}`, all.length ? 'green' : 'amber'),
+    repeated.length ? callout(`出现多次，以最后一行为准：${repeated.join('、')}`, 'amber') : nothing,
     unread.length ? callout(`不会导入：${unreadText(unread)}`, 'amber') : nothing,
     all.length
       ? rows(all.slice(0, PREVIEWED), ({ name, price, cat }) =>

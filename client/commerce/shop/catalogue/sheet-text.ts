@@ -1,6 +1,6 @@
 /** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
 import type { SheetRow } from '../../../../api/commerce/shop/catalogue'
-import { cellsOf, linesOf, marksIn } from '../../../../api/csv'
+import { belowTitles, cellsOf, linesOf, marksIn } from '../../../../api/csv'
 
 type Column = keyof SheetRow | ''
 
@@ -28,7 +28,7 @@ export interface Sheet {
 
 /** Nothing when the text has fewer than two lines. */
 export function readSheet(text: string): Sheet | undefined {
-  const lines = linesOf(text)
+  const lines = belowTitles(linesOf(text), (cells) => columnsOf(cells).filter(Boolean).length > 1)
   if (lines.length < 2) return undefined
   const marks = marksIn(lines[0]!)
   const cut = (line: string) => (marks ? cellsOf(line, marks) : line.trim().split(/\s+/))

@@ -20,7 +20,7 @@ import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
 import { myUser } from '../../../shell/company'
-import { ifMay, may } from '../../../shell/may'
+import { may } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -148,14 +148,21 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
 const isMine = ({ st, assigneeId }: Repair) => REPAIR_STATES[st].open && assigneeId === myUser().id
 
 function nextSteps(repair: Repair) {
-  if (!isMine(repair) && !(REPAIR_STATES[repair.st].open && may('device.edit'))) return undefined
+  const { id, st, byId, assignee } = repair
+  const { open, waiting } = REPAIR_STATES[st]
+  const [keeps, isOwn] = [may('device.edit'), waiting && byId === myUser().id]
+  if (!open || !(keeps || isOwn || isMine(repair))) return undefined
   return links(
-    ifMay(
-      'device.edit',
-      step('指派', () => show('vFixAssign', repair.id), !repair.assignee),
-    ),
-    step('修复', () => finishRepair(repair), !!repair.assignee),
+    keeps ? step('指派', () => show('vFixAssign', id), !assignee) : nothing,
+    keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !!assignee) : nothing,
+    keeps || isOwn ? link('撤回', () => withdrawFault(repair)) : nothing,
   )
+}
+
+async function withdrawFault(repair: Repair) {
+  const { id, fault } = repair
+  if (await ask(`撤回 ${id} ${deviceName(repair)}：${fault}？\n报错设备或误报时，撤回后设备和产线恢复原状`))
+    await act(apiPost('/device/repair/undo', { id }), `${id} 已撤回`)
 }
 
 async function finishRepair(repair: Repair) {

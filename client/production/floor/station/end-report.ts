@@ -147,6 +147,15 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
     outQty === undefined
       ? '纯消耗工序，无产出'
       : ['产出 ', html`<b>${fmt(outQty) + stepUnit(routing, step)}</b>`, bad ? `（不良 ${bad}）` : ''],
+    ended.unpaid
+      ? [
+          '\n',
+          toned(
+            `其中 ${fmt(ended.unpaid)}${stepUnit(routing, step)} 还没有报工，不计工资，请另行报工`,
+            'amber',
+          ),
+        ]
+      : nothing,
     '\n物料消耗：',
     consume.length ? consume.map((line) => `\n· ${listed([line])}`) : '无',
     energy

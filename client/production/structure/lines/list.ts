@@ -8,7 +8,7 @@ import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { actions, adding, button } from '../../../kit/buttons'
+import { actionBar, actions, adding, button } from '../../../kit/buttons'
 import { askText, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
 import { card, empty, facts, heading } from '../../../kit/page'
@@ -26,7 +26,7 @@ import { simulated } from '../../../shell/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, stack } from '../pieces'
+import { gone } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {
@@ -98,11 +98,16 @@ export async function vLineDetail(id: string) {
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
+  const { runs } = LINE_STATES[st]
   drawPage(
     {
       back: backTo('返回产线', 'vLines'),
       title: name,
       sub: html`${dotted(id, type && `${type}线`, team)}`,
+      tools: ifMay(
+        PLANNING,
+        button('✏ 编辑产线', () => show('vLineEdit', id), 'small'),
+      ),
     },
     kpis(
       kpi('状态', st, '', '设备运行状态'),
@@ -127,18 +132,9 @@ export async function vLineDetail(id: string) {
     running ? card('当前工单工序', operations(running.ops)) : nothing,
     ifMay(
       'mes.edit',
-      card(
-        '产线操作',
-        stack(
-          actions(
-            button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line)),
-            button('📋 分配工单', () => assignWorkOrder(line), 'main'),
-          ),
-          ifMay(
-            PLANNING,
-            button('✏ 编辑产线', () => show('vLineEdit', id)),
-          ),
-        ),
+      actionBar(
+        button(runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line), runs ? '' : 'main'),
+        button('📋 分配工单', () => assignWorkOrder(line), runs && !running ? 'main' : ''),
       ),
     ),
   )

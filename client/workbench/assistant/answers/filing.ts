@@ -1,7 +1,8 @@
 /** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
 import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
-import { inUnit, singleUnit } from '../../../../api/warehouse/units'
+import { singleUnit } from '../../../../api/measures'
+import { inUnit } from '../../../../api/warehouse/units'
 import { may } from '../../../shell/may'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {

@@ -37,7 +37,7 @@ import { askIfCorrected } from '../../../warehouse/corrected'
 import { bookStock, madeUpLine } from '../../../warehouse/stock'
 import { lineStock, rowsOf, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock-rows'
 import { inStockUnit } from '../../../warehouse/stock-units'
-import { type Papers, papersOf } from '../../../warehouse/papers'
+import { lineUseOf, NO_COST, type Papers, papersOf } from '../../../warehouse/papers'
 import { moveBack, onUndo } from '../../../warehouse/undoing'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { WEIGHTS } from '../../../warehouse/weights'
@@ -256,8 +256,9 @@ export const lineSide: Endpoints<LineSideApi> = {
       const output = (await SEMI_OUTPUTS.get(change, change.body.no)) ?? refuse('产出记录不存在，可能已撤回')
       if (!isOwnOfToday(output, change.session.user)) demand(change.session, PLANNING)
       const { no, sku, name, qty, unit, date, at = date } = output
-      const goods = { id: 0, no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit, cost: 0 } as const
-      const paper = { ...goods, rel: madeText(name), at, st: '', vid: '', undo: '' }
+      const goods = { no, kind: '入库', mat: name, sku, wh: LINE_STORE, qty, unit } as const
+      const costing = (await lineUseOf(change, output)) ?? { ...NO_COST, id: 0 }
+      const paper = { ...costing, ...goods, rel: madeText(name), at, st: '', vid: '', undo: '' }
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
       await moveBack(own, [paper], { as: 'line' })

@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import type { Field as TemplateField } from '../../../../../api/approval/model'
 import { choicesOf } from '../../../../../api/approval/templates'
-import { plainNumber } from '../../../../../api/numbers'
+import { unitOf } from '../../../../../api/measures'
 import { ymd } from '../../../../kit/dates'
 import type { Field } from '../../../../kit/fieldset'
 import { field } from '../../../../kit/form'
 import { orderChoices, pickEntity } from './archives'
-import { amountFault, detailTable, tableText } from './detail-table'
+import { amountFault, bareFigure, detailTable, tableText } from './detail-table'
 import type { Control, Entry } from './entry'
 import { fileChooser } from './file-chooser'
 import { locationControl } from './location'
@@ -31,7 +31,7 @@ export function formFieldOf(each: TemplateField, ...details: Details): Field<Ent
     read: (entry) => entry,
     problem(entry: Entry, id) {
       if (!valueText(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
-      if (type === '明细') return amountFault(entry, id)
+      if (type === '明细') return amountFault(each, entry, id)
       if (type === '金额') return field.amount(label).problem(entry.text, id)
       return type === '数字' ? field.number(label).problem(entry.text, id) : undefined
     },
@@ -39,11 +39,15 @@ export function formFieldOf(each: TemplateField, ...details: Details): Field<Ent
 }
 
 /** The control's value as one text; empty when nothing was entered. */
-export function valueText({ t: type }: TemplateField, { text, parts = [], rows = [], files = [] }: Entry) {
+export function valueText(
+  { l: label, t: type }: TemplateField,
+  { text, parts = [], rows = [], files = [] }: Entry,
+) {
   switch (type) {
     case '数字':
+      return bareFigure(text, unitOf(label))
     case '金额':
-      return plainNumber(text)
+      return bareFigure(text)
     case '多选':
       return parts.join('、')
     case '日期区间':

@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import { round, sum } from '../../../../../api/money'
-import { plainNumber } from '../../../../../api/numbers'
+import { numberIn } from '../../../../../api/measures'
+import { numberWithUnit, plainNumber, typedNumber } from '../../../../../api/numbers'
 import { link } from '../../../../kit/buttons'
 import { typed } from '../../../../kit/drawing'
 import { note } from '../../../../kit/page'
-import { type Control, type Entry, figureOf } from './entry'
+import type { Control, Entry } from './entry'
 
 /** These cells hold a few digits; the others hold words, and get more room. */
 const SHORT = /日期|数量|单价|金额|单位/
@@ -23,9 +24,10 @@ export function detailTable(
   /** A new quantity or price gives the row its amount, which can still be typed over. */
   function entered(cells: string[], column: number, text: string) {
     const next = cells.with(column, text)
-    const [qty, price] = factors.map((each) => figureOf(next[each]))
-    const isFactor = factors.includes(column) && !factors.includes(-1)
-    return isFactor && qty && price ? next.with(columns.length - 1, String(round(qty * price))) : next
+    if (!factors.includes(column) || factors.some((each) => !next[each]?.trim())) return next
+    const [qty = NaN, price = NaN] = factors.map((each) => numberWithUnit(next[each]!))
+    const amount = round(qty * price)
+    return next.with(columns.length - 1, Number.isFinite(amount) ? String(amount) : '')
   }
   return ({ rows = [blank(), blank()] }, hold, id) => {
     const change = (next: string[][]) => {
@@ -70,11 +72,18 @@ export function detailTable(
   }
 }
 
-const totalOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.at(-1)))).toFixed(2)
+/** "20元" is as much as 20. A text, which some tables end with, counts nothing. */
+const amountIn = (text = '') => numberIn(text, '元')
 
-/** An amount such as "0,5" would be missing from the total. A text, which some tables end with, counts nothing. */
-export function amountFault({ rows = [] }: Entry, id: string) {
-  const at = rows.findIndex((cells) => /^(?=.*,)[\d.,]+$/.test(plainNumber(cells.at(-1) ?? '')))
+const totalOf = (rows: string[][]) => round(sum(rows, (cells) => amountIn(cells.at(-1)) || 0)).toFixed(2)
+
+/** An amount such as "0,5" or "20张" would be missing from the total. */
+export function amountFault({ cols = [] }: Field, { rows = [] }: Entry, id: string) {
+  const title = cols.at(-1) ?? '金额'
+  const isMissing = (text = '') =>
+    (/[额价费计]$/.test(title) ? text.trim() : /^[\d.,]+$/.test(plainNumber(text))) &&
+    Number.isNaN(amountIn(text))
+  const at = rows.findIndex((cells) => isMissing(cells.at(-1)))
   return at < 0 ? undefined : { text: `第 ${at + 1} 行的金额请填数字`, id }
 }
 
@@ -83,6 +92,12 @@ export function tableText(rows: string[][]) {
   const lines = rows
     .map((cells) => cells.map((cell) => cell.trim()))
     .filter((cells) => cells.some(Boolean))
-    .map((cells) => [...cells.slice(0, -1), `¥${plainNumber(cells.at(-1)!)}`].join(' '))
+    .map((cells) => [...cells.slice(0, -1), `¥${bareFigure(cells.at(-1)!)}`].join(' '))
   return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${totalOf(rows)}` : ''
+}
+
+/** Without its unit; "35.50" and a text stay as they were typed. */
+export function bareFigure(typed: string, unit = '元') {
+  const figure = Number.isNaN(typedNumber(typed)) ? numberIn(typed, unit) : NaN
+  return Number.isNaN(figure) ? plainNumber(typed) : String(figure)
 }

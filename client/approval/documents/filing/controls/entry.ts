@@ -1,4 +1,3 @@
-import { typedNumber } from '../../../../../api/numbers'
 import type { Meant } from '../../../../../api/approval/model'
 import type { View } from '../../../../kit/page'
 
@@ -21,9 +20,3 @@ export interface Entry {
 
 /** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */
 export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
-
-/** What a typed figure counts; 0 when it is none. */
-export function figureOf(text = '') {
-  const figure = typedNumber(text)
-  return Number.isFinite(figure) ? figure : 0
-}

@@ -1,0 +1,75 @@
+/** What units there are, and numbers that are typed with theirs. */
+import { exact } from './money'
+import { narrow } from './narrow'
+import { typedNumber } from './numbers'
+
+/** The sheets of paper in a 令. */
+export const REAM = 500
+
+/** Other names of a unit, and its multiples: how many of the unit each is. */
+const MEASURES: Record<string, Record<string, number>> = {
+  kg: { kg: 1, 公斤: 1, 千克: 1, g: 0.001, 克: 0.001, 斤: 0.5, t: 1000, 吨: 1000 },
+  米: { 米: 1, m: 1, 厘米: 0.01, cm: 0.01, 毫米: 0.001, mm: 0.001, km: 1000, 公里: 1000 },
+  升: { 升: 1, l: 1, 毫升: 0.001, ml: 0.001 },
+  平方米: { 平方米: 1, 平米: 1, m2: 1 },
+  件: { 件: 1, pcs: 1, pc: 1 },
+  张: { 张: 1, 令: REAM },
+}
+const SIZES = new Map(
+  Object.entries(MEASURES).flatMap(([unit, names]) =>
+    Object.entries(names).map(([name, size]) => [name, { unit, size }] as const),
+  ),
+)
+/** A unit may have one of these before it: "万张" is 10,000 张. */
+const TIMES: Record<string, number> = { 万: 10_000, 千: 1000 }
+
+/** "箱(24瓶)" is a box of 24 瓶. */
+const PACK = /^[^(]+\((\d+(?:\.\d+)?)([^\d)][^)]*)\)$/
+
+function packOf(text: string) {
+  const [, size, unit] = PACK.exec(narrow(text).replace(/\s/g, '')) ?? []
+  return unit && Number(size) ? { size: Number(size), unit } : undefined
+}
+
+/** One of what the unit counts: 本 of 万本, and 瓶 of 箱(24瓶). What is weighed stays as it is. */
+export function singleUnit(unit: string): string {
+  const text = unit.trim()
+  const pack = packOf(text)
+  if (pack) return singleUnit(pack.unit)
+  return TIMES[text[0] ?? ''] && !SIZES.has(text) ? text.slice(1).trim() || '件' : text
+}
+
+/** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. Capitals and blanks don't matter. */
+export function sizeOf(text: string): { unit: string; size: number } {
+  const unit = narrow(text).replace(/\s/g, '').toLowerCase()
+  const times = TIMES[unit[0] ?? '']
+  const pack = unit.endsWith(')') && packOf(unit)
+  if (pack) {
+    const one = sizeOf(pack.unit)
+    return { unit: one.unit, size: one.size * pack.size }
+  }
+  if (SIZES.has(unit) || !times) return SIZES.get(unit) ?? { unit, size: 1 }
+  const one = sizeOf(unit.slice(1) || '件')
+  return { unit: one.unit, size: one.size * times }
+}
+
+/**
+ * The number in a typed text that may name its unit, in the one that is wanted: "2吨" are 2000 kg, and no number of sheets. A
+ * figure such as "12-15" or "5元/100张" is none.
+ */
+export function numberIn(text: string, wanted = '') {
+  const [, figure = '', given = ''] =
+    /^¥?([-+]?[\d.,]+)(.*)$/.exec(narrow(text).replace(/\s/g, '').replaceAll('。', '.')) ?? []
+  const number = figure ? typedNumber(figure) : typedNumber(text)
+  if (!given) return number
+  // "1.2万" are 12,000 of whatever is wanted.
+  const own = wanted || '件'
+  const [from, to] = [sizeOf(TIMES[given] ? given + singleUnit(own) : given), sizeOf(own)]
+  return from.unit === to.unit ? exact((number * from.size) / to.size) : NaN
+}
+
+/** The unit that a field's label names: "重量（kg）", "体积m³", "运费". */
+export function unitOf(label: string) {
+  const [, inBrackets, atEnd] = /\(([^()/]+)[^()]*\)|([a-z%°][a-z\d]*)$/i.exec(narrow(label)) ?? []
+  return inBrackets ?? atEnd ?? (/[价费额薪款]$/.test(label) ? '元' : '')
+}
