@@ -11,6 +11,9 @@ export interface RequestedPurchase {
   goods: string[]
 }
 
+/** A line for its reader: the form ends each with an amount, which may be missing. */
+export const goodsText = (line: string) => line.replace(/\s+¥$/, '')
+
 export interface RequestedApi {
   /** It was bought otherwise, or isn't needed any more. */
   'POST /pur/request/done': { body: ByNumber; data: null }

@@ -2,6 +2,7 @@
 import { nothing } from 'lit-html'
 import { type ApprovalDocument, stateOf } from '../../api/approval/documents/record'
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
+import { goodsText } from '../../api/purchasing/requested'
 import { actions, button } from '../kit/buttons'
 import { callout, type View } from '../kit/page'
 import { ifMay, may } from '../shell/may'
@@ -17,7 +18,7 @@ export async function orderingOf({ no, st, template }: ApprovalDocument): Promis
   if (!ok || !request) return nothing
   const done = () => saved(apiPost('/pur/request/done', { no }), { done: '已从待办中移除', next: redraw })
   return [
-    callout(['待下单', ...request.goods].join('\n'), 'amber'),
+    callout(['待下单', ...request.goods.map(goodsText)].join('\n'), 'amber'),
     ifMay(BUYING, actions(button('不用再下单', done), button('📑 新建采购单', to('vPoNew'), 'main'))),
   ]
 }

@@ -3,7 +3,7 @@ import { type ApprovalDocument, stateOf } from '../../api/approval/documents/rec
 import { BUILT_IN, EMPTY } from '../../api/approval/templates'
 import { sum } from '../../api/money'
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
-import type { RequestedApi } from '../../api/purchasing/requested'
+import { goodsText, type RequestedApi } from '../../api/purchasing/requested'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { onForm, onStatus } from '../approval/documents/door'
@@ -27,7 +27,10 @@ export const requestedPurchases: Waiting<'request'> = {
   title: '已通过的采购申请，等你向供应商下单',
   sub: '有采购申请待下单',
   right: BUYERS,
-  find: async (reading, most) => firstOf(await REQUESTED.all(reading), most, (request) => request),
+  find: async (reading, most) =>
+    firstOf(await REQUESTED.all(reading), most, ({ no, by, at, goods }) => {
+      return { no, by, at, goods: goods.map(goodsText) }
+    }),
 }
 
 export const requested: Endpoints<RequestedApi> = {
@@ -56,7 +59,14 @@ async function handToBuyers(change: Acting, { no, by, st, vals }: ApprovalDocume
   if (!stateOf(st).passed) return
   const goods = goodsIn(vals)
   await REQUESTED.put(change, { no, by, at: dayText(), goods })
-  await notifyThoseWho(change, BUYERS, '🛒 采购申请已通过，请下单', [no, ...goods].join(' · '), '补货', no)
+  await notifyThoseWho(
+    change,
+    BUYERS,
+    '🛒 采购申请已通过，请下单',
+    [no, ...goods.map(goodsText)].join(' · '),
+    '补货',
+    no,
+  )
 }
 
 /** The lines of the form, without their total. A company may have dropped the field. */

@@ -386,7 +386,7 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const asked = await step(6, '操作工', 'POST /hr/leave/submit', leave, [])
       await step(6, OWNER, 'POST /hr/leave/decide', { no: asked?.no, ok: true }, ['操作工 ✅ 请假申请已通过'])
 
-      const people: { no: string; userId?: number }[] = await by(OWNER, 'GET /hr/emps')
+      const people: { no: string; userId?: number; deptId?: number }[] = await by(OWNER, 'GET /hr/emps')
       const [worker, ...leaders] = ['操作工', '车间主任', '质检员'].map(
         (who) => people.find(({ userId }) => userId === idOf(who))!.no,
       )
@@ -397,7 +397,11 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       )
       for (const [at, { id }] of [workshop, checks].entries())
         await by(OWNER, 'POST /dept/save', { id, was: { heads: [] }, now: { heads: [leaders[at]] } })
-      await by(OWNER, 'POST /hr/emp/save', { no: worker, was: { deptId: 0 }, now: { deptId: workshop.id } })
+      await by(OWNER, 'POST /hr/emp/save', {
+        no: worker,
+        was: { deptId: people.find(({ no }) => no === worker)!.deptId ?? 0 },
+        now: { deptId: workshop.id },
+      })
       const move = {
         emp: worker,
         dept: '质检部',

@@ -67,8 +67,8 @@ const PAGES = [
   'vWorklogView',
 ]
 
-/** Not everybody who must know of it may see the inspection. They have its number, its goods and their batch in the text. */
-const ONLY_READ = ['⛔ 成品检验不合格']
+/** Not everybody who must know of it may see the inspection, or the paper of a transfer. The text tells them all of it. */
+const ONLY_READ = ['⛔ 成品检验不合格', '🔄 调岗已批准']
 
 /** These take a socket that has gone, a plan for maintenance, which only the demonstration has, and a document of an older device. */
 const ELSEWHERE = ['submit', 'dev', 'upkeep']
