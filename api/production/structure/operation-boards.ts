@@ -10,6 +10,8 @@ export interface WaitingOrder {
   due: string
   /** The operation's number in this work order. */
   op_seq: number
+  /** It is paid by the hour, and nobody has said how long it should take. */
+  asksForHours?: true
   /** A percentage. */
   progress: number
   rep_good: number

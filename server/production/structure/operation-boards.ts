@@ -7,6 +7,7 @@ import { isOpen, percentDone } from '../../../api/production/orders/rules'
 import { REPORT_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
+import { asksForHours, stepOfOperation } from '../../../api/production/structure/routing-rules'
 import { dayText } from '../../../api/times'
 import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
@@ -14,6 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { listedReport, type ReportColumns, reportedElsewhere } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
+import { ROUTINGS } from './records'
 import { toldTwice, unnamedIn } from './told-twice'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
@@ -57,9 +59,12 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
 
       const unconfirmed = new Map(waiting.map((pieces) => [pieces.wo_no, pieces]))
       const open = await unfinishedWorkOrders(reading)
-      const orders = open.flatMap(({ no, prod, qty, unit, due, ops }) => {
+      const routings = await ROUTINGS.all(reading)
+      const orders = open.flatMap((order) => {
+        const { no, prod, qty, unit, due, ops } = order
         const op = ops.find((each) => each.name === word && isOpen(each))
         if (!op) return []
+        const at = stepOfOperation(routings, order, op)
         // Whichever screen reported them, the operation knows the others.
         const { good = 0, bad = 0 } = unconfirmed.get(no) ?? {}
         const rep_good = exact(op.done + good)
@@ -70,6 +75,7 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
           unit,
           due,
           op_seq: op.seq,
+          asksForHours: (at && asksForHours(at.step)) || undefined,
           progress: Math.min(percentDone({ done: rep_good, qty }), 100),
           rep_good,
           rep_bad: exact((op.bad ?? 0) + bad),

@@ -19,6 +19,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
+import { hoursField } from '../../floor/pieces'
 import { firstStep } from '../../orders/pieces'
 import { note, subheading } from '../pieces'
 import { undoReport } from '../../mistyped'
@@ -134,20 +135,30 @@ function reportRow(report: ListedReport, reload: () => unknown) {
   })
 }
 
-function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, reload: () => unknown) {
+function openReport(kind: Kind, order: WaitingOrder, reload: () => unknown) {
+  const { wo_no, qty, unit, op_seq } = order
   const settings = kind.settings()
   const report = form({
     good: field.number('良品数', { value: qty, min: 0 }),
     bad: field.number('不良数', { value: 0, min: 0 }),
+    hours: hoursField(() => Boolean(order.asksForHours)),
     remark: field.text('备注', { hint: '选填' }),
   })
   sheet(kind.sheetTitle, (box) => {
     const opBoardSubmit = () =>
-      report.submit(({ good = 0, bad = 0, remark: typed }) => {
+      report.submit(({ good = 0, bad = 0, hours, remark: typed }) => {
         if (good + bad <= 0) return toast('请填写完成数量', false)
         return settings.submit((notes) => {
           const remark = dotted(...notes, typed).slice(0, 200)
-          const body = { wo_no, op_seq, op_name: asStored(kind.op), good_qty: good, bad_qty: bad, remark }
+          const body = {
+            wo_no,
+            op_seq,
+            op_name: asStored(kind.op),
+            good_qty: good,
+            bad_qty: bad,
+            remark,
+            hours,
+          }
           return saved(apiPost('/prodreport/save', body), {
             done: `${worded(kind.op)}报工已提交，待确认`,
             next: () => (box.close(), reload()),
@@ -156,7 +167,7 @@ function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, relo
       })
     return [
       note(`${wo_no} · 计划 ${fmt(qty)} ${unit}`),
-      sideBySide(report.fields('good', 'bad')),
+      sideBySide(report.fields('good', 'bad', 'hours')),
       settings.view,
       report.fields('remark'),
       button('提交报工', opBoardSubmit, 'main'),
