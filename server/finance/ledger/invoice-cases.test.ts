@@ -136,7 +136,8 @@ test('a red invoice takes back the tax of goods that went back, or lowers an exp
   const { sku, steel, enter, offer, book, ends, get, inside, post, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
   await book(await enter(1130))
-  const { no } = (await inside((change) => PURCHASES.all(change)))[0]!
+  const [purchase] = await inside((change) => PURCHASES.all(change))
+  const { no } = purchase!
   const back = { kind: '出库', sku, qty: 10, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
   await post('/wms/doc/book', back)
   const red = await enter(-113)
