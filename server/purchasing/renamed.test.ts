@@ -131,6 +131,6 @@ test('a typed name that two materials have is asked about, and a chosen one is t
   const { no } = await post('/pur/po/save', { ...order, sku: two.sku })
   expect((await get(`/pur/po/detail?no=${no}`)).order.items).toMatchObject([{ sku: two.sku }])
   expect((await send('/pur/po/save', { ...order, sku: two.sku, unit: '箱' })).msg).toBe(
-    '「新卡」的库存按「张」计量，无法按「箱」登记',
+    '「新卡」的库存按「张」计量，无法按「箱」登记\n每箱有多张的，单位写明数量就能换算，如「箱(24张)」',
   )
 })
