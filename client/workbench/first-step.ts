@@ -24,6 +24,9 @@ export function firstStep(): View {
   if (isSetUp === undefined || !DASHBOARD.figures.length || hasWork()) return undefined
   const [text, next] = isSetUp
     ? ['录入第一张订单，就能安排生产和发货。', button('＋ 新建销售订单', to('vChain', 'so'), 'main')]
-    : ['先设好成本核算：选行业，核对主生产线和它的工序，约需两分钟。', button('开始设置', to('vInitWiz', true), 'main')]
+    : [
+        '先设好成本核算：选行业，核对主生产线和它的工序，约需两分钟。',
+        button('开始设置', to('vInitWiz', true), 'main'),
+      ]
   return card('从这里开始', stack(note(text), next))
 }
