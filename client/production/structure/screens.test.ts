@@ -18,7 +18,7 @@ test('a price of electricity is a number, and can be corrected for earlier month
   const sent = answer({ 'GET /fac/tree': { factories: [], energy_price: 1.2 }, 'POST /fac/energy': null })
   await show('vFactories')
   await tap('设电价')
-  await page.getByLabelText('电价').fill('1.3元')
+  await page.getByLabelText('电价').fill('1.3吨')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('电价（元/kWh）请填数字')).toBeVisible()
   expect(sent.map(([key]) => key)).toEqual(['GET /fac/tree'])

@@ -1,7 +1,7 @@
 /** Sales invoices and the request for one. */
 import { html, nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../../../api/lists'
-import { round, roundedYuan } from '../../../../api/money'
+import { roundedYuan } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
 import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
@@ -30,7 +30,6 @@ const invoicesReach = reach()
 /** The month whose invoices are shown; all without one. */
 let shownMonth = ''
 const pick = (month: string) => ((shownMonth = month), redraw())
-const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   const [invoices, totals, titles, uninvoiced] = await ready(
@@ -51,7 +50,7 @@ export async function vInvoices() {
       kpi('发票总数', totals.all, '张', '含待开票'),
       kpi('已开票', totals.issued, '张', '开票完成'),
       kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
-      kpi('开票金额', whole(totals.amount), '', '含税累计'),
+      kpi('开票金额', roundedYuan(totals.amount), '', '含税累计'),
     ),
     uninvoiced.length
       ? card(`已发货未开票（${uninvoiced.length}）`, [
@@ -60,7 +59,7 @@ export async function vInvoices() {
             row({
               title: cus,
               text: order,
-              end: whole(amount),
+              end: roundedYuan(amount),
               buttons:
                 party && ifMay('erp.edit', button('开票', to('vInvNew', party, order, amount), 'small main')),
             }),
@@ -71,7 +70,7 @@ export async function vInvoices() {
       monthFilter('开票月份', shownMonth, pick),
       totals.dated
         ? callout(
-            `${shownMonth} 已开票 ${whole(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
+            `${shownMonth} 已开票 ${roundedYuan(totals.dated.amount)}，销项税额 ${roundedYuan(totals.dated.tax)}`,
           )
         : nothing,
       table(
@@ -83,10 +82,10 @@ export async function vInvoices() {
           ['客户', ({ cus }) => firstWord(cus), 'name'],
           ['日期', ({ at }) => shortDay(at)],
           ['订单', ({ order }) => order || '—'],
-          ['不含税', ({ amt }) => whole(amt), 'n'],
+          ['不含税', ({ amt }) => roundedYuan(amt), 'n'],
           ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
-          ['税额', ({ tax }) => whole(tax), 'n'],
-          ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'sum'],
+          ['税额', ({ tax }) => roundedYuan(tax), 'n'],
+          ['含税价税合计', ({ total }) => html`<b>${roundedYuan(total)}</b>`, 'sum'],
           [
             '状态',
             ({ st, reversedAt }) =>
@@ -130,7 +129,7 @@ function nextStep(invoice: Invoice) {
 }
 
 async function issueInvoice({ id, title, total }: Invoice) {
-  const message = `${title}\n价税合计 ${whole(total)}`
+  const message = `${title}\n价税合计 ${roundedYuan(total)}`
   if (await ask(`确认开具发票 ${id}？\n${message}`))
     await saved(apiPost('/sales/invoice/issue', { id }), {
       alert: true,
