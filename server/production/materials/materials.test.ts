@@ -218,7 +218,7 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 86_400_000 })
   expect(await post('/asm/report/undo', mistyped, app.admin)).toMatchObject({ ok: true })
-  await app.call('POST /asm/report', { token: app.admin, body: { ...entered, qty: 40 }, corrects: true })
+  await app.call('POST /asm/report', { token: app.staff, body: { ...entered, qty: 40 }, corrects: true })
   const { newest } = await get('/asm/reports')
   expect(newest.find(({ qty }: { qty: number }) => qty === 40)).toMatchObject({ date: day })
 })
