@@ -89,4 +89,7 @@ test('goods that a customer has ordered come into the store they are sold from, 
   await press(page, '业务全链路')
   await press(page, '详情')
   await sees(page, '产 0 / 发 0 把 · 已完工未入库 30')
+  const desk = await owner.open('go=erp', { size: 'desktop' })
+  await desk.getByText(order_no).first().click()
+  await sees(desk, '已完工（含未入库）')
 })

@@ -57,6 +57,8 @@ export interface OrdersApi {
   }
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }
+  /** `?order=`. How much of it production has made, in percent, also what no store has received yet. */
+  'GET /sales/made': { data: { made: number } }
   /** What a form's order field offers, newest first, each as "number · customer". */
   'GET /sales/order-choices': { data: string[] }
 }

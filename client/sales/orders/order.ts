@@ -28,10 +28,11 @@ const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
 export async function openOrder(id: string) {
   state.order = id
-  const [order, expenses] = await ready(
+  const [order, expenses, { made }] = await ready(
     [],
     rowOf('orders', id),
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
+    apiGet(`/sales/made?order=${encodeURIComponent(id)}`),
   )
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
@@ -51,6 +52,7 @@ export async function openOrder(id: string) {
     </div>`,
     card(`生产进度 ${pg}%`, [
       barRow('总进度', pg, 100, isCutShort ? 'gray' : 'blue', `${pg}%`),
+      made > pg ? barRow('已完工（含未入库）', made, 100, 'green', `${made}%`) : nothing,
       timeline(isCutShort ? [...steps, { title: st, colour: 'gray' }] : steps),
     ]),
     card('该订单已报销费用（成本核算）', spentOn(order, expenses)),

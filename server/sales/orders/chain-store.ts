@@ -42,8 +42,6 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   const { st, step: reached } = SO_STATES[status]
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
-  const madeOf = (lines: readonly OrderLine[]) =>
-    sum(lines, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
   const now = timeText().slice(0, 16)
   const taken = now.startsWith(order.od) ? now : order.od
   const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
@@ -53,8 +51,6 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   })
   const units = [...groupBy(items, ({ unit }) => unit)]
   const amounts = units.map(([unit, own]) => ({ qty: sum(own, ({ qty }) => qty), unit }))
-  // Of 100 本 and 900 kg, half is made when all books are.
-  const shares = units.map(([, own], at) => madeOf(own) / amounts[at]!.qty)
   await ORDERS.put(change, {
     id,
     cus: order.customer_name,
@@ -70,10 +66,20 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: earnedBy(order),
     del: order.dd,
     st,
-    pg: status === SO.sent ? 100 : Math.floor(round((sum(shares) / shares.length) * 100)),
+    pg: status === SO.sent ? 100 : madeShare(items),
     unmade: round(ordered - madeOf(items), 6),
     tl,
   })
+}
+
+const madeOf = (lines: readonly OrderLine[]) =>
+  sum(lines, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
+
+/** How much of an order is made, in percent. Of 100 本 and 900 kg, half is made when all books are. */
+export function madeShare(items: readonly OrderLine[]) {
+  const units = [...groupBy(items, ({ unit }) => unit).values()]
+  const shares = units.map((own) => madeOf(own) / sum(own, ({ qty }) => qty))
+  return Math.floor(round((sum(shares) / shares.length) * 100))
 }
 
 /** What its customer pays for the order: less for goods that came back, and for penalties. */

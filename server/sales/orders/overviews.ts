@@ -13,17 +13,19 @@ import type { Acting, InCompany } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
+import { dispatchedFor } from '../../production/orders/chained'
 import { countRunning, openWork } from '../../production/orders/running'
 import { orderedLines } from '../../purchasing/coming'
 import { stockValue } from '../../warehouse/ledger'
 import { lowLevels } from '../../warehouse/levels'
 import { stockRows } from '../../warehouse/stock-rows'
 import { CUSTOMERS } from '../customers/parties'
-import { earnedBy } from './chain-store'
+import { earnedBy, madeShare } from './chain-store'
+import { withMade } from './dispatch'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './owed'
-import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { CHAIN, CHAIN_ORDERS, chainOrderOf, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
@@ -75,6 +77,19 @@ export const overviews: Endpoints<
         kind: String(vals['报销类型'] || '—'),
         amount: Number(vals['报销金额']) || 0,
       }))
+    },
+  },
+
+  'GET /sales/made': {
+    right: ERP,
+    async run(reading) {
+      const row = await ORDERS.get(reading, reading.query.order ?? '')
+      const order = row && (await chainOrderOf(reading, row))
+      if (!order) return { made: row?.pg ?? 0 }
+      let { items } = order
+      for (const { done, receipt, item } of await dispatchedFor(reading, order.order_no))
+        items = withMade(items, Math.max(0, done - (receipt?.qty ?? 0)), item)
+      return { made: madeShare(items) }
     },
   },
 
