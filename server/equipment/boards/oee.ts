@@ -65,7 +65,8 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
       const what = `${machine} 停机 ${down_min} 分钟`
-      await noteMistake(change, stopped(machine, down_min), { day: date, told: `停机记录（${what}）已撤回` })
+      const told = `停机记录（${what}）已撤回`
+      await noteMistake(change, stopped(machine, down_min), { day: date, told, by: filedBy })
       await audit(change, '撤回停机记录', `${date} ${what}`)
     },
   },
