@@ -51,6 +51,8 @@ export interface TodoItems {
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
   /** Purchases that were agreed to, and are to be ordered. */
   request: RequestedPurchase
+  /** Purchases of which goods are missing past the promised day. `hub`: the order is one of the purchase hub's. */
+  late: { no: string; vendor: string; goods: string; due: string; hub?: true }
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -85,6 +87,10 @@ export interface TodoItems {
   fix: { id: string; name: string; reason: string; date: string; period: string }
   /** Transfers that were agreed to, and that the employees' records don't tell yet. */
   move: { no: string; name: string; from: string; to: string; date: string }
+  /** Employees whose labour contract ends soon or has ended. */
+  labour: { emp: string; name: string; dept: string; due: string }
+  /** Paper files that were to be back by now. */
+  lent: { no: string; name: string; file: string; due: string }
   /** Visitors whom their host hasn't agreed to receive. */
   visitor: { id: number; name: string; org: string; time: string }
   /** Visitors who haven't left by the evening, as far as the gate has noted. */
@@ -136,6 +142,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'return',
   'count',
   'request',
+  'late',
   'purchase',
   'payable',
   'payment',
@@ -146,6 +153,8 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'field',
   'fix',
   'move',
+  'labour',
+  'lent',
   'ann',
   'guest',
   'join',

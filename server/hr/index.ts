@@ -8,6 +8,7 @@ import { daysTables } from './days'
 import { demoAttendance } from './demo'
 import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
+import { endingContracts, lentFilesDue } from './due'
 import { approval } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
@@ -45,7 +46,7 @@ export const hr: Subsystem<HrApi> = {
     keepWageSubjects,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
-  waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers],
+  waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers, endingContracts, lentFilesDue],
   reminders: [ownLeaves],
   checks: [wagesCheck],
 }

@@ -14,6 +14,7 @@ import { arrivals, waitingReturns } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import './orders/sent-back'
 import { quotations } from './quotations'
+import { latePurchases } from './late'
 import { lowStock, replenishing } from './replenishing'
 import { requested, requestedPurchases } from './requested'
 import { market } from './market'
@@ -43,5 +44,13 @@ export const purchasing: Subsystem<PurchasingApi> = {
     keepRequested,
   },
   demo: { purchaseHub: fillTheDemo },
-  waiting: [lowStock, requestedPurchases, waitingPurchases, waitingReturns, unaskedPayments, waitingPayments],
+  waiting: [
+    lowStock,
+    requestedPurchases,
+    latePurchases,
+    waitingPurchases,
+    waitingReturns,
+    unaskedPayments,
+    waitingPayments,
+  ],
 }

@@ -112,6 +112,6 @@ export async function requestedGoods(reading: InCompany) {
  */
 function quantityIn(line: string, name: string) {
   const text = line.slice(name.length + 1).replaceAll(',', '')
-  const [, qty = 0] = /(?<![\d.])([\d.]+)[^\d\s¥]* [\d.]* ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
+  const [, qty = 0] = /(?<![\d.])([\d.]+) ?[^\d\s¥]* [\d.]* ¥/.exec(text) ?? /^([\d.]+)/.exec(text) ?? []
   return Number(qty) || 0
 }

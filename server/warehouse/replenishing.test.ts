@@ -75,8 +75,8 @@ test('a request counts with nothing but the goods and their quantity', async () 
       template: 'purchase',
       vals: { 采购类别: '原料', 采购明细, 采购总金额: '0', 采购事由: '生产' },
     })
-  await ask('胶 304 7  ¥ ; 胶  2桶  ¥ ｜ 合计 ¥0.00')
-  expect(await get('/pur/coming')).toMatchObject({ [sku]: '9 桶' })
+  await ask('胶 304 7  ¥ ; 胶  2桶  ¥ ; 胶  3 桶  ¥ ｜ 合计 ¥0.00')
+  expect(await get('/pur/coming')).toMatchObject({ [sku]: '12 桶' })
   // A buyer has got them otherwise.
   const [{ no }] = (await get('/lists/window?list=requestedPurchases')).rows
   await post('/pur/request/done', { no })

@@ -36,6 +36,7 @@ people.set('操作工', await owner.hire('操作工', '员工'))
 const PAGES = [
   // Whoever was turned down as a provider applies anew.
   'agApplyPage',
+  'openEmp',
   'renderChat',
   'vAgent',
   'vAnnDetail',
@@ -291,7 +292,11 @@ test('somebody asks for an account, and the company gets another owner', async (
   expect(missed.splice(0)).toEqual([])
 })
 
-test('the next day, a device is due for its point check, and a visitor has never left', async () => {
+test('the next day, a device is due for its point check, a visitor has never left, and goods and a file are late', async () => {
+  const [{ no }] = await by(OWNER, 'GET /hr/emps')
+  await by(OWNER, 'POST /hr/emp/save', { no, was: { ce: '' }, now: { ce: dayText(20) } })
+  const loan = { file: '劳动合同原件', use: '', out: dayText(), due: dayText(1) }
+  await by(OWNER, 'POST /hr/archive/lend', { emp: no, ...loan })
   house.setClock(`${dayText(1)} 09:00`)
   await Promise.all([OWNER, '设备管理员'].map(openNews))
   expect(missed.splice(0)).toEqual([])

@@ -198,6 +198,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => (item ? show('vDocTrace', item.no) : show('vPurchases')),
     text: ({ no, by, at, goods }) => [goods.join('、') || no, no, by, at],
   },
+  late: {
+    colour: 'red',
+    open: (item) => (item?.hub ? show('vPoDetail', item.no) : bringIntoSight(show('vPurchases'), item?.no)),
+    text: ({ no, vendor, goods, due }) => [goods, no, vendor, `应于 ${due} 到货`],
+  },
   purchase: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchases'), item?.no),
@@ -265,6 +270,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'blue',
     open: (item) => bringIntoSight(show('vTransfer'), item?.no),
     text: ({ no, name, from, to, date }) => [`${name}：${from} → ${to}`, no, `${date} 生效`],
+  },
+  labour: {
+    colour: 'amber',
+    open: (item) => (item ? show('openEmp', item.emp) : show('vContractsHub')),
+    text: ({ name, dept, due }) => [name, dept, `${due} 到期`],
+  },
+  lent: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vArchive'), item?.no),
+    text: ({ no, name, file, due }) => [`${name} · ${file}`, no, given('应归还', due)],
   },
   visitor: {
     colour: 'green',

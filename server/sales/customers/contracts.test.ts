@@ -123,6 +123,8 @@ test('who is responsible for a node hears of it, has it to do from its day on, a
   expect((await send('POST /ctr/node/del', staff, { id: node!.id })).ok).toBe(false)
   expect((await send('POST /ctr/node/done', staff, { id: node!.id, done: true })).ok).toBe(true)
   expect(await toDo(staff)).toEqual([])
+  const { list: told } = (await send('GET /notice/list', staff)).data!
+  expect(told.find(({ content }) => content.includes('验收'))).toMatchObject({ is_read: true })
 })
 
 test("a supply contract counts its supplier's purchase orders", async () => {

@@ -3,6 +3,7 @@ import { groupBy } from '../../../api/groups'
 import type { Stored } from '../../../api/lists'
 import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
+  type Contract,
   ContractIds,
   type DatedNode,
   NewNode,
@@ -17,7 +18,7 @@ import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById } from '../../org/people'
 import { checkColleague, theOneCalled } from '../../org/typed-names'
@@ -84,7 +85,7 @@ export const nodes: Endpoints<NodesApi> = {
           '📌 合同节点由你负责',
           `${contract.name}：${name}（${dueDate}）`,
           '履约',
-          [contract.party, node.id, contract.no].join(' '),
+          recordOf(contract, node),
         )
       await audit(change, '添加履约节点', `${contract.no} ${name}`)
     },
@@ -95,9 +96,10 @@ export const nodes: Endpoints<NodesApi> = {
     body: NodeDone,
     async run(change) {
       const { id, done } = change.body
-      const { node, no } = await ownNode(change, id, { orResponsible: true })
+      const { node, contract } = await ownNode(change, id, { orResponsible: true })
       await NODES.put(change, { ...node, status: done ? '已完成' : '待完成' })
-      await audit(change, done ? '完成履约节点' : '重开履约节点', `${no} ${node.name}`)
+      if (done) await settleNoticesOf(change, '履约', recordOf(contract, node))
+      await audit(change, done ? '完成履约节点' : '重开履约节点', `${contract.no} ${node.name}`)
     },
   },
 
@@ -105,9 +107,10 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { node, no } = await ownNode(change, change.body.id)
+      const { node, contract } = await ownNode(change, change.body.id)
       await NODES.remove(change, node.id)
-      await audit(change, '删除履约节点', `${no} ${node.name}`)
+      await settleNoticesOf(change, '履约', recordOf(contract, node))
+      await audit(change, '删除履约节点', `${contract.no} ${node.name}`)
     },
   },
 }
@@ -137,9 +140,12 @@ async function openContracts(change: Acting, contracts: Stored<'contracts'>[]) {
 async function ownNode(change: Acting, id: number, { orResponsible = false } = {}) {
   const node = (await NODES.get(change, id)) ?? refuse('该节点不存在，可能已被删除')
   const isResponsible = orResponsible && node.ownerId === change.session.user
-  const { no } = await contractOf(change, node.contract, isResponsible ? 'view' : 'edit')
-  return { node, no }
+  return { node, contract: await contractOf(change, node.contract, isResponsible ? 'view' : 'edit') }
 }
+
+/** By this, a notice names a node. */
+const recordOf = ({ party, no }: Pick<Contract, 'party' | 'no'>, { id }: { id: number }) =>
+  [party, id, no].join(' ')
 
 function dated(all: Stored<'contractNodes'>[]): DatedNode[] {
   return all
