@@ -71,6 +71,21 @@ test('pieces of a colleague among those of the owner are paid once, and twice on
   }
 })
 
+test('pieces that the leader has reported among those of a colleague are paid once when their own worker reports them', async () => {
+  for (const [answer, wages] of [
+    ['same', { 陈国梁: 50 }],
+    ['other', { 陈国梁: 50, 李小满: 20 }],
+  ] as const) {
+    const { dispatch, post, rt, earned } = await newPlant([{}])
+    const wo = await dispatch('货架', 100)
+    const { log } = await post('/proc/report', { rt, step: 1, qty: 100, wo, by: COLLEAGUE })
+    const twins = { [`work ${log.no} 2`]: answer }
+    const own = post('/proc/report', { rt, step: 1, qty: 40, wo, by: WORKER, twins }, 'manager')
+    await (answer === 'same' ? expect(own).rejects.toThrow('没有重复登记') : own)
+    expect(await earned()).toEqual(wages)
+  }
+})
+
 test('a step that ended short leaves its rest to nobody, however the next one is shared', async () => {
   const { dispatch, add, report, post, earned, order } = await newPlant()
   const no = await dispatch('货架', 100)

@@ -36,7 +36,8 @@ export const reportedBefore = async (change: Booker, target: Target, entered: En
 
 /**
  * What a work order needs may have been made by colleagues, so whoever reports more than it still lacks is asked whether those
- * pieces are the same. A few too many are just that: whoever tells of a colleague's pieces tells of all in a report, or most.
+ * pieces are the same. A few too many are just that: whoever tells of a colleague's pieces tells of all in a report, or most. And
+ * where the colleague's report has told of theirs, the order lacks hardly any of them.
  */
 async function madeByOthers(
   change: Booker,
@@ -51,11 +52,9 @@ async function madeByOthers(
   )
   const log = others.at(-1)
   const same = Math.min(round(qty - room, 6), piecesOf(others, entered.unit, at))
-  if (
-    !log ||
-    same <= piecesOf([log], entered.unit, at) / 2 ||
-    !(await isSameBatch(change, others, questionOf(entered, same)))
-  )
+  const isMost = log && same > piecesOf([log], entered.unit, at) / 2
+  const isTold = same > Math.max(qty / 2, piecesOf(others, entered.unit, at) / 10)
+  if (!log || !(isMost || isTold) || !(await isSameBatch(change, others, questionOf(entered, same))))
     return undefined
   return { log, qty: same, within: { [log.no]: same } }
 }

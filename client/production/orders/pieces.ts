@@ -61,7 +61,7 @@ export function entries(list: readonly (Entry | false)[]) {
 export function countedLabel(entered: number, counted: number, unit = '') {
   const withUnit = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
   const isCut = round(entered - counted, 6) > 0
-  return `本次 ${withUnit(isCut ? counted : entered)}${isCut ? `（填报 ${withUnit(entered)}，超出的不计入进度）` : ''}`
+  return `本次 ${withUnit(isCut ? counted : entered)}${isCut ? `（填报 ${withUnit(entered)}，已报过或超出计划的不计入进度）` : ''}`
 }
 
 /** A choice that begins with its first entry. */
