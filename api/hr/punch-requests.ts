@@ -26,7 +26,7 @@ export interface FieldPunch extends Personal, Omit<Static<typeof NewFieldPunch>,
 
 export interface FixCard extends Personal, Static<typeof NewFixCard> {
   id: string
-  st: Exclude<Status, '已撤回'>
+  st: Status
 }
 
 export const NewFieldPunch = Type.Object({
@@ -53,6 +53,13 @@ export const NewFixCard = Type.Object({
   reason: Text('补卡原因', 500),
 })
 
+/** What a passed fix card should have said. Without a day, no punch was missing. */
+export const FixedCard = Type.Object({
+  id: Filled('单号'),
+  date: Text('补卡日期', 10),
+  period: OneOf('补卡时段', FIX_PERIODS),
+})
+
 export interface PunchRequestsApi {
   'POST /att/field/submit': { body: Static<typeof NewFieldPunch>; data: FieldPunch }
   'GET /att/field/mine': { data: FieldPunch[] }
@@ -64,4 +71,5 @@ export interface PunchRequestsApi {
   'GET /att/fix/mine': { data: Stored<'fixCards'>[] }
   'POST /att/fix/submit': { body: Static<typeof NewFixCard>; data: FixCard }
   'POST /att/fix/decide': { body: Verdict; data: null }
+  'POST /att/fix/correct': { body: Static<typeof FixedCard>; data: null }
 }

@@ -32,9 +32,9 @@ export const holdsGoods = ({ type }: Pick<Warehouse, 'type'>) => type === '成�
 const holdsMaterials = ({ type }: Pick<Warehouse, 'type'>) =>
   !['成品', '半成品', '外协', '车间'].includes(type)
 
-/** Finished goods and raw material each travel between stores of their own kind. What came into the wrong one can be sold after all. */
+/** Finished goods and raw material each travel between stores of their own kind. */
 export const mayTravel = (from: Pick<Warehouse, 'type'>, to: Pick<Warehouse, 'type'>) =>
-  (holdsGoods(from) && holdsGoods(to)) || (holdsMaterials(from) && (holdsMaterials(to) || holdsGoods(to)))
+  (holdsGoods(from) && holdsGoods(to)) || (holdsMaterials(from) && holdsMaterials(to))
 
 /** A whole percentage; a capacity of 0 counts as 1. */
 export const occupancy = (used: number, cap: number) => round((used / Math.max(cap, 1)) * 100, 0)

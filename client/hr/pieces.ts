@@ -79,6 +79,13 @@ export function verdictButtons(
   return decision(['驳回', () => decide(false)], ['通过', () => decide(true)], 'small')
 }
 
+/** Whether the user may put a passed request right: one of their own people's, but not their own. */
+export function mayCorrect({ emp, dept, st }: { emp: string; dept: string; st: Status }) {
+  const own = myRecord()
+  const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
+  return stateOf(st).passed === true && may('hr.edit') && (emp === own.no ? may('owner') : leads)
+}
+
 /** How a decision on a request is told. Its flow may have a further level. */
 export const outcome = (what: string, st: Status) =>
   `${what} ${stateOf(st).waits ? '本级已通过，等待下一级审批' : st}`

@@ -64,6 +64,22 @@ export function takeBack(form: HalfWritten) {
 export const formsIn = (place: ParentNode) =>
   [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
 
+/**
+ * Those of them that a request sends which was started with this button. A list's row, and a form with a button of its
+ * own, send only themselves: what is half-written beside them stays.
+ */
+export function formsSentBy(button: Element | undefined, place: ParentNode) {
+  const forms = formsIn(place)
+  if (!button) return forms
+  const from = button.closest('tr, .row') ?? (button.isConnected ? place : undefined)
+  return forms.filter((form) => {
+    if (form.state === 'sent') return true
+    const field = from?.querySelector(fieldsOf(form.id))
+    const own = field?.closest('form')
+    return field && (!own || own === button.closest('form'))
+  })
+}
+
 async function keepAll() {
   if (!onPage.size && !changed.size) return
   const store = await stored

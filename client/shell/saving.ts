@@ -3,11 +3,12 @@ import { isQuestion, type Question } from '../../api/question'
 import { settled } from './rest'
 import { laterAnswer } from './unanswered'
 import { formSaved } from './giving-way'
+import { lastPress } from './press'
 import { screenNow } from './routing'
 import { back } from './system-back'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
-import { formsIn, handOver, takeBack } from '../kit/half-written'
+import { formsSentBy, handOver, takeBack } from '../kit/half-written'
 import { toast } from '../kit/toast'
 
 interface Saying<Data> {
@@ -63,7 +64,7 @@ function formNow() {
   return {
     isShown: screenNow(),
     isPage: !sheet && $('#content .field') !== null,
-    parts: formsIn(sheet ?? document),
+    parts: formsSentBy(lastPress()?.button, sheet ?? document),
   }
 }
 

@@ -24,7 +24,7 @@ const RETIRED = `
   .split(/\s+/)
 
 /** Some databases have noted these upgrades, and none needs them. */
-const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|owePurchases|\w+\.open)$/
+const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|\w+\.open)$/
 
 /** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
 const OLDEST = { since: '2026 年 12 月 28 日', bridge: 'd74537f4' }

@@ -82,3 +82,24 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
   keep(next, { 1122: 20, 6001: -20 })
   await books.expectAlike()
 })
+
+test('an order that was marked as settled without a bill is offered, and billed unless its fee is in the books', async () => {
+  const { post, get } = await openBooks(app, 778)
+  const toll = { customer: '街坊', material: '灯杆', in_qty: 9, price: 10, in_date: null, due_date: null }
+  async function settle(out_qty: number) {
+    await post('/oem/orders', toll)
+    const [{ id }] = await get('/oem/orders')
+    const was = { out_qty: 0, status: '待加工' }
+    await post('/oem/orders/update', { id, was, now: { out_qty, status: '已结算' } })
+    return `settled toll ${id}`
+  }
+  const first = await settle(5)
+  expect((await get('/oem/unbilled')).fee).toBe(50)
+  await expect(post('/oem/bill', { twins: {} })).rejects.toThrow('加工费 ¥50 已经另外入账了吗')
+  await post('/oem/bill', { twins: { [first]: 'same' } })
+  const left = async () => [(await get('/oem/unbilled')).fee, (await get('/ar/list')).sum.bal]
+  expect(await left()).toEqual([0, 0])
+  const second = await settle(7)
+  await post('/oem/bill', { twins: { [second]: 'other' } })
+  expect(await left()).toEqual([0, 70])
+})

@@ -28,6 +28,7 @@ interface Done {
   billed: number
   /** The day on which its work was done; empty for orders of older versions. */
   done_day: string
+  status: TollStatus
 }
 
 type Own = 'GET /oem/unbilled' | 'POST /oem/bill'
@@ -42,8 +43,11 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
     async run(change) {
       const orders = await doneOrders(change)
       if (!orders.length) refuse('加工费都已登记应收')
-      for (const order of orders) {
-        const { id, order_no, party, fee, billed, done_day } = order
+      const settled = orders.filter(isMarkedSettled)
+      const isBooked = settled.length > 0 && (await areBookedElsewhere(change, settled))
+      for (const order of isBooked ? settled : []) await setBilled(change, order)
+      for (const order of isBooked ? orders.filter((each) => !isMarkedSettled(each)) : orders) {
+        const { order_no, party, fee, billed, done_day } = order
         const customer = await CUSTOMERS.get(change, party)
         const name = customer?.name ?? order.customer
         const amount = round(fee - billed)
@@ -54,9 +58,7 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
           const sale = { party, customer: name, order_no, due_date, bill_date }
           await raiseReceivable(change, sale, { amount, rest: amount, share: 1 })
         } else await lowerFee(change, order, -amount)
-        await change.sql`update toll_orders set billed = ${fee}, status = ${'已结算' satisfies TollStatus}
-          where company = ${change.session.company} and id = ${id}`
-        await settleNoticesOf(change, '加工费', order_no)
+        await setBilled(change, order)
         await audit(change, '加工费登记应收', `${order_no} ${name} ${roundedYuan(fee)}`)
       }
       return { billed: orders.length }
@@ -64,14 +66,33 @@ export const tollBills: Endpoints<Pick<TollWorkApi, Own>> = {
   },
 }
 
-/**
- * Their work is done, and their fee isn't what their customers were billed for. One that somebody has marked as settled, and
- * that was never billed here, is left out.
- */
+async function setBilled(change: Acting, { id, order_no, fee }: Done) {
+  await change.sql`update toll_orders set billed = ${fee}, status = ${'已结算' satisfies TollStatus}
+    where company = ${change.session.company} and id = ${id}`
+  await settleNoticesOf(change, '加工费', order_no)
+}
+
+/** Somebody has said so, though no bill tells of it. */
+const isMarkedSettled = ({ status, billed }: Done) => status === '已结算' && !billed
+
+/** Their fees may have been booked without a receivable, such as cash at the gate. Only the accountant knows. */
+function areBookedElsewhere(change: Acting & { entry?: Entry }, settled: Done[]) {
+  const numbers = settled.slice(0, 3).map(({ order_no }) => order_no)
+  const named = `${numbers.join('、')}${settled.length > 3 ? ` 等 ${settled.length} 张` : ''}`
+  const fee = roundedYuan(sum(settled, (order) => order.fee))
+  return isSame(change, {
+    id: `settled toll ${settled.at(-1)!.id}`,
+    question: `加工单 ${named} 标为已结算，却没有登记过应收。加工费 ${fee} 已经另外入账了吗？`,
+    same: '已入账',
+    other: '没有，登记应收',
+  })
+}
+
+/** Their work is done, and their fee isn't what their customers were billed for. */
 const doneOrders = ({ sql, session }: InCompany) => sql<Done>`
-  select id, order_no, customer, party, fee, billed, done_day from toll_orders
+  select id, order_no, customer, party, fee, billed, done_day, status from toll_orders
   where company = ${session.company} and fee <> billed and status in ${states(TOLL_STATES, 'done')}
-    and (billed <> 0 or status in ${states(TOLL_STATES, 'unbilled')}) order by id`
+    order by id`
 
 async function unbilledToll(reading: InCompany) {
   const orders = []

@@ -35,6 +35,7 @@ export async function clockOut(
     on conflict (company, day, emp) do update set went = excluded.went, went_st = excluded.went_st`
 }
 
+/** Sets which of a day's punches are vouched for. */
 export async function vouch(
   { sql, session }: InCompany,
   emp: string,
@@ -44,8 +45,7 @@ export async function vouch(
 ) {
   await sql`insert into attendance (company, day, emp, vouched_in, vouched_out)
     values (${session.company}, ${day}, ${emp}, ${came}, ${went})
-    on conflict (company, day, emp) do update set
-      vouched_in = attendance.vouched_in | excluded.vouched_in, vouched_out = attendance.vouched_out | excluded.vouched_out`
+    on conflict (company, day, emp) do update set vouched_in = excluded.vouched_in, vouched_out = excluded.vouched_out`
 }
 
 export async function markLeave({ sql, session }: InCompany, emp: string, days: string[], type: string) {

@@ -15,6 +15,7 @@ import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './office-hours'
+import { daysOf } from './days'
 import { LEAVES } from './request-records'
 
 const app = await shareTestApp()
@@ -657,4 +658,32 @@ test('nobody but the owner decides about their own score', async () => {
   const [penalty] = await boss.must('POST /hr/assess/add', { ...own, result: '处罚' })
   expect((await head.call('POST /hr/assess/void', { no: penalty.id })).msg).toContain('企业负责人')
   await boss.must('POST /hr/assess/void', { no: penalty.id })
+})
+
+test('a passed fix card of the wrong day counts on the right one, or not at all', async () => {
+  const [right, wrong] = [dayText(-20), dayText(-21)]
+  const vouched = () =>
+    app.database.change(async ({ sql }) => {
+      const days = await daysOf({ sql, session: { company: OTHER_COMPANY } }, 'E003', wrong, right)
+      return days.map(({ vouched_in, vouched_out }) => [vouched_in, vouched_out].map(Number))
+    })
+  const ask = (period: '上班卡' | '下班卡') =>
+    worker.must('POST /att/fix/submit', { date: wrong, period, reason: '忘记' })
+  const [{ id }, other] = [await ask('上班卡'), await ask('下班卡')]
+  for (const no of [id, other.id]) await boss.must('POST /att/fix/decide', { no, ok: true })
+  const correct = (date: string, by = boss) =>
+    by.call('POST /att/fix/correct', { id, date, period: '上班卡' })
+  expect((await correct(right, worker)).ok).toBe(false)
+  expect((await correct(dayText(1))).msg).toBe('补卡日期不能晚于今天')
+  expect((await correct(right)).ok).toBe(true)
+  // The other card of the wrong day still stands.
+  expect(await vouched()).toEqual([
+    [1, 0],
+    [0, 1],
+  ])
+  expect((await correct('')).ok).toBe(true)
+  expect(await vouched()).toEqual([
+    [0, 0],
+    [0, 1],
+  ])
 })

@@ -7,6 +7,7 @@ import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
 import {
   type FieldPunch,
   FieldVerdict,
+  FixedCard,
   type FixCard,
   NewFieldPunch,
   NewFixCard,
@@ -32,6 +33,7 @@ import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { dutyOf } from './hours'
 import { tellIfPaid } from './pay/after-pay'
+import { correctable } from './request-documents'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
@@ -139,7 +141,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       })
       const to = (await employeeByNo(change, punch.emp))?.userId ?? []
       if (ok) {
-        await vouch(change, punch.emp, punch.day, punch.kind === '上班打卡', punch.kind === '下班打卡')
+        await vouchAnew(change, punch.emp, punch.day)
         await tellIfPaid(change, punch, [punch.day])
         await notify(change, to, `✅ 外勤打卡已通过：${no}`, '已计入考勤', '外勤', no)
       } else await notify(change, to, `❌ 外勤打卡被驳回：${no}`, `原因：${op}`, '外勤', no)
@@ -157,15 +159,9 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     body: NewFixCard,
     async run(change) {
       const reason = change.body.reason.trim() || refuse('请填写补卡原因')
-      const date = checkedDay(change.body.date, '补卡日期')
-      if (date > dayText()) refuse('补卡日期不能晚于今天')
       const own = await myself(change)
       const { period } = change.body
-      if (!isEmployed(own, date)) refuse(`${date} 你还未入职或不在职，不能补卡`)
-      const twin = (await FIX_CARDS.all(change, { of: own.no })).find(
-        (card) => card.date === date && stateOf(card.st).takes && isSamePunch(card.period, period),
-      )
-      if (twin) refuse(`${date} 的${twin.period}已申请过补卡（${twin.id}），不能重复申请`)
+      const date = await checkedFix(change, own, change.body)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
       await notify(
         change,
@@ -190,7 +186,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date) {
-        await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
+        await vouchAnew(change, card.emp, card.date)
         await tellIfPaid(change, card, [card.date])
       }
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
@@ -204,6 +200,61 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       )
     },
   },
+
+  'POST /att/fix/correct': {
+    right: EDIT,
+    body: FixedCard,
+    async run(change) {
+      const { id, period } = change.body
+      const before = (await FIX_CARDS.get(change, id)) ?? refuse('补卡申请不存在')
+      if (!stateOf(before.st).passed) refuse(`该申请${before.st}，无需更正`)
+      const employee = (await correctable(change, before, '补卡')) ?? refuse('员工不存在')
+      const date = change.body.date && (await checkedFix(change, employee, change.body))
+      await FIX_CARDS.put(change, date ? { ...before, date, period } : { ...before, st: '已撤回' })
+      const days = [...new Set([before.date, date])].filter(Boolean)
+      for (const day of days) await vouchAnew(change, before.emp, day)
+      await tellIfPaid(change, before, days)
+      const message = `${before.name}：原 ${before.date} ${before.period}，更正为 ${date ? `${date} ${period}` : '没有漏打卡'}`
+      await notify(change, employee.userId ?? [], '📝 补卡已更正', message, '补卡', id)
+      await audit(change, '更正补卡', `${id} ${message}`)
+    },
+  },
+}
+
+/** The day of a missed punch. Each punch is made up for once, and on a day on which its employee was here. */
+async function checkedFix(
+  change: InCompany,
+  employee: Employee,
+  { id = '', date: typed, period }: Pick<FixCard, 'date' | 'period'> & { id?: string },
+) {
+  const date = checkedDay(typed, '补卡日期')
+  if (date > dayText()) refuse('补卡日期不能晚于今天')
+  if (!isEmployed(employee, date)) refuse(`${date} ${employee.name} 还未入职或不在职，不能补卡`)
+  const twin = (await FIX_CARDS.all(change, { of: employee.no })).find(
+    (card) =>
+      card.id !== id && card.date === date && stateOf(card.st).takes && isSamePunch(card.period, period),
+  )
+  if (twin) refuse(`${date} 的${twin.period}已申请过补卡（${twin.id}），不能重复申请`)
+  return date
+}
+
+/** A day's punches are vouched for by all that was passed for it, so a correction takes nothing that another request says. */
+async function vouchAnew(change: InCompany, emp: string, day: string) {
+  const cards = (await FIX_CARDS.all(change, { of: emp })).filter(
+    ({ date, st }) => date === day && stateOf(st).passed,
+  )
+  const punches = (await FIELD_PUNCHES.all(change, { of: emp })).filter(
+    (punch) => punch.day === day && FIELD_PUNCH_STATES[punch.st].passed,
+  )
+  const vouched = [...cards.map(({ period }) => period), ...punches.map(({ kind }) => kind)]
+  const came = vouched.some((each) => each.startsWith('上'))
+  await vouch(
+    change,
+    emp,
+    day,
+    came,
+    vouched.some((each) => each.includes('下班')),
+  )
 }
 
 const filerOf = async (reading: InCompany, row?: { emp: string }) =>

@@ -261,7 +261,7 @@ export async function decide<Row extends Request>(
 }
 
 /** The employee whose passed request the caller may put right: one of their own people, but not themselves. */
-async function correctable(change: Acting, { emp }: Pick<Personal, 'emp'>, what: string) {
+export async function correctable(change: Acting, { emp }: Pick<Personal, 'emp'>, what: string) {
   const own = await ownRecord(change)
   if (emp === own?.no && !change.session.owner) refuse(`不能更正自己的${what}`)
   const employee = await employeeByNo(change, emp)

@@ -91,7 +91,7 @@ export async function takeBackWork(change: Acting, { no, qty: right, by, hours }
   if (less > 0) {
     const gone = enteredWork(moves.step, orderNumberOf(log, moves), log.worker, less)
     const told = `报工 ${no}（${log.by} ${what}）${now ? `减去了 ${figureText(less)}${log.unit}` : '已撤回'}`
-    await noteMistake(change, gone, { day: log.date, told, isRest: now > 0 })
+    await noteMistake(change, gone, { day: log.date, told, by: found.filedBy, isRest: now > 0 })
   }
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const people = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]

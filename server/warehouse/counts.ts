@@ -132,7 +132,11 @@ export const counts: Endpoints<CountsApi> = {
       for (const { row, moved } of booked) {
         if (!row || !moved) continue
         const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
-        await noteMistake(change, enteredCount({ ...row, diff: moved }), { day: date, told })
+        await noteMistake(change, enteredCount({ ...row, diff: moved }), {
+          day: date,
+          told,
+          by: count.filedBy,
+        })
       }
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))

@@ -39,26 +39,20 @@ export const invoicedTables = [
   create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
   create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
   `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
-  // What of a purchase's price has no invoice yet, in cents, and what the vouchers of the others have changed in their cost.
+  // What papers have moved of the stock's value, by which price, and who bears that. `owed` is what of a purchase's price has no
+  // invoice yet, in cents, and `stock_invoiced` what the vouchers of the others have changed in their cost. `stock_line_uses` holds
+  // what no paper tells, but a report.
   `alter table stock_docs add column owed bigint not null default 0;
-  create index stock_docs_owed on stock_docs (company, id, vid, sku, owed) where owed <> 0;
+  alter table stock_docs add column moved double precision not null default 0;
+  alter table stock_docs add column priced text not null default '';
+  alter table stock_docs add column reason text not null default '';
+  alter table stock_docs add column order_no text not null default '';
+  alter table stock_docs add column record text not null default '';
   create table stock_invoiced (
     company bigint not null, id bigint not null, voucher bigint not null, doc bigint not null, vid text not null,
     sku text not null, bought bigint not null, cents bigint not null, primary key (company, id));
   create index stock_invoiced_by_voucher on stock_invoiced (company, voucher);
   create index stock_invoiced_by_doc on stock_invoiced (company, doc);
-  create table stock_line_uses (
-    company bigint not null, id bigint not null, sku text not null, kind text not null, rel text not null,
-    qty double precision not null, cost double precision not null, primary key (company, id));
-  create index stock_line_uses_by_sku on stock_line_uses (company, sku, id)`,
-  // What papers have moved of the stock's value, by which price, and who bears that. `stock_line_uses` holds what no paper tells, but
-  // a report.
-  `alter table stock_docs add column moved double precision not null default 0;
-  alter table stock_docs add column priced text not null default '';
-  alter table stock_docs add column reason text not null default '';
-  alter table stock_docs add column order_no text not null default '';
-  alter table stock_docs add column record text not null default '';
-  drop table stock_line_uses;
   create table stock_line_uses (
     company bigint not null, id bigint not null, no text not null, sku text not null, at text not null,
     reason text not null, order_no text not null, record text not null, moved double precision not null,
@@ -85,15 +79,13 @@ export const invoicedTables = [
         where own.company = bought.company and own.sku = bought.sku and own.vid in (bought.vid, ''))) as held
     from (select company, id, vid, sku, round(cost * 100) as price from stock_docs where vid <> '' and moved > 0) as bought
   ) as purchase
-  where purchase.company = stock_docs.company and purchase.id = stock_docs.id and held > newer
-    and not exists (select 1 from stock_docs as known where known.owed <> 0);
-  drop index stock_docs_owed;
+  where purchase.company = stock_docs.company and purchase.id = stock_docs.id and held > newer;
   create index stock_docs_owed on stock_docs (company, id) where owed <> 0;
   insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
     select company, id, voucher, case when place = 'awaited' then 0 else coalesce((
         select max(id) from stock_docs as paper where paper.company = old.company and paper.sku = old.sku
           and paper.vid = old.vid and moved > 0 and paper.id < old.id), 0) end, vid, sku, round(bought), cents
-    from stock_corrected as old where sku <> '' and not exists (select 1 from stock_invoiced);
+    from stock_corrected as old where sku <> '';
   drop table stock_uninvoiced;
   drop table stock_corrected`,
 ]

@@ -45,7 +45,7 @@ test('a safety line holds for all stores together, wherever somebody reads of it
     { batch_no: 'L1', qty: 545, wh: 'WH-01', exp_days: 9 },
     { batch_no: 'L1', qty: 5, wh: cold.id, exp_days: 9 },
   ])
-  await expect(post('/wms/move/send', { ...sent, toWh: 'WH-05', qty: 5 })).rejects.toThrow('或原料仓之间')
+  await expect(post('/wms/move/send', { ...sent, toWh: 'WH-02', qty: 5 })).rejects.toThrow('或原料仓之间')
 
   // The shelf is emptied down to 50, and 600 are there still.
   const paper = { kind: '出库', sku: kraft.sku, wh: 'WH-01', loc: '', rel: '', by: '' }

@@ -60,22 +60,25 @@ export const wanted: Endpoints<WantedApi> = {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
       const { goods, named, text } = await asked(reading)
-      return (
-        await Promise.all(orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])))
-      ).flat()
+      const found = await Promise.all(
+        orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
+      )
+      return found.flat().filter(({ way }) => way !== '发货' || !isOutwork(text))
     },
   },
 
   'GET /wms/sent': {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
-      const { goods, named } = await asked(reading)
-      return (
-        await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
-      ).flat()
+      const { goods, named, text } = await asked(reading)
+      const found = await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
+      return found.flat().filter(({ way }) => way !== '退货' || !isOutwork(text))
     },
   },
 }
+
+/** Parts go out to be painted, and come back: no customer gets them, whichever order the paper names. */
+const isOutwork = (text: string) => /委外|外协|外发|外加工|委托加工/.test(text)
 
 async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
   const { sku = '', text = '' } = reading.query

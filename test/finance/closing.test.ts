@@ -104,7 +104,10 @@ test('the data check leads from last month’s open cost to books that agree', a
   }
   const closed = { 1002: 100_000, 4001: 100_000, 1122: 5650, 6001: 5650, 2202: 4520 }
   expect(await endsOf('2031-11')).toEqual({ ...closed, 1403: 1808, 5001: 0, 6401: 2260, 6602: 452 })
-  // Of the tax, 40% was within what is still there.
+  // December bears the tax of the bars that November has used, each part where their cost is: the sales at once, the rest at its end.
   const open = { ...closed, 1002: 95_480, 2202: 0, 2221: -520 }
-  expect(await endsOf('2031-12')).toEqual({ ...open, 1403: 1600, 6401: 1948, 6602: 452 })
+  expect(await endsOf('2031-12')).toEqual({ ...open, 1403: 1548, 6401: 2000, 6602: 452 })
+  const { gap } = await accountant.send('GET /fin/stock/gap')
+  await accountant.send('POST /fin/stock/settle', { seen: { gap }, rest: '6602' })
+  expect(await endsOf('2031-12')).toEqual({ ...open, 1403: 1600, 6401: 2000, 6602: 400 })
 })

@@ -1,5 +1,6 @@
 /** A seller finds an order's goods wherever they lie, and replaces what came back cracked. */
 import { expect, test } from 'vitest'
+import { material } from '../../server/testing/materials'
 import { openHouse, press, sees, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 
@@ -54,4 +55,38 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
   await sees(phone, '订单已重新打开')
   await press(phone, '转生产')
   expect((await detail()).items).toMatchObject([{ qty: 11, replaced: 1 }])
+})
+
+test('goods that a customer has ordered come into the store they are sold from, and what is made and not there is told', async () => {
+  const seen = { newest: 0 }
+  const owner = await newCompany(house, '顾明', 'metal')
+  const { sku } = await owner.send('POST /mat/save', material({ name: '门锁', unit: '把' }))
+  const { order_no } = await owner.send('POST /so/save', {
+    seen,
+    customer_id: 0,
+    customer_name: '湖滨民宿',
+    order_date: '',
+    deliver_date: '',
+    items: [{ product_code: sku, product_name: '门锁', unit: '把', qty: 100, price: 30 }],
+  })
+  const page = await owner.open('go=wms')
+  await press(page, '多仓库管理')
+  await press(page, '库存盘点')
+  await page.getByLabel('门锁 实盘数量').fill('600')
+  await sees(page, '要卖给客户的成品不在这里盘盈，请入到「成品仓」')
+  await press(page, '开入库单')
+  await page.getByLabel('物料').selectOption({ index: 1 })
+  const store = page.getByLabel('选择仓库').locator('option:checked')
+  await expect.poll(() => store.innerText()).toBe('成品仓（WH-02）')
+
+  const plan = { rt: '', qty: 100, unit: '把', machine: '', team: '', plan: '', due: '' }
+  const { no } = await owner.send('POST /prod/wo/save', { ...plan, seen, order: order_no })
+  const paper = { kind: '入库', sku, wh: 'WH-01', qty: 1, loc: '', rel: '', by: '' } as const
+  await owner.send('POST /wms/doc/book', { ...paper, seen })
+  await owner.send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '', seen })
+  await owner.send('POST /prod/wo/report', { no, qty: 30, seen: { done: 0, bad: 0 } })
+  await page.reload()
+  await press(page, '业务全链路')
+  await press(page, '详情')
+  await sees(page, '产 0 / 发 0 把 · 已完工未入库 30')
 })

@@ -1,6 +1,5 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import { html, nothing } from 'lit-html'
-import { stateOf } from '../../../api/approval/documents/record'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Balance, Leave, Totals } from '../../../api/hr/requests'
 import { typedNumber } from '../../../api/numbers'
@@ -13,18 +12,16 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/may'
+import { ifMay } from '../../shell/may'
 import { mirror, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { isDescendant } from '../../org/departments/departments'
-import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
-import { backToHr, myScope, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
+import { backToHr, mayCorrect, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
 
 const LEAVE_QUOTAS = mirror('leaveQuota')
 const leavesReach = reach()
@@ -153,13 +150,6 @@ function leaveRow(leave: Leave) {
       verdictButtons(leave, decide) ??
       (mayCorrect(leave) && button('更正天数', () => correctDays(leave), 'small')),
   })
-}
-
-/** Whether the user may put a passed request right: one of their own people's, but not their own. */
-export function mayCorrect({ emp, dept, st }: Pick<Leave, 'emp' | 'dept' | 'st'>) {
-  const own = myRecord()
-  const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
-  return stateOf(st).passed === true && may('hr.edit') && (emp === own.no ? may('owner') : leads)
 }
 
 /** Somebody came back early, or came to work after all. */

@@ -18,8 +18,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { mayCorrect } from './leave'
-import { backToHr, figure, outcome, stateTag, verdictButtons } from '../pieces'
+import { backToHr, figure, mayCorrect, outcome, stateTag, verdictButtons } from '../pieces'
 
 const overtimeReach = reach()
 

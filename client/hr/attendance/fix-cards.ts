@@ -3,6 +3,7 @@ import { button } from '../../kit/buttons'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
+import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -12,7 +13,7 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { stateTag, verdictButtons, waitingAmong } from '../pieces'
+import { mayCorrect, stateTag, verdictButtons, waitingAmong } from '../pieces'
 
 export async function vFixCard() {
   const [mine] = await ready([], apiGet('/att/fix/mine'))
@@ -74,6 +75,22 @@ function cardRow(fix: FixCard) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date} ｜ 补${period} ｜ 原因：${reason}`, `单号 ${id}`],
-    buttons: verdictButtons(fix, doFix),
+    buttons:
+      verdictButtons(fix, doFix) ?? (mayCorrect(fix) && button('更正', () => correctCard(fix), 'small')),
   })
+}
+
+function correctCard({ id, name, date, period }: FixCard) {
+  const right = form({
+    date: field.date('补卡日期', { value: date, max: dayText(), note: '没有漏打卡的，清空日期' }),
+    period: field.one('补卡时段', FIX_PERIODS, { value: period, required: true }),
+  })
+  sheet(`更正 ${name} 的补卡`, (box) =>
+    right.view('保存', (values) =>
+      saved(apiPost('/att/fix/correct', { id, ...values }), {
+        done: '已更正',
+        next: () => (box.close(), redraw()),
+      }),
+    ),
+  )
 }

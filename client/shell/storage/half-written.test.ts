@@ -5,6 +5,7 @@ import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
 import { enter, openPage } from '../../testing/page'
 import { saved } from '../saving'
 import { c, type ScreenName, show } from '../routing'
@@ -185,4 +186,30 @@ test('a form whose values a screen sends by itself ends with the answer', async 
   add()
   await new Promise((go) => setTimeout(go, 60))
   expect(typed('名称')).toBe('')
+})
+
+test.each([
+  ['a row of a list', '撤回', '晨光纸业'],
+  ['another form', '查找', '晨光纸业'],
+  ['the form itself', '保存', ''],
+])('what stands half-written on a page when %s sends a request', async (_, pressed, left) => {
+  const send = () => saved(Promise.resolve({ ok: true, data: null }))
+  const draw = () =>
+    c(
+      page(
+        { title: '客户' },
+        customer().view('保存', send),
+        form({ word: field.text('关键字') }).view('查找', send),
+        rows([row({ title: '青禾', buttons: button('撤回', send) })]),
+      ),
+    )
+  await open('vOrders')
+  draw()
+  await browser.getByLabelText('名称').fill('晨光纸业')
+  await expect.poll(stored).not.toEqual([])
+  await browser.getByRole('button', { name: pressed }).click()
+  await new Promise((go) => setTimeout(go, 60))
+  draw()
+  await new Promise((go) => setTimeout(go, 60))
+  expect(typed('名称')).toBe(left)
 })

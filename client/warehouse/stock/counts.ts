@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, signed, sum } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
+import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import { actionBar, button, decision, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -20,7 +21,7 @@ import { decidesOn, ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, drawPage, here } from '../../shell/routing'
+import { backTo, drawPage, here, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import {
@@ -111,6 +112,7 @@ export async function vWhCheck() {
             ],
             { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
           ),
+          goodsNote(head.draft.wh),
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),
         actionBar(button('提交盘点单', submit, 'main')),
@@ -118,6 +120,14 @@ export async function vWhCheck() {
       card('历史盘点单', history(refresh, again)),
     )
   draw()
+}
+
+/** Where goods are found of which the system knows none, they may be finished ones, which are sold from their own stores. */
+function goodsNote(wh = '') {
+  const isNew = shelf(wh).some(({ qty, real }) => !qty && typedNumber(real) > 0)
+  if (!isNew || holdsGoods(whOf(wh))) return nothing
+  const way = link('开入库单', to('vWNewDoc', '入库'))
+  return note(html`要卖给客户的成品不在这里盘盈，请入到「${whOf(GOODS_STORE).name}」 ${way}`)
 }
 
 function keptNote(rows: Shelved[], cleared: () => unknown) {

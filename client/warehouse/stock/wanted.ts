@@ -31,6 +31,12 @@ export async function askForOrder(sku: string, handed: number, text = '') {
   ])
 }
 
+/** Whether a customer waits for these goods. */
+export async function isOrdered(sku: string) {
+  const { data = [] } = await here(apiGet(`/wms/wanted?${new URLSearchParams({ sku })}`))
+  return data.some(({ way }) => way === '发货')
+}
+
 /**
  * The shipment or the work order from which goods come back, an empty text for other goods, and nothing for the form. Nobody is
  * asked about the one that `text` names.

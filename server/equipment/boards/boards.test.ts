@@ -254,3 +254,32 @@ test('a night shift has its downtime from after midnight, and its twelve hours w
   const { run_h, plan_h } = (await get('/oee/board')).total
   expect([run_h - before.run_h, plan_h - before.plan_h]).toEqual([12 - 3, 12])
 })
+
+test('two machines that stand still on a day of two shifts shorten their hours, and add none', async () => {
+  const { inside, post, get } = await openCompany(app, 911)
+  const shift = {
+    code: 'RTS-RT-1-1',
+    rt: 'RT-1',
+    step: '磨削',
+    worker: 'u3',
+    by: '李小满',
+    st: '已下工',
+    hours: 8,
+    outQty: 100,
+    bad: 0,
+  }
+  for (const [at, begun] of ['08:00', '16:00'].entries())
+    await inside((change) =>
+      keepShift(change, { ...shift, id: at + 1, in: `${dayText()} ${begun}:00` } as Shift),
+    )
+  const hours = async () => {
+    const { run_h, plan_h } = (await get('/oee/board')).total
+    return [run_h, plan_h]
+  }
+  expect(await hours()).toEqual([16, 16])
+  const stop = { plan_min: 480, output: 0, good: 0, unit: '件' }
+  await post('/oee/save', { ...stop, machine: '磨床一', down_min: 240 })
+  expect(await hours()).toEqual([12, 16])
+  await post('/oee/save', { ...stop, machine: '磨床二', down_min: 60 })
+  expect(await hours()).toEqual([11, 16])
+})

@@ -59,7 +59,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
       if (filedBy !== change.session.user && !change.session.owner) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
       const told = `抄表（${area} ${kwh} kWh）已撤回`
-      await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told })
+      await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told, by: filedBy })
       await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`)
     },
   },

@@ -65,7 +65,8 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
       const what = `${machine} 停机 ${down_min} 分钟`
-      await noteMistake(change, stopped(machine, down_min), { day: date, told: `停机记录（${what}）已撤回` })
+      const told = `停机记录（${what}）已撤回`
+      await noteMistake(change, stopped(machine, down_min), { day: date, told, by: filedBy })
       await audit(change, '撤回停机记录', `${date} ${what}`)
     },
   },
@@ -145,8 +146,10 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
     ({ date }) => date,
   )
   const pieces = reported.filter(({ planned }) => !planned)
-  const manned = reported.filter(({ planned }) => planned).toSorted((a, b) => b.run - a.run)
-  const standing: Work[] = []
+  // `free` are the planned hours that no record has named yet: several machines may stand still in one day at a step.
+  const manned = reported
+    .filter(({ planned }) => planned)
+    .map((work) => ({ work, free: work.planned, run: work.run, stood: 0 }))
   const beyond = ofMachines.map((record) => {
     let { output } = record
     for (const report of outputs.get(record.date) ?? []) {
@@ -159,15 +162,24 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
     const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
     const good = record.output && round((record.good * output) / record.output, digits)
     // Which step the machine serves isn't said. One that ran the longest has room for its standstill.
-    const at = manned.findIndex(({ date }) => date === record.date)
-    if (at < 0) return { ...record, output, good }
-    const [shift] = manned.splice(at, 1) as [Work]
-    const run = Math.max(0, Math.min(shift.run, shift.planned - (record.planned - record.run)))
-    standing.push({ ...shift, run, timed: shift.run && (shift.timed * run) / shift.run })
-    const planned = Math.max(0, record.planned - shift.planned)
-    return { ...record, output, good, planned, run: Math.max(0, Math.min(planned, record.run - run)) }
+    const [shift] = manned
+      .filter(({ work, free }) => work.date === record.date && free > 0)
+      .toSorted((a, b) => Math.min(b.free, b.run) - Math.min(a.free, a.run))
+    if (!shift) return { ...record, output, good }
+    const { work, free } = shift
+    shift.stood += record.planned - record.run
+    shift.run = Math.max(0, Math.min(work.run, work.planned - shift.stood))
+    shift.free = Math.max(0, free - record.planned)
+    const planned = Math.max(0, record.planned - free)
+    const ran = Math.max(0, shift.run - (work.planned - free))
+    return { ...record, output, good, planned, run: Math.max(0, Math.min(planned, record.run - ran)) }
   })
-  return [...pieces, ...manned, ...standing, ...beyond]
+  const ran = manned.map(({ work, run }) => ({
+    ...work,
+    run,
+    timed: work.run && (work.timed * run) / work.run,
+  }))
+  return [...pieces, ...ran, ...beyond]
 }
 
 /** Each machine's days. Whoever enters several stops of a day names its planned time with each. */

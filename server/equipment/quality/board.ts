@@ -88,13 +88,14 @@ export const board: Endpoints<QualityBoardApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const [gone] = await sql<Sampled & { day: string; defects: number }>`
+      const [gone] = await sql<Sampled & { day: string; defects: number; user_id: number }>`
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)
-        returning day, batch, product, checked, defects`
-      const { batch, product, checked, defects } = gone ?? refuse('只能撤回自己录入的抽检记录')
+        returning day, batch, product, checked, defects, user_id`
+      const sampling = gone ?? refuse('只能撤回自己录入的抽检记录')
+      const { day, batch, product, checked, defects, user_id: by } = sampling
       const what = `${batch || product} 抽${checked} 不良${defects}`
-      await noteMistake(change, sampled(gone!), { day: gone!.day, told: `抽检（${what}）已撤回` })
+      await noteMistake(change, sampled(sampling), { day, told: `抽检（${what}）已撤回`, by })
       await audit(change, '撤回抽检', what)
     },
   },

@@ -2,6 +2,7 @@
 import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { common, sum, toCents } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
+import { dayOf } from '../../base/twins'
 import { forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
 import { noteUnbooked } from '../../warehouse/values'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
@@ -28,7 +29,8 @@ export async function linesFor(
   if (!on) {
     const docs = goods.length ? goods.map((each) => each.goods!.id) : undefined
     const own = { voucher: invoice.id, cents, bought: docs ? costOf(goods) : total, docs, vids: ids }
-    await costInvoiced(change, own, { summary: `发票 ${invoice.number} 已领用物料的成本` })
+    const summary = `发票 ${invoice.number} 已领用物料的成本`
+    await costInvoiced(change, own, { date: dayOf(change), summary })
   }
   const lines: VoucherLine[] = [
     { ...debt, debit: Math.max(0, -owed) },
@@ -76,12 +78,15 @@ export async function taxOffStock(
   await costInvoiced(change, invoice, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
 }
 
-/** An invoice has come: whoever has the goods by now bears what it changes in their cost. */
-async function costInvoiced(change: Posting, invoice: Invoice, head: { date?: string; summary: string }) {
+/**
+ * An invoice has come: whoever has the goods by now bears what it changes in their cost. That counts on the day of its voucher, as its
+ * tax does: the months before it have been reported without it.
+ */
+async function costInvoiced(change: Posting, invoice: Invoice, head: { date: string; summary: string }) {
   const { corrections, rest } = await noteInvoice(change, invoice)
   const key = `cost of ${invoice.voucher}`
   for (const [sku, more] of corrections) await correctCosts(change, { sku, more, key, ...head })
-  if (rest) await noteUnbooked(change, 'tax', -rest, head.date?.slice(0, 7))
+  if (rest) await noteUnbooked(change, 'tax', -rest, head.date.slice(0, 7))
 }
 
 /** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */

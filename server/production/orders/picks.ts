@@ -101,7 +101,8 @@ export async function countPick(
   { items, by = change.session.name }: Parameters<typeof bookPick>[2],
 ) {
   if (await WORKORDERS.get(change, no)) return bookPick(change, no, { items, by })
-  const work = (await chainedOf(change, no)) ?? refuse('工单不存在')
+  const chained = (await chainedOf(change, no)) ?? refuse('工单不存在')
+  const work = (await withMaterials(change, [chained]))[0]!
   const pick = await keepPick(change, { no }, { items, by })
   const issued = work.issued || (await toIssue(change, work)).every(({ qty }) => !qty)
   await CHAIN_WORK.put(change, {

@@ -2,15 +2,16 @@ import { expect, test } from 'vitest'
 import type { DataOf } from '../../../api/contract'
 import { thisMonth } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
-import { openPlant } from '../../testing/plant'
+import { openPlant, WORKER } from '../../testing/plant'
 
 const app = await shareTestApp()
 let companies = 9600
 const STEEL = { sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }
 
 /** An order of 100 shelves, whose steel costs ¥8 a piece. */
-async function openOrder(ins?: object[]) {
-  const plant = await openPlant(app, ++companies, '货架', [ins ? { ins } : {}])
+async function openOrder(ins?: object[], ...others: string[]) {
+  const steps = [ins ? { ins } : {}, ...others.map((name) => ({ name, ins }))]
+  const plant = await openPlant(app, ++companies, '货架', steps)
   const { post, get, pick, rt } = plant
   const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 100, price: 50 }]
   const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
@@ -60,6 +61,21 @@ test('where the routing names the material, the first delivery leaves the others
   await receive(25)
   await deliver(25)
   expect(await sold()).toEqual([200])
+})
+
+test('pieces that have passed the first step alone keep the material that was drawn for them', async () => {
+  const { pick, post, rt, no, receive, deliver, sold } = await openOrder(
+    [{ ...STEEL, sku: '', name: '螺丝' }],
+    '装配',
+  )
+  await pick(100)
+  await post('/proc/report', { rt, step: 1, qty: 100, wo: no, by: WORKER })
+  for (const _ of [1, 2, 3, 4]) {
+    await post('/proc/report', { rt, step: 2, qty: 25, wo: no, by: WORKER })
+    await receive(25)
+    await deliver(25)
+  }
+  expect(await sold()).toEqual([200, 200, 200, 200])
 })
 
 test('goods that were received without a report bear their part of the cost', async () => {

@@ -3,6 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { pricedPieces } from '../../../api/production/orders/cost-rules'
+import { plannedAt, sharesOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
@@ -87,19 +88,28 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
     const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen
       ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
       : []
-    const soFar = Math.max(work.done, work.receipt?.qty ?? 0) * perPiece(line)
+    const begun = begunOf(work) * perPiece(line)
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
       // A part of the material is for as many pieces, and the others have taken none yet. Where nobody knows how much they
-      // need, what was drawn so far is for those that were made so far.
-      const pieces = need ? all * Math.min(1, qty / need) : (isOpen && soFar) || all
+      // need, what was drawn so far is for those that were begun so far.
+      const pieces = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
       if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
     }
   }
   return found
+}
+
+/** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
+function begunOf(work: WorkOrder) {
+  const passed = work.ops.map((op) => {
+    const made = sum(sharesOf(work, op), ({ done }) => done)
+    return made && (made * work.qty) / plannedAt(work, op)
+  })
+  return Math.max(work.done, work.receipt?.qty ?? 0, ...passed)
 }
 
 /** What the steps of its routing use for a whole work order, as far as they name goods of the stock. */

@@ -100,20 +100,28 @@ test('what production has made too many of is offered for the next order of the 
   expect((await order(2, '箱')).question).toContain('「成品·面霜」的库存按「瓶」计量')
 })
 
-test('what came into the wrong store is named with it, and can be brought to where it is sold', async () => {
-  const { post, order, shelve } = await openCosmetics()
-  const { detail, offers } = await order(100)
-  await shelve('C', 'WH-01', 600)
-  const lying = { name: '面霜', store: '原料仓', kept: '非成品仓' }
-  expect((await detail()).goods).toMatchObject([
-    { ...lying, ordered: 100 },
-    { ...lying, qty: 500 },
-  ])
-  expect(await offers()).toEqual([])
-  const moved = { sku: 'C', fromWh: 'WH-01', toWh: 'WH-02', toLoc: '', qty: 600, note: '' }
-  await post('/wms/move/receive', { no: (await post('/wms/move/send', moved)).no })
-  expect(await offers()).toMatchObject([{ qty: 100, wh: 'WH-02' }])
-})
+test.each(['撤回', '出库'])(
+  'what came into the wrong store is named with it, and gets to where it is sold at its cost by %s',
+  async (way) => {
+    const { post, get, order } = await openCosmetics()
+    const { sku } = await post('/mat/save', material({ name: '面霜', unit: '瓶', price: 8 }))
+    const { detail, offers } = await order(100, '瓶', sku)
+    const book = (kind: '入库' | '出库', wh: string) =>
+      post('/wms/doc/book', { kind, sku, wh, qty: 600, loc: '', rel: '', by: '' })
+    await book('入库', 'WH-01')
+    const lying = { name: '面霜', store: '原料仓', kept: '非成品仓' }
+    expect((await detail()).goods).toMatchObject([
+      { ...lying, ordered: 100 },
+      { ...lying, qty: 500 },
+    ])
+    expect(await offers()).toEqual([])
+    if (way === '出库') await book('出库', 'WH-01')
+    else await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+    await book('入库', 'WH-02')
+    expect(await offers()).toMatchObject([{ qty: 100, wh: 'WH-02' }])
+    expect(await get('/stock/summary')).toMatchObject({ value: 4800 })
+  },
+)
 
 test('an order is never offered its own goods, nor any that came back and failed, until those are dropped', async () => {
   const { post, get, order, drop } = await openCosmetics()

@@ -257,6 +257,50 @@ test('what is there of the material is issued, its part is finished, and the res
   expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ issued_qty: 100, stock: 10 }])
 })
 
+test('a work order that got all by a wrong bill of materials gets what the right one needs more', async () => {
+  const { post, get, sell } = await openDairy(7112)
+  const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+  const paper = { sku, wh: 'WH-01', loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', { ...paper, kind: '入库', qty: 500 })
+  const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', loss_pct: 0 }
+  await post('/cost/bom/save', { ...bill, qty: 1 })
+  const { id: order_id } = await sell('酸奶', 100)
+  await post('/so/to-wo', { order_id })
+  const [{ id: wo_id, wo_no }] = (await get(`/so/detail?id=${order_id}`)).wos
+  await post('/wo/issue', { wo_id })
+  const [{ id }] = (await get('/cost/bom')).list
+  const correct = (was: number, now: number) =>
+    post('/cost/bom/save', { id, was: { qty: was }, now: { qty: now } })
+  const isUnissued = async () => (await get('/wo/list')).list[0].unissued
+  const mats = async () => (await get(`/wo/detail?id=${wo_id}`)).mats
+  await correct(1, 0.5)
+  expect(await isUnissued()).toBe(false)
+  await correct(0.5, 2)
+  expect([await isUnissued(), await mats()]).toMatchObject([true, [{ need_qty: 200, issued_qty: 100 }]])
+  await post('/wo/issue', { wo_id })
+  expect([await isUnissued(), await mats()]).toMatchObject([false, [{ issued_qty: 200 }]])
+  await correct(2, 3)
+  await post('/wms/doc/book', { ...paper, kind: '出库', qty: 100, order: wo_no })
+  expect([await isUnissued(), await mats()]).toMatchObject([false, [{ issued_qty: 300 }]])
+})
+
+test('parts that go out to be painted and come back are no delivery, also where the paper names the order', async () => {
+  const { post, get, shelve, sell, ship, lineOf, bills } = await openDairy(7113)
+  await shelve('Y', '奶罐', 50)
+  const { id, order_no } = await sell('奶罐', 50)
+  const rel = `委外喷漆 ${order_no}`
+  const meant = (way: 'wanted' | 'sent', text: string) =>
+    get(`/wms/${way}?${new URLSearchParams({ sku: 'Y', text })}`)
+  expect(await meant('wanted', order_no)).toMatchObject([{ no: order_no, named: true }])
+  expect(await meant('wanted', rel)).toEqual([])
+  for (const kind of ['出库', '入库'])
+    await post('/wms/doc/book', { kind, sku: 'Y', wh: 'WH-02', qty: 50, loc: '', rel, by: '' })
+  expect([await lineOf(id), await bills()]).toMatchObject([{ delivered_qty: 0 }, []])
+  await ship('Y', 50, order_no)
+  expect(await meant('sent', order_no)).toHaveLength(1)
+  expect(await meant('sent', rel)).toEqual([])
+})
+
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
   const { inside, post, get, sell } = await openDairy(7105)
   await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })

@@ -85,16 +85,22 @@ export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
     return { sku, mat_name, need_qty: sum(same, ({ qty }) => qty) }
   })
 
-/** The work orders with what they are to be given. What isn't drawn yet goes by the bill of today. */
+/**
+ * The work orders with what they are to be given, by the bill of today. One that has got all by a wrong bill is open again for
+ * what the right one needs more.
+ */
 export async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[]) {
-  const isDrawing = ({ issued, status }: ChainWorkOrder) => !issued && WO_STATES[status].open
+  const isDrawing = ({ status }: ChainWorkOrder) => WO_STATES[status].open
   if (!works.some(isDrawing)) return works
   const needsFor = await needsOf(reading)
   const known: ChainWorkOrder[] = []
   for (const work of works) {
     const order = isDrawing(work) ? await CHAIN_ORDERS.get(reading, work.order_id) : undefined
     const needs = order && needsFor(order.items[work.item]!, work.qty)
-    known.push(needs ? { ...work, mats: matsOf(needs) } : work)
+    const mats = matsOf(needs)
+    const got = new Map(work.mats.map(({ sku, need_qty }) => [sku, need_qty]))
+    const hasAll = work.issued && mats.every(({ sku, need_qty }) => need_qty <= (got.get(sku) ?? 0))
+    known.push(needs && !hasAll ? { ...work, mats, issued: false } : work)
   }
   return known
 }

@@ -10,6 +10,8 @@ import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { countedRows, row } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
+import { namesOfEmployees } from '../../../org/people/choices'
+import { syncEmployees, workingEmployees } from '../../../org/people/employees'
 import { myName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, redraw, show } from '../../../shell/routing'
@@ -36,12 +38,17 @@ export function visitsSection({ party, visits }: PartyFile, from: From) {
 
 export async function vVisitNew(id: string, from: From = 'erp') {
   enterArchive(from, id)
-  const file = await openFile(id, from)
+  const [file] = await Promise.all([openFile(id, from), syncEmployees()])
   if (!file) return
   const visit = form({
     type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
     at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T'), required: true }),
-    by: field.text('拜访人', { value: myName(), required: true, max: 50 }),
+    by: field.text('拜访人', {
+      value: myName(),
+      required: true,
+      max: 50,
+      suggest: workingEmployees().map(namesOfEmployees()),
+    }),
     txt: field.text('拜访内容', {
       required: true,
       hint: '沟通事项、客户反馈、达成结论…',

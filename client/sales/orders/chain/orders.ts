@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
-import { keptText, mayLeave, offersFrom } from '../../../../api/sales/orders/goods'
+import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
@@ -167,23 +167,27 @@ async function showOrder(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
   const { order, items, wos, goods } = detail
-  const lines = rows(
-    items,
-    ({ product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price, replaced = 0 }) => {
-      const paid = round(qty - replaced, 6)
-      // Closed short, a line is worth what was delivered.
-      const charged = amount === round(paid * price) ? paid : delivered_qty
-      return row({
-        title: product_name || '—',
-        text: dotted(
-          product_code,
-          `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`,
-          replaced && `其中补发 ${fmt(replaced)}`,
-        ),
-        end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
-      })
-    },
-  )
+  const lines = rows(items, (line) => {
+    const { product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price } = line
+    const { replaced = 0 } = line
+    const unstored = partOfLine(
+      goods.filter(({ kept }) => kept === '待入库'),
+      items.indexOf(line),
+    )
+    const paid = round(qty - replaced, 6)
+    // Closed short, a line is worth what was delivered.
+    const charged = amount === round(paid * price) ? paid : delivered_qty
+    return row({
+      title: product_name || '—',
+      text: dotted(
+        product_code,
+        `产 ${fmt(produced_qty)} / 发 ${fmt(delivered_qty)} ${unit}`,
+        unstored && `已完工未入库 ${fmt(unstored)}`,
+        replaced && `其中补发 ${fmt(replaced)}`,
+      ),
+      end: over(html`<b>${fmt(amount)}</b>`, `${fmt(charged)} ${unit} × ${price}`),
+    })
+  })
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty, unit }) =>
     row({
       title: wo_no,

@@ -144,7 +144,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const { no, art, name, qty, unit, wage, date } = report
       await ASSEMBLY_REPORTS.remove(change, no)
       const told = `组装报工 ${no}（${name} ${qty} ${unit}）已撤回`
-      await noteMistake(change, assembled(art, qty), { day: date, told })
+      await noteMistake(change, assembled(art, qty), { day: date, told, by: report.filedBy })
       await audit(change, '撤回组装报工', `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
     },
   },

@@ -126,7 +126,8 @@ export const running: Endpoints<RunningApi> = {
       if (record.filedBy !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)
       const what = `${line} ${step} ${reason} ${min}分钟`
-      await noteMistake(change, stopped(record), { day: date, told: `停机记录（${what}）已撤回` })
+      const told = `停机记录（${what}）已撤回`
+      await noteMistake(change, stopped(record), { day: date, told, by: record.filedBy })
       await audit(change, '撤回停机记录', `${date} ${what}`)
     },
   },
