@@ -153,6 +153,10 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
         '会计 💰 新增应收账款',
         '出纳 💰 新增应收账款',
       ])
+      const told: { title: string; is_read: boolean }[] = (await by('业务员', 'GET /notice/list')).list
+      expect(told.filter(({ title }) => title === '📦 订单的货已入库').some(({ is_read }) => is_read)).toBe(
+        true,
+      )
     },
 
     'the workshop makes what was dispatched': async () => {

@@ -298,7 +298,7 @@ test('the next day, a device is due for its point check, a visitor has never lef
   const loan = { file: '劳动合同原件', use: '', out: dayText(), due: dayText(1) }
   await by(OWNER, 'POST /hr/archive/lend', { emp: no, ...loan })
   house.setClock(`${dayText(1)} 09:00`)
-  await Promise.all([OWNER, '设备管理员'].map(openNews))
+  await Promise.all([OWNER, '设备管理员', '采购员'].map(openNews))
   expect(missed.splice(0)).toEqual([])
 })
 

@@ -46,23 +46,27 @@ export async function vArchive() {
     ),
     card(
       '调出记录',
-      table(ARCHIVES.toReversed(), [
-        ['单号', ({ no }) => no],
-        ['员工 / 档案', ({ name, file }) => twoLines(name, file), 'name'],
-        ['用途', ({ use }) => use],
-        ['调出', ({ out }) => out],
-        ['归还', ({ back, due, st }) => (st === '调出中' && due ? twoLines(back, `预计 ${due}`) : back)],
+      table(
+        ARCHIVES.toReversed(),
         [
-          '状态',
-          ({ no, st }) =>
-            st !== '调出中'
-              ? tag('已归还', 'green')
-              : may('hr.edit')
-                ? link('调出中·点此归还', () => returnA(no))
-                : tag('调出中', 'amber'),
-          'state',
+          ['单号', ({ no }) => no],
+          ['员工 / 档案', ({ name, file }) => twoLines(name, file), 'name'],
+          ['用途', ({ use }) => use],
+          ['调出', ({ out }) => out],
+          ['归还', ({ back, due, st }) => (st === '调出中' && due ? twoLines(back, `预计 ${due}`) : back)],
+          [
+            '状态',
+            ({ no, st }) =>
+              st !== '调出中'
+                ? tag('已归还', 'green')
+                : may('hr.edit')
+                  ? link('调出中·点此归还', () => returnA(no))
+                  : tag('调出中', 'amber'),
+            'state',
+          ],
         ],
-      ]),
+        { key: ({ no }) => no },
+      ),
     ),
   )
 }

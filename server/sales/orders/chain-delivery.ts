@@ -14,7 +14,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { monthly, nextCount } from '../../base/numbers'
 import { dayOf } from '../../base/twins'
-import { notifyThoseWho } from '../../messaging/notices'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { postCostOf } from '../../finance/ledger/automatic'
 import { ended, questionBefore } from '../../org/endings'
 import { openOrders } from '../../production/orders/chained'
@@ -106,6 +106,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
       await storeOrder(change, { ...after, status })
       await awaitGoods(change, after)
+      // Whoever was told that the goods can leave has nothing more to send.
+      if (isWhole) await settleNoticesOf(change, '订单', order_no)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }
