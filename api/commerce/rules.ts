@@ -101,9 +101,12 @@ export function billOf(lines: readonly { price: number; qty: number }[], fee: nu
   return { goods, off, fee, total: round(goods - off + fee) }
 }
 
-/** The first number in a cell of an imported sheet: "¥1,280.50", "100件" and "1.2万" have one, "面议" and "0,5" have none. */
+/** The first number in a cell of an imported sheet: "¥1,280.50", "¥1 280", "100件" and "1.2万" have one, "面议" and "0,5" have none. */
 export function numberIn(cell = '') {
-  const found = new RegExp(String.raw`(-?${NUMBER})\s*(万)?`).exec(narrow(cell))
+  const typed = narrow(cell).replace(/(?<![\d.,])\d{1,3}(\s\d{3})+(?!\d)/, (parted) =>
+    parted.replace(/\s/g, ''),
+  )
+  const found = new RegExp(String.raw`(-?${NUMBER})\s*(万)?`).exec(typed)
   const number = found ? typedNumber(found[1]!) : NaN
   return Number.isNaN(number) ? undefined : round(number * (found![2] ? 10_000 : 1), 6)
 }

@@ -305,6 +305,10 @@ test.for([
     { price: '1.2万', stock: '2万+' },
     { price: 12_000, stock: 20_000 },
   ],
+  [
+    { price: '￥1 200', stock: '1 500 件' },
+    { price: 1200, stock: 1500 },
+  ],
   [{ stock: '-3' }, { stock: 0 }],
   [{ stock: '-1' }, { stock: -1 }],
 ])('the cells %o are imported as %o', async ([cells, expected]) => {

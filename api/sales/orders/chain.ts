@@ -57,6 +57,8 @@ export interface OrderLine {
 export interface WorkOrderSummary {
   id: number
   wo_no: string
+  /** The sales order that it serves. */
+  order_no?: string
   product_name: string
   customer_name: string
   /** The planned start and end. */

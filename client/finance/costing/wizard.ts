@@ -20,13 +20,14 @@ import {
 import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
-import { ask } from '../../kit/dialogs'
+import { ask, myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, note, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
+import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { drawPage, nav, passOver, show, to } from '../../shell/routing'
+import { drawPage, here, nav, passOver, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { device } from '../../shell/storage/device'
 import { onReload } from '../../shell/storage/lists'
@@ -225,12 +226,22 @@ async function finish(wizard: Wizard) {
   if (!(await saved(apiPost('/cost/wizard/line', created), { failed: '产线创建失败', next }))) return
   await saved(apiPost('/cost/wizard/done'), {
     done: `初始化完成 · 已建 ${created.ops.length} 道工序`,
-    next() {
+    async next() {
       begun = undefined
       device.remove('ly_wiz_later')
-      return force ? nav('wk') : show('vCostCfg')
+      await (force ? nav('wk') : show('vCostCfg'))
+      await leadToLines()
     },
   })
+}
+
+/** Costing's line only reckons. The workshop dispatches and reports on lines of its own. */
+async function leadToLines() {
+  const open = to('vLineSetup')
+  const lines = open && (await here(countOf('lines')))
+  if (!lines?.ok || lines.data) return
+  const why = '成本核算已设好。车间派工、报工用的产线还没有建，在「车间产线配置」里建。'
+  myConfirm('接下来：建车间产线', why, '去建产线', open!, 'onward')
 }
 
 function putOff() {

@@ -95,9 +95,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],
-    {
-      none: empty('暂无工单', firstStep()),
-    },
+    { key: ({ no, order }) => [no, order], none: empty('暂无工单', firstStep()) },
   )
 }
 

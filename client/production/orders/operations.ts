@@ -145,7 +145,7 @@ export async function vWoOps(woNo: string) {
         table(
           reported.rows,
           [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
-          { none: '还没有人报工' },
+          { none: '还没有已确认的报工' },
         ),
         logsReach.more('查看更早的报工', reported.more),
       ),

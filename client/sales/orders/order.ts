@@ -15,13 +15,15 @@ import { card, empty, facts, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inTrade } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { bringIntoSight } from '../../shell/in-sight'
+import { may } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
-import { apiGet } from '../../shell/rest'
-import { backTo, drawPage, show, to } from '../../shell/routing'
+import { loaded, ready } from '../../shell/ready'
+import { apiGet, settled } from '../../shell/rest'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { deliverOrder } from './chain/delivery'
 import { amountOf, isMade, money, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
@@ -34,6 +36,7 @@ export async function openOrder(id: string) {
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
     apiGet(`/sales/made?order=${encodeURIComponent(id)}`),
   )
+  const next = order && ORDER_STATES[order.st].open ? await nextStep(order) : nothing
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
@@ -59,14 +62,33 @@ export async function openOrder(id: string) {
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
       ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-      : [card('订单操作', orderActions()), isOpen ? nextStep(order) : nothing],
+      : [card('订单操作', orderActions()), next === nothing ? nothing : actionBar(next)],
   )
 }
 
-/** What is made goes to the customer; anything else is to be made first. */
-function nextStep(order: SalesOrder) {
-  if (isMade(order)) return ifMay('chain.edit', actionBar(button('🚚 去发货', to('vChain', 'so'), 'main')))
-  return ifMay(DISPATCHING, actionBar(button('📋 派工安排生产', () => show('vDispatch', order.id), 'main')))
+/** What is made goes to the customer. Anything else is to be made first: whoever dispatches the work leads on to it. */
+async function nextStep(order: SalesOrder) {
+  const { id, st } = order
+  if (isMade(order)) return may('chain.edit') ? button('🚚 去发货', () => send(id), 'main') : nothing
+  if (!may(DISPATCHING)) return nothing
+  const toDispatch = button('📋 派工安排生产', () => show('vDispatch', id), 'main')
+  if (ORDER_STATES[st].undispatched) return toDispatch
+  const left = await settled(apiGet(`/prod/wo/draft?${new URLSearchParams({ order: id })}`))
+  if (left.ok && left.data.products.some(({ qty }) => qty)) return toDispatch
+  const isChained = !left.ok && !left.offline
+  const toWork = () => bringIntoSight(isChained ? show('vChain', 'wo') : show('vWorkOrders'), id)
+  return [
+    isChained ? nothing : button('再派工', () => show('vDispatch', id)),
+    button(isChained ? '🏭 去领料、完工' : '🏭 去领料、报工、入库', toWork, 'main'),
+  ]
+}
+
+/** What can't leave yet says so in the list, beside what is due before. */
+async function send(id: string) {
+  const orders = await loaded(apiGet('/so/list?newest=1'))
+  const order = orders?.list.find(({ order_no }) => order_no === id)
+  if (order?.ready) await deliverOrder(order, redraw)
+  else if (orders) await bringIntoSight(show('vChain', 'so'), id)
 }
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {

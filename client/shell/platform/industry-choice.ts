@@ -48,7 +48,8 @@ function choose(key: string) {
 }
 
 export async function rePickIndustry() {
-  if (!(await ask('重新选择行业会清空当前演示数据，确定继续？'))) return
+  const own = '\n\n改变的只是这台设备上的用词：公司登记的行业、已录入的数据和同事看到的都不变。'
+  if (!(await ask(`重新选择行业会清空当前演示数据，确定继续？${isDemoCompany() ? '' : own}`))) return
   device.remove('ly_industry')
   beginAfresh()
 }

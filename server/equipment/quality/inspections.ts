@@ -9,6 +9,7 @@ import { SELLING } from '../../../api/sales/orders/duties'
 import { thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { mayUse } from '../../base/caller'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import { counted, type Waiting } from '../../base/subsystem'
@@ -21,9 +22,15 @@ import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
 import { inspectedEver, inspectedSince } from './board'
 import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
 
-onReceived((change, { no: source_no }, { mat: mat_name, sku, unit, qty, batch_no }) =>
-  raiseInspection(change, { source_type: 'finish', source_no, mat_name, sku, unit, qty, batch_no }),
-)
+const INSPECTING = { module: 'qc', edit: true } as const
+
+/** Whoever takes the goods in says how they are. That is their verdict, if they may give one. */
+onReceived((change, { no: source_no }, { mat: mat_name, sku, unit, qty, batch_no, quality }) => {
+  const goods = { source_type: 'finish' as const, source_no, mat_name, sku, unit, qty, batch_no }
+  const note = quality === '合格' ? '' : quality
+  const found = { ok_qty: qty, ng_qty: 0, inspector: change.session.name, note }
+  return raiseInspection(change, goods, mayUse(change.session, INSPECTING) ? found : undefined)
+})
 
 export const inspections: Endpoints<InspectionsApi> = {
   'GET /qc/insp/list': {
@@ -68,7 +75,7 @@ export const inspections: Endpoints<InspectionsApi> = {
   },
 
   'POST /qc/insp/submit': {
-    right: { module: 'qc', edit: true },
+    right: INSPECTING,
     body: Findings,
     async run(change) {
       const { sql, session, body } = change
@@ -93,7 +100,7 @@ export const inspections: Endpoints<InspectionsApi> = {
   },
 
   'POST /qc/insp/undo': {
-    right: { module: 'qc', edit: true },
+    right: INSPECTING,
     body: ById,
     async run(change) {
       const { sql, session, body } = change
@@ -143,7 +150,7 @@ export const waitingInspections: Waiting<'qc'> = {
   name: '待质检',
   title: '已送检，等待检验结果',
   sub: '有检验单待检',
-  right: { module: 'qc', edit: true },
+  right: INSPECTING,
   async find({ sql, session: { company } }, most) {
     const rows = await sql<InspectionOrder & { count: number }>`
       select mat_name, qc_no, batch_no, qty, unit, count(*) over () as count

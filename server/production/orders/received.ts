@@ -3,7 +3,7 @@ import type { Stored } from '../../../api/lists'
 import type { Acting } from '../../base/lists'
 
 type WorkOrder = Stored<'workOrders'>
-type Receipt = NonNullable<WorkOrder['receipt']> & { batch_no?: string }
+type Receipt = NonNullable<WorkOrder['receipt']> & { batch_no?: string; quality: string }
 type Listener = (change: Acting, workOrder: WorkOrder, receipt: Receipt) => Promise<unknown>
 
 const listeners: Listener[] = []

@@ -202,7 +202,7 @@ export const steps: Endpoints<StepsApi> = {
         receipt: { ...receipt, qty: received },
       })
       if (stored.inDone) await followOrder(change, stored)
-      await tellReceived(change, workOrder, { ...receipt, batch_no: lines[0]!.batch })
+      await tellReceived(change, workOrder, { ...receipt, batch_no: lines[0]!.batch, quality })
       await orderReceived(change, workOrder, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       await notify(

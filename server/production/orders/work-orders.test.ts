@@ -396,3 +396,19 @@ test('a work order that is older than the hundred newest is found by a part of i
   expect(await named('kw=old-0')).toEqual([1, 1, 'OLD-0', 'OLD-0'])
   expect(await named(`kw=${encodeURIComponent('支架 10')}&no=OLD-0`)).toEqual([2, 3, 'OLD-100', 'OLD-0'])
 })
+
+test('what is said of goods as they come in is their verdict, unless an inspector is to give it', async () => {
+  const found = []
+  for (const token of [app.admin, app.staff]) {
+    const no = await dispatch({ id: 'A-0001' }, 50)
+    await pick(no, 1)
+    await post('wo/report', { no, qty: 50 })
+    expect((await receive(no, 50, { quality: '让步接收' }, token)).ok).toBe(true)
+    const { list } = await get('/qc/insp/list')
+    found.push(list.find(({ source_no }: { source_no: string }) => source_no === no))
+  }
+  expect(found).toMatchObject([
+    { result: '合格', ok_qty: 50, note: '让步接收' },
+    { result: '待检', ok_qty: 0, note: '' },
+  ])
+})

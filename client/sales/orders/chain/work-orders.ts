@@ -31,11 +31,11 @@ type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 export function workTab(all: WorkOrderSummary[], { running, made }: Listed, reload: Reload) {
   const others = running - all.filter(({ status }) => status === WO.making).length
   function draw(work: WorkOrderSummary) {
-    const { id, product_name, wo_no, customer_name, ps, pe, line_name } = work
+    const { id, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
     const { qty, done_qty, unit, status, unissued } = work
     const { name, tone, open } = WO_STATES[status]
     return row({
-      key: wo_no,
+      key: [wo_no, order_no],
       title: product_name,
       text: [
         `${wo_no} · ${customer_name}`,
