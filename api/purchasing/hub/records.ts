@@ -102,6 +102,12 @@ export interface Payment {
   paidBy?: string
   serial?: string
   proof?: string[]
+  /** What it asked for until it was paid. */
+  due?: number
+  /** Under this id, the books and the deliveries know that it is paid. Those that were paid earlier have none. */
+  booked?: number
+  /** So much more its order's goods have cost by it. */
+  dearer?: number
 }
 
 /** Its state follows from `amt` and `used`: see `offsetState`. */
@@ -375,6 +381,8 @@ export interface HubApi {
   'POST /pur/pay/withdraw': { body: Static<typeof ByPayment>; data: null }
   'POST /pur/pay/offset': { body: Offset; data: Payment }
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
+  /** That money never went out for it, so it waits again. */
+  'POST /pur/pay/confirm/undo': { body: Static<typeof ByPayment>; data: null }
   /** What each supplier has been paid ahead, by its id. */
   'GET /pur/prepay/sums': { data: Record<string, PrepaidSum> }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }

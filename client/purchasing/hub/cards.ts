@@ -151,6 +151,12 @@ async function withdraw({ no, amt, invoice }: Payment) {
     await saved(apiPost('/pur/pay/withdraw', { no }), { done: '付款单已撤回', next: redraw })
 }
 
+async function takeBackPaid({ no, sup, amt, due = amt }: Payment) {
+  const text = `撤回 ${no} 的付款？\n用于确认有误、没有为它付款给 ${sup}：付款单恢复待付款 ${yuan(due)}，凭证同时冲回`
+  if (await ask(text))
+    await saved(apiPost('/pur/pay/confirm/undo', { no }), { done: '付款已撤回', next: redraw })
+}
+
 export function paymentCard(payment: Payment) {
   const { no, po, supId, amt, st, grns, invoice, planDate, budgetItem, date, by, memo, offset, proof } =
     payment
@@ -181,16 +187,22 @@ export function paymentCard(payment: Payment) {
           ]
         : []),
     ],
-    buttons: !isPaid && [
-      ifMay(PAYING, [
-        button(`💳 预付款冲抵（可用 ${yuan(prepaidOf(supId).balance)}）`, () => offsetForm(no), 'small'),
-        button('📎 上传打款凭证', () => proofForm(no), 'small main'),
-      ]),
-      ifMay(
-        REQUESTING,
-        button('撤回', () => withdraw(payment), 'small'),
-      ),
-    ],
+    buttons: isPaid
+      ? payment.booked &&
+        ifMay(
+          PAYING,
+          button('撤回付款', () => takeBackPaid(payment), 'small'),
+        )
+      : [
+          ifMay(PAYING, [
+            button(`💳 预付款冲抵（可用 ${yuan(prepaidOf(supId).balance)}）`, () => offsetForm(no), 'small'),
+            button('📎 上传打款凭证', () => proofForm(no), 'small main'),
+          ]),
+          ifMay(
+            REQUESTING,
+            button('撤回', () => withdraw(payment), 'small'),
+          ),
+        ],
   })
 }
 

@@ -126,7 +126,7 @@ export async function proofForm(no: string) {
   const save = async () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
     const proof = { ...others, no, seen: { offset: payment.offset, amt: payment.amt }, cash, way }
-    const far = `实付 ${yuan(cash)}，应付只有 ${yuan(cashLeft())}\n付款单确认后不可撤销。金额对吗？`
+    const far = `实付 ${yuan(cash)}，应付只有 ${yuan(cashLeft())}\n金额对吗？`
     const fault = proofFault(payment, proof)
     if (!fault && !(await isMeant(cash, cashLeft(), far))) return undefined
     return sendUnless(fault, entry, () =>
@@ -151,7 +151,7 @@ export async function proofForm(no: string) {
       payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
       sideBySide(entry.fields('cash', 'date')),
       entry.fields('way', 'serial', 'isFinal', 'proof'),
-      notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款，不可撤销'),
+      notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款；有误的，月末结账前可撤回'),
     ],
     () => button('确认已付款', save, 'main'),
   )

@@ -107,8 +107,11 @@ export async function postSettledAhead(change: Posting, ahead: Ahead, head: Omit
   await useAhead(change, ahead, head)
 }
 
-async function useAhead(change: Posting, ahead: Ahead, { summary, party }: Omit<Event, 'amount'>) {
-  for (const part of ahead) await postOffset(change, { ...part, summary: `${summary}（预付款冲抵）`, party })
+async function useAhead(change: Posting, ahead: Ahead, { key, summary, party }: Omit<Event, 'amount'>) {
+  for (const [at, part] of ahead.entries()) {
+    const own = { key: key && `${key} ${at}`, summary: `${summary}（预付款冲抵）`, party }
+    await postOffset(change, { ...part, ...own })
+  }
 }
 
 /** A part of what is owed to a supplier was settled by a prepayment. */

@@ -86,6 +86,10 @@ export async function openedIn({ sql, session }: InCompany) {
   return opening?.period ?? ''
 }
 
+/** Somebody has carried the month's income and expenses over to the year's profit. */
+export const isClosed = async (reading: InCompany, period: string) =>
+  [...(await balancesOf(reading, period)).values()].some(({ closing }) => closing)
+
 /** The day on which something is corrected that happened then. Earlier books than the opening balances are closed. */
 export async function dayInBooks(reading: InCompany, day: string) {
   const opened = await openedIn(reading)

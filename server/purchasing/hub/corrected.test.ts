@@ -4,6 +4,7 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
+import { openDeliveries } from '../../warehouse/invoiced'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -334,4 +335,35 @@ test('a payment order asks for all again once another one for the same order is 
   expect(await payment(own.no)).toMatchObject({ amt: 1000 })
   await pay(own.no, 1000)
   await books.expectAlike()
+})
+
+test('a payment that was confirmed for the wrong order is taken back with all that it had changed', async () => {
+  const po = await order()
+  await receive(po, 100)
+  const state = async () => {
+    const { list } = await get(`/fin/trial?period=${month}`)
+    const ends = list.flatMap(({ code, end }: { code: string; end: number }) => (end ? `${code} ${end}` : []))
+    const [accounts, { worth }] = [await get('/pur/accounts'), await get('/fin/stock/gap')]
+    const open = await books.inside(openDeliveries)
+    const { rev: _, ...own } = await payment(no)
+    return { ends, accounts, worth, open, payment: own }
+  }
+  const { no } = await request(po, '90000001', 2200, 2000)
+  const before = await state()
+  const how = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
+  // Dearer than ordered.
+  await post('/pur/pay/confirm', { no, cash: 2200, ...how })
+  const paid = await state()
+  expect(paid.worth).toBe(before.worth + 200)
+  await post('/pur/pay/confirm/undo', { no })
+  expect(await state()).toEqual(before)
+  await expect(post('/pur/pay/confirm/undo', { no })).rejects.toThrow('还没有付款')
+
+  // Paid once more, it is as if it had been paid once.
+  await post('/pur/pay/confirm', { no, cash: 2200, ...how })
+  const { payment: again, ...others } = await state()
+  expect(others).toEqual({ ends: paid.ends, accounts: paid.accounts, worth: paid.worth, open: paid.open })
+  expect(again).toMatchObject({ amt: 2200, st: '已付款' })
+  await books.voucher('6001', '4103', 1, '结转损益')
+  await expect(post('/pur/pay/confirm/undo', { no })).rejects.toThrow('已结转损益')
 })

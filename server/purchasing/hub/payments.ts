@@ -26,6 +26,7 @@ import {
   prepaidBalance,
 } from '../../../api/purchasing/hub/figures'
 import {
+  ByPayment,
   ByRefund,
   type HubApi,
   NewPayment,
@@ -43,24 +44,27 @@ import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { audit } from '../../base/audit'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
 import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
-import { dayInBooks } from '../../finance/ledger/balances'
+import { dayInBooks, isClosed } from '../../finance/ledger/balances'
 import { bookedInvoice } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
+import { reverseVouchers } from '../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
-import { bookPayment } from '../../sales/orders/receipts'
+import { PAYMENTS } from '../../sales/orders/records'
+import { bookPayment, takeBackPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { noteInvoice } from '../../warehouse/invoiced'
-import { atInvoicedPrice } from './priced'
+import { forgetInvoice, noteInvoice } from '../../warehouse/invoiced'
+import { atInvoicedPrice, costingMore } from './priced'
 import {
   fileOf,
   overpaidBeside,
@@ -70,7 +74,17 @@ import {
   SUPPLIER_PAYMENTS,
   WITH_PICTURES,
 } from './records'
-import { offsetBy, offsetOwn, payee, paymentOf, paymentsTo, takeOverpaid, unpaid } from './requests'
+import {
+  followReceipts,
+  offsetBy,
+  offsetOwn,
+  payee,
+  paymentOf,
+  paymentsTo,
+  takeOverpaid,
+  unpaid,
+} from './requests'
+import { tellBuyersAndPayers } from './telling'
 
 type Own = Exclude<
   Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
@@ -171,6 +185,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(proofFault(payment, change.body))
       const [, left] = invoiceLeft(await paymentsTo(change, payment.supId), payment.invoice.no)
       refuseFor(doublePaymentFault(await placedFile(change, payment.po), payment, cash, left))
+      const booked = newId()
       const paid = await SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         amt: round(cash + payment.offset),
@@ -180,9 +195,12 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         serial: serial.trim(),
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
+        due: payment.amt,
+        booked,
       })
       const ahead = paidAhead(await fileOf(change, paid.po), paid, cash)
-      const head = { date: paid.paidDate, summary: `付款 ${paid.no} ${paid.sup}`, party: payee(paid) }
+      const summary = `付款 ${paid.no} ${paid.sup}`
+      const head = { key: paidKey(booked), date: paid.paidDate, summary, party: payee(paid) }
       if (way === '抵应收') {
         await settleBills(change, paid, cash)
         await postSettledAhead(change, ahead, head)
@@ -198,7 +216,12 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       // The tax of the others is booked with 发票管理.
       if (!paid.invoice.type.includes('专用'))
-        await noteInvoice(change, { voucher: 0, cents: 0, bought: toCents(paid.amt), vids: [paid.supId] })
+        await noteInvoice(change, {
+          voucher: booked,
+          cents: 0,
+          bought: toCents(paid.amt),
+          vids: [paid.supId],
+        })
       await notifyThoseWho(
         change,
         BUYERS,
@@ -208,6 +231,32 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         paid.po,
       )
       return paid
+    },
+  },
+
+  'POST /pur/pay/confirm/undo': {
+    right: PAYING,
+    body: ByPayment,
+    async run(change) {
+      const paid = await paymentOf(change, change.body.no)
+      const { no, po, sup, amt, due = amt, paidDate = '', booked, dearer, moved } = paid
+      if (!PAYMENT_STATES[paid.st].paid) refuse('该付款单还没有付款')
+      if (!booked) refuse('这笔付款确认较早，不能撤回')
+      if (moved) refuse(`${no} 多付的 ${yuan(moved)} 已用于其他采购单，不能撤回`)
+      const month = paidDate.slice(0, 7)
+      if (await isClosed(change, month)) refuse(`${month} 已结转损益，付款不能再撤回`)
+
+      const summary = `撤回付款 ${no} ${sup}`
+      if (paid.paidWay === '抵应收') await reopenBills(change, paid)
+      await reverseVouchers(change, paidKey(booked), summary)
+      await forgetInvoice(change, booked)
+      const file = await fileOf(change, po)
+      const { order } = dearer ? await costingMore(change, file, paid, -dearer) : file
+      await SUPPLIER_PAYMENTS.put(change, { ...paid, ...UNPAID, amt: due })
+      const { payments } = await fileOf(change, po)
+      await saveOrder(change, await followReceipts(change, { ...file, order, payments }))
+      await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`)
+      await tellBuyersAndPayers(change, '↩ 付款已撤回，仍待付款', `${po} ${sup} · ${no} ${yuan(due)}`, po)
     },
   },
 
@@ -318,9 +367,33 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
   const due = cusDue(customer)
   if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
   const { id: party, name: cus } = customer
-  const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: `抵付款单 ${no}` }
+  const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: againstDebt(no) }
   await bookPayment(change, offset, await openReceivables(change, party))
 }
+
+/** What a payment order had settled of the supplier's own bills is owed again. */
+async function reopenBills(change: Acting, { no, sup }: Payment) {
+  const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
+  const settled = await PAYMENTS.all(change, { of: customer?.id ?? '' })
+  const own = settled.find(({ way, note }) => way === AGAINST_DEBT && note === againstDebt(no))
+  if (own) await takeBackPayment(change, own.no, true)
+}
+
+const UNPAID = {
+  st: '待付款',
+  paidDate: undefined,
+  paidWay: undefined,
+  paidBy: undefined,
+  serial: undefined,
+  proof: undefined,
+  due: undefined,
+  booked: undefined,
+  dearer: undefined,
+} as const satisfies Partial<Payment>
+
+const againstDebt = (no: string) => `抵付款单 ${no}`
+
+const paidKey = (booked: number) => `hub payment ${booked}`
 
 export const waitingPayments: Waiting<'payment'> = {
   type: 'payment',

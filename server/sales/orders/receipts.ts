@@ -77,12 +77,13 @@ async function writtenOff(change: Acting, { party, cus }: Pick<Payment, 'party' 
 
 /**
  * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle
- * that. The bill that it was entered for is opened first, then the newest.
+ * that. The bill that it was entered for is opened first, then the newest. What has settled a
+ * debt to them comes back only together with that (`isWithDebt`).
  */
-export async function takeBackPayment(change: Acting, no: string) {
+export async function takeBackPayment(change: Acting, no: string, isWithDebt = false) {
   const payment = await paymentOf(change, no)
   const { party, cus, amount, advance, recovered = 0, way, note, bill: own = 0 } = payment
-  if (way === AGAINST_DEBT) refuse(`这笔回款${note}，付款单不可撤销`)
+  if (way === AGAINST_DEBT && !isWithDebt) refuse(`这笔回款${note}，请在「采购付款」撤回该付款`)
   if (payment.refunds) return takeBackRefund(change, payment)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
