@@ -96,12 +96,13 @@ test('each renamed form is rejected, filed again, passed and told of, and HR, bu
     while (doc.st === '待审批') doc = await decide(doc, true)
     told.unshift(
       `✅ ${name}已通过${id === 'claim' ? '，已打款 ¥60' : ''}`,
+      ...(id === 'transfer' ? ['🔄 调岗已批准'] : []),
       `沈海棠 驳回《${name}》${doc.resubmitOf}`,
     )
   }
-  expect(told).toHaveLength(12)
+  expect(told).toHaveLength(13)
   const { list } = await worker.send('GET /notice/list')
-  expect(list.map(({ title }) => title).slice(0, 12)).toEqual(told)
+  expect(list.map(({ title }) => title).slice(0, 13)).toEqual(told)
 
   const [leave] = await worker.send('GET /hr/leave/mine')
   const [overtime] = await worker.send('GET /hr/ot/mine')

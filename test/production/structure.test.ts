@@ -156,7 +156,7 @@ test('the tree, the library and the calculators open cold by their links', async
 
   // On a slow network the sheet still rises over the workbench.
   await page.route('**/sheets-*.js', (route) =>
-    page.waitForSelector('#content > .empty').then(() => route.continue()),
+    page.waitForSelector('#content [role="status"]').then(() => route.continue()),
   )
   await page.goto(`${house.address}local.html?fn=vScrap`)
   await answer(page, '水口料核算', '开始计算')
