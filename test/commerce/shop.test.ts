@@ -29,7 +29,9 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   // The wizard's module is slow to come, as on a poor line.
   await page.route('**/wizard-*.js', (route) =>
     // While a tap waits for the page, another wait for an element would wait for that tap.
-    page.waitForFunction(() => document.querySelector('#content [role="status"]')).then(() => route.continue()),
+    page
+      .waitForFunction(() => document.querySelector('#content [role="status"]'))
+      .then(() => route.continue()),
   )
   await tap(page, '立即开通')
   await tap(page, '卤味熟食')
