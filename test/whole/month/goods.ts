@@ -230,9 +230,8 @@ export async function finishAndInspect() {
   await tap(store, '确认入库')
   await agree(store, '成品·铰链 50000 件')
 
-  const phone = await go(seller, 'MES 生产', '生产质检', '待检 1', /^QC-.*铰链/)
-  await press(phone, '提交检验结果')
-  await sees(phone, '检验完成：合格')
+  // What the keeper has said of their quality is the inspection.
+  const phone = await go(seller, 'MES 生产', '生产质检')
   await shows(phone, { 待检: '0', 已合格: '3' })
 }
 
