@@ -231,7 +231,7 @@ export async function finishAndInspect() {
   await agree(store, '成品·铰链 50000 件')
 
   // What the keeper has said of their quality is the inspection.
-  const phone = await go(seller, 'MES 生产', '生产质检')
+  const phone = await go(seller, 'MES 生产', '生产质检', '待检 0')
   await shows(phone, { 待检: '0', 已合格: '3' })
 }
 
