@@ -115,6 +115,7 @@ function choices(
 ) {
   const oneOf = (name: string, all: Choice[], chosen: string, choose: Choose) =>
     dropDown({ id: name, choices: all.map(({ key, text }) => [key, text]), chosen, choose, none: false })
+  const pay: Choose = (key) => (key === OTHER.key ? payPart() : choosePayment(key))
   const ticked = /^(goods|part) /.test(chosen) ? chosen.split(' ').slice(1) : []
   const withTick = (key: string) => {
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
@@ -146,6 +147,6 @@ function choices(
           </details>`
         : nothing
     }
-    ${payments.length > 1 ? oneOf(`paid${id}`, [...payments, OTHER], paid, (key) => (key === OTHER.key ? payPart() : choosePayment(key))) : nothing}
+    ${payments.length > 1 ? [html`<label for="paid${id}">付款</label>`, oneOf(`paid${id}`, [...payments, OTHER], paid, pay)] : nothing}
   </div>`
 }
