@@ -110,6 +110,8 @@ export async function payTheWages() {
   await sees(books, '完成 50,000 件，报工工资合计 ¥6,000', '月薪 ¥6,525，出勤 23 天')
   await tap(books, '自动核算')
   await sees(books, '已按考勤与工单自动核算 4 人工资')
+  // A worker who is paid by the piece came on more days than were reported.
+  await agree(books, '何小川')
   await tap(books, '提交工资核算')
   await agree(books, '工资核算单已提交')
 
