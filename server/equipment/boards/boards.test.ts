@@ -145,6 +145,10 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   const [{ id }] = (await get('/energy/board?days=14')).manual
   const colleague = await app.signIn('manager', OTHER_COMPANY)
   expect((await app.call('POST /energy/undo', { token: colleague, body: { id } })).status).toBe(403)
+  const sameReading = { area: '总表', kwh: 30_000, cost: 0, note: '', twins: {} }
+  expect(await app.call('POST /energy/save', { token: colleague, body: sameReading })).toMatchObject({
+    twin: { same: '同一次抄表' },
+  })
   await post('/energy/undo', { id })
   expect(await total()).toMatchObject({ month_kwh: 150 })
 })

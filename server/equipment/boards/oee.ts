@@ -21,7 +21,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { DEVICES } from '../devices/records'
-import { byDay, edit, isSameName, periodOf, read, since } from './period'
+import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -45,6 +45,12 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])
+      const today = await MACHINE_DAYS.all(change, { during: dayOf(change) })
+      await askIfToldBy(
+        change,
+        today.find((each) => each.machine === machine && each.down_min === down_min),
+        { what: `${machine} 停机 ${down_min} 分钟`, same: '同一次停机' },
+      )
       await MACHINE_DAYS.put(change, {
         ...entered,
         id: newId(),
