@@ -17,7 +17,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import type { Upgrade } from '../../base/upgrades'
 import { checkedName } from '../../org/people'
-import { bookStoreStock, itemNamed, takeBack } from './stock'
+import { itemNamed, stockIn, takeBack } from './stock'
 
 export const storeCostTables = [
   `create table store_purchases (
@@ -247,9 +247,7 @@ async function addPurchase(change: InCompany, { price, amount, supplier, ...purc
       ${pdate.slice(0, 7)}, ${supplier.trim()})`
   if (!qty) return
   const stocked = await itemNamed(change, item, unit)
-  await bookStoreStock(change, [
-    { id: stocked.id, qty, price: price || amount / qty, note: '', purchase: id },
-  ])
+  await stockIn(change, stocked, { unit, qty, price: price || amount / qty, note: '', purchase: id })
 }
 
 async function addExpense({ sql, session }: InCompany, { category, amount, note, ymonth }: NewExpense) {
