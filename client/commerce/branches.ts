@@ -138,7 +138,7 @@ function orderRow(order: BranchOrder, reload: Reload) {
       remark && `备注：${remark}`,
     ].filter(Boolean),
     buttons: may('store.edit') && [
-      statusButtons(BRANCH_STEPS, status, (next) =>
+      statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
       button(
