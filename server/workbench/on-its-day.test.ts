@@ -46,6 +46,8 @@ test('goods that are late wait for their buyer until they are on their way, or a
   expect(await waiting('采购员', 'late')).toEqual([])
   passDays(2)
   expect(await waiting('采购员', 'late')).toMatchObject([{ no: po }])
+  passDays(3)
+  expect(await waiting('采购员', 'late')).toMatchObject([{ undated: true }, { no: po }])
 })
 
 test('a labour contract that ends, and a file that was lent, wait for whoever keeps the records', async () => {

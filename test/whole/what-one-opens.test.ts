@@ -69,7 +69,7 @@ const PAGES = [
 ]
 
 /** Not everybody who must know of it may see the inspection, or the paper of a transfer. The text tells them all of it. */
-const ONLY_READ = ['⛔ 成品检验不合格', '🔄 调岗已批准']
+const ONLY_READ = ['质检 ⛔ 成品检验不合格', 'info 🔄 调岗已批准']
 
 /** These take a socket that has gone, a plan for maintenance, which only the demonstration has, and a document of an older device. */
 const ELSEWHERE = ['submit', 'dev', 'upkeep']
@@ -109,7 +109,7 @@ async function openNews(who: string) {
     await expectRecord(page, `${who}：${name}`, about, true)
   }
   for (const { kind, title, content, is_read } of list as ServerNotice[]) {
-    if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(title)) continue
+    if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(`${kind} ${title}`)) continue
     known.add(`${who} ${title}`)
     opened.add(kind)
     const page = await deviceOf(who)
