@@ -77,6 +77,8 @@ export interface TodoItems {
     step?: string
     node?: number
   }
+  /** Customers whom somebody has promised to call or visit by now; `party` is the customer's id. */
+  follow: { party: string; customer: string; contact: string; due: string }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -151,6 +153,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'payment',
   'invoice',
   'overdue',
+  'follow',
   'contract',
   'review',
   'field',

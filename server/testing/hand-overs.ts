@@ -245,6 +245,8 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const { id } = await step(2, '采购员', 'POST /pur/order/save', purchase(90_000), [
         '主管理员 📑 采购单待审批',
       ])
+      const told: { title: string; is_read: boolean }[] = (await by('采购员', 'GET /notice/list')).list
+      expect(told.find(({ title }) => title === '🛒 订单缺料，请采购')?.is_read).toBe(true)
       await step(2, OWNER, 'POST /pur/order/status', { id, status: 1 }, ['采购员 ✅ 采购单已审批'])
       const [{ iid }] = (await by('仓管员', 'GET /lists/window?list=purchases')).rows
       const arrival = { iid, why: '', wh: 'WH-01', loc: '' }

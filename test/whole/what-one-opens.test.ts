@@ -292,11 +292,14 @@ test('somebody asks for an account, and the company gets another owner', async (
   expect(missed.splice(0)).toEqual([])
 })
 
-test('the next day, a device is due for its point check, a visitor has never left, and goods and a file are late', async () => {
+test('the next day, a device is due for its point check, a customer for a call, a visitor has never left, and goods and a file are late', async () => {
   const [{ no }] = await by(OWNER, 'GET /hr/emps')
   await by(OWNER, 'POST /hr/emp/save', { no, was: { ce: '' }, now: { ce: dayText(20) } })
   const loan = { file: '劳动合同原件', use: '', out: dayText(), due: dayText(1) }
   await by(OWNER, 'POST /hr/archive/lend', { emp: no, ...loan })
+  const customer_id = Number((await by(OWNER, 'GET /sales/accounts'))[0].id.slice(2))
+  const call = { customer_id, type: 'call', content: '报价', next_date: dayText(1) }
+  await by(OWNER, 'POST /crm/follow/save', call)
   house.setClock(`${dayText(1)} 09:00`)
   await Promise.all([OWNER, '设备管理员', '采购员'].map(openNews))
   expect(missed.splice(0)).toEqual([])

@@ -242,6 +242,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
+  follow: {
+    colour: 'blue',
+    open: (item) => (item ? show('vEntityDetail', 'customer', item.party) : show('vEntityAdmin', 'customer')),
+    text: ({ customer, contact, due }) => [customer, contact, given('约定跟进', due)],
+  },
   contract: {
     colour: 'amber',
     open: (item) =>
