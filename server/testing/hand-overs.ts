@@ -342,6 +342,26 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       expect(await by('采购员', 'GET /lists/window?list=requestedPurchases')).toMatchObject({ rows: [] })
     },
 
+    'the workshop goes on once what it waits for has come': async () => {
+      const { sku } = await by(OWNER, 'POST /mat/save', material({ name: '铜管', unit: '根', price: 3 }))
+      const bill = { product_code: 'G2', product_name: '铜架', sku, mat_name: '', qty: 1, loss_pct: 0 }
+      await by(OWNER, 'POST /cost/bom/save', bill)
+      const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
+      const items = [{ product_code: 'G2', product_name: '铜架', unit: '件', qty: 10, price: 20 }]
+      const { id: order_id } = await by('业务员', 'POST /so/save', { ...orderOf(party), items })
+      await step(0, '业务员', 'POST /so/to-wo', { order_id }, [
+        '车间主任：生产工单',
+        '生产计划员：生产工单',
+        '采购员 🛒 订单缺料，请采购',
+      ])
+      const arrival = { kind: '入库', sku, wh: 'WH-01', loc: 'A-03', rel: '', by: '' }
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 6 }, [])
+      await step(4, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 4 }, [
+        '车间主任 📦 料已到齐，可以领料开工',
+        '生产计划员 📦 料已到齐，可以领料开工',
+      ])
+    },
+
     'stores, devices, people and money': async () => {
       await by('仓管员', 'POST /mat/save', material({ name: '手套', unit: '双', price: 1, min: 100 }))
       const held = await stocked('WH-01')
