@@ -25,7 +25,7 @@ import { reprice } from './repriced'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
-import { tellGoodsLeft, tellKeepers } from './telling'
+import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './telling'
 import { noteUnbooked, type Priced, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 
@@ -184,6 +184,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, movement)
+  if (!stays && !movement.undoes) await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })

@@ -161,7 +161,7 @@ function returnTable() {
           ? html`${tag(st, 'amber')}
             ${ifMay(
               ORDERING,
-              link('处理', () => show('vReturnDeal', no)),
+              step('处理', () => show('vReturnDeal', no), true),
             )}`
           : tag(st, 'green'),
     ],

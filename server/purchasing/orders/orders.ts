@@ -33,7 +33,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
 import { awaitedByHub } from '../hub/records'
-import { orderRequested } from '../requested'
+import { goodsOrdered } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 
 /** `{ of: oid }` finds the lines of one order. */
@@ -244,7 +244,7 @@ export async function raisePurchase(
     stored.push(await PURCHASES.put(change, { ...head, ...line, st, byId: change.session.user }))
   }
 
-  await orderRequested(
+  await goodsOrdered(
     change,
     lines.map(({ mat }) => mat),
   )
