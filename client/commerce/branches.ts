@@ -150,7 +150,7 @@ function orderRow(order: BranchOrder, reload: Reload) {
       remark && `备注：${remark}`,
     ].filter(Boolean),
     buttons: may('store.edit') && [
-      statusButtons(BRANCH_STEPS, status, (next) =>
+      statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
       qty > 0 && button('退货', () => takeBack(order, reload), 'small'),

@@ -23,15 +23,20 @@ export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at +
 export const statusTag = (status: string, colours: Record<string, Colour>) =>
   tag(status, colours[status] ?? '#64748b')
 
-/** A button for each status that an order can be given; the one that it has stands out, or the first of a new order. */
+/** A button for each status that an order can be given. The one that it has is marked, and of an open order what comes next. */
 export function statusButtons<Status extends string>(
   statuses: readonly Status[],
   now: string,
+  isOpen: boolean | undefined,
   set: (status: Status) => unknown,
 ) {
-  const shown = statuses.find((status) => status === now) ?? statuses[0]
+  const next = isOpen ? statuses[statuses.findIndex((status) => status === now) + 1] : undefined
   return statuses.map((status) =>
-    button(status, () => set(status), status === shown ? 'small main' : 'small'),
+    button(
+      status,
+      () => set(status),
+      status === now ? 'small current' : status === next ? 'small main' : 'small',
+    ),
   )
 }
 

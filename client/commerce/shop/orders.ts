@@ -89,7 +89,7 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
       ...(remark ? [`备注：${remark}`] : []),
     ],
     buttons: ifMay('shop.edit', [
-      statusButtons(ORDER_STEPS, status, (to) =>
+      statusButtons(ORDER_STEPS, status, ORDER_STATES[status].open, (to) =>
         savedAfterAsking(
           (confirmed) =>
             apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
