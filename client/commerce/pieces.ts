@@ -32,7 +32,7 @@ export function statusButtons<Status extends string>(
     button(
       status,
       () => set(status),
-      status === now ? 'small chosen' : status === next ? 'small main' : 'small',
+      status === now ? 'small current' : status === next ? 'small main' : 'small',
     ),
   )
 }
