@@ -9,7 +9,7 @@ import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf } from '../../../api/sales/orders/rules'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
-import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
+import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -176,19 +176,14 @@ async function thereOf(reading: InCompany, needs: Needs, only?: string) {
 async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, needs: Needs, only?: string) {
   const items = needs.map(({ sku, name, qty, unit = '' }) => ({ sku, name, qty, unit }))
   const pick = await countPick(change, wo_no, { items })
-  const taken = await takeGoods(
-    change,
-    items,
-    { first: RAW_STORE, only },
-    {
-      as: 'issue',
-      order: order_no,
-      no: pick.no,
-      rel: `工单领料 ${wo_no}`,
-      serves: { kind: 'work', no: wo_no, rest: true },
-      undo: `pick ${pick.no}`,
-    },
-  )
+  const taken = await takeGoods(change, items, only, {
+    as: 'issue',
+    order: order_no,
+    no: pick.no,
+    rel: `工单领料 ${wo_no}`,
+    serves: { kind: 'work', no: wo_no, rest: true },
+    undo: `pick ${pick.no}`,
+  })
   const parts = items.flatMap((item, at) =>
     taken[at]!.from.map(({ wh, share }) => {
       const cost = (taken[at]!.cost || pick.costs?.[at] || 0) * share
