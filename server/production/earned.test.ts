@@ -86,6 +86,20 @@ test('pieces that the leader has reported among those of a colleague are paid on
   }
 })
 
+test('whoever has said that they report other pieces than the worker is asked again only where the numbers agree', async () => {
+  const { post, rt, earned } = await newPlant([{}])
+  const own = (qty: number) => post('/proc/report', { rt, step: 1, qty, by: WORKER }, 'manager')
+  const typed = (qty: number, twins = {}) => post('/proc/report', { rt, step: 1, qty, by: WORKER, twins })
+  const { log } = await own(30)
+  await expect(typed(45)).rejects.toThrow('是同一批吗')
+  await typed(45, { [`work ${log.no} 1`]: 'other' })
+  await own(20)
+  await typed(35)
+  await own(40)
+  for (const all of [40, 60]) await expect(typed(all)).rejects.toThrow(`${all}件`)
+  expect(await earned()).toEqual({ 李小满: (30 + 45 + 20 + 35 + 40) / 2 })
+})
+
 test('a step that ended short leaves its rest to nobody, however the next one is shared', async () => {
   const { dispatch, add, report, post, earned, order } = await newPlant()
   const no = await dispatch('货架', 100)

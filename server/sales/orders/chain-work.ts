@@ -17,7 +17,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayOf, momentOf } from '../../base/twins'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { notifyThoseWho } from '../../messaging/notices'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { countPick, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, openWork } from '../../production/orders/running'
@@ -25,8 +25,10 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
+import { usableLevels } from '../../warehouse/levels'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
+import { onGoodsIn } from '../../warehouse/telling'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
@@ -85,6 +87,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const issued = there.length ? there : needs
       await issueAll(change, work, issued, only)
       const label = `${work.wo_no} ${issued.length} 项${there.length ? '（部分）' : ''}`
+      await settleNoticesOf(change, '生产', work.wo_no)
       await audit(change, '工单领料', label)
       return { issued: issued.length }
     },
@@ -133,6 +136,28 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     },
   },
 }
+
+// Whoever makes an order hears once the last of its missing materials has come in.
+onGoodsIn(async (change, arrivals) => {
+  const waiting = (await CHAIN_WORK.open(change)).filter(
+    ({ issued, mats }) => !issued && mats.some(({ sku }) => arrivals.has(sku)),
+  )
+  if (!waiting.length) return
+  const levels = await usableLevels(change)
+  const there = (sku: string) => levels.get(sku)?.qty ?? 0
+  for (const { wo_no, product_name, mats } of await withMaterials(change, waiting)) {
+    const lacked = mats.some(({ sku, need_qty }) => there(sku) - (arrivals.get(sku) ?? 0) < need_qty)
+    if (lacked && mats.every(({ sku, need_qty }) => there(sku) >= need_qty))
+      await notifyThoseWho(
+        change,
+        PLANNING,
+        '📦 料已到齐，可以领料开工',
+        `${wo_no} ${product_name}`,
+        '生产',
+        wo_no,
+      )
+  }
+})
 
 type Needs = Awaited<ReturnType<typeof toIssue>>
 
