@@ -29,7 +29,7 @@ import { shareOfBill } from './cost-share'
 import { awaitGoods } from './invoices'
 import { endShortage } from './mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
-import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
+import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
   'POST /so/deliver': {
@@ -54,7 +54,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const ready = order.items.map((_, item) => partOfLine(leaving, item))
       const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
-      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
+      const lost = order.items.map((line, item) => round(unmadeOf(line) - unmadeOf(stored.items[item]!), 6))
+      const again = lost.some(Boolean) ? inUnitsOf(order, lost) : undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
