@@ -97,6 +97,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
     fee,
     due_date,
   } = order
+  const { done, unbilled } = TOLL_STATES[status]
   const loss = tag(`${lossRate}%`, lossRate > USUAL_LOSS ? 'red' : 'green')
   return row({
     title: customer,
@@ -111,7 +112,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
       dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
     ],
     buttons: may('oem.edit') && [
-      button('登记加工', () => noteProgress(order, reload), 'small main'),
+      button('登记加工', () => noteProgress(order, reload), done && !unbilled ? 'small' : 'small main'),
       button(
         '删除',
         () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), reload),

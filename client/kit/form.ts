@@ -15,7 +15,7 @@ import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
-import { type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
+import { endSending, type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
 import type { View } from './page'
 import './styles/form.css'
 
@@ -144,12 +144,13 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         if (values) await act(values)
       } finally {
         running = false
+        endSending(halfWritten)
       }
     },
     async complete() {
       const wrong = firstProblem(fields, held, id)
       if (!wrong) {
-        handOver(halfWritten)
+        if (halfWritten.state === 'typed') halfWritten.state = 'checked'
         return readAll(fields, held) as Values<F>
       }
       await say(wrong.text)
@@ -173,6 +174,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     reset() {
       held = startOf(fields)
       filledIn = ''
+      handOver(halfWritten)
       redraw()
     },
   }

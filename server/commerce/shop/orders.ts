@@ -22,7 +22,7 @@ import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
 import { settleNoticesOf } from '../../messaging/notices'
-import { setTakings } from '../../park/store/costs'
+import { lowerTakings, setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
 import { found, MOST_LISTED } from '../checks'
 import { dropRecipe, recipeOf } from './catalogue'
@@ -171,7 +171,11 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
       )
     }
   }
-  await setTakings(change, `shop ${order.id}`, isDone ? { amount: order.total } : undefined)
+  const sale = `shop ${order.id}`
+  // A customer who brings everything back gets the money back today. Any other step puts a mistaken one right.
+  if (ORDER_STATES[order.status].done && ORDER_STATES[status].cancelled)
+    await lowerTakings(change, sale, order.total)
+  else await setTakings(change, sale, isDone ? { amount: order.total } : undefined)
   await change.sql`update shop_orders set status = ${status}, is_open = ${isOpen({ status })}, consumed = ${isDone || order.consumed > 0},
       lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`

@@ -5,7 +5,7 @@ import { round } from '../../../api/money'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { setTakings } from '../../park/store/costs'
+import { lowerTakings } from '../../park/store/costs'
 import { found } from '../checks'
 import type { StoredOrder } from './orders'
 import { edit } from './records'
@@ -47,7 +47,7 @@ export const shopReturns: Endpoints<Pick<ShopOrdersApi, 'POST /shop/order/return
       const items = `${order.items}（退 ${returned.join('，')}）`
       await sql`update shop_orders set lines = ${JSON.stringify(kept)}, items = ${items}, total = ${total}
         where company = ${session.company} and id = ${order.id}`
-      if (done) await setTakings(change, `shop ${order.id}`, { amount: total })
+      if (done) await lowerTakings(change, `shop ${order.id}`, refund)
       await audit(change, '网店退货', `${order.order_no} ${returned.join('，')} 退款 ¥${refund}`)
     },
   },

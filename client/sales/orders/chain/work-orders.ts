@@ -48,13 +48,13 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
         open && (unissued || status === WO.waiting)
           ? ifMay(
               MAKING,
-              button('领料', () => issueMaterials(id, reload), 'small main'),
+              button('领料', () => issueMaterials(id, reload), unissued ? 'small main' : 'small'),
             )
           : nothing,
         open && (!unissued || status === WO.making)
           ? ifMay(
               MAKING,
-              button('完工', () => finishWorkOrder(work, reload), 'small main'),
+              button('完工', () => finishWorkOrder(work, reload), unissued ? 'small' : 'small main'),
             )
           : nothing,
       ],
