@@ -15,7 +15,7 @@ export function settling(by: By, idOf: (who: string) => number): Settling {
   const orderNamed = async (who: string, no: string) =>
     (await by(who, 'GET /so/list')).list.find(({ order_no }: { order_no: string }) => order_no === no).id
   const proof = { amt: 1, way: '银行转账', serial: '', imgs: [PHOTO] }
-  let invoices = 10_000_000
+  let invoices = 20_000_000
 
   return {
     alarm: (who, { id }) => by(who, 'POST /park/fire/alarm/handle', { id, action: 'resolve' }),
@@ -86,11 +86,14 @@ export function settling(by: By, idOf: (who: string) => number): Settling {
     },
 
     order: async (who, { no }) => by(who, 'POST /so/to-wo', { order_id: await orderNamed(who, no) }),
-    ship: async (who, { no }) => by(who, 'POST /so/deliver', { order_id: await orderNamed(who, no) }),
-    invoice: async (who, { no }) =>
-      by(who, 'POST /sales/invoice/issue', {
-        id: (await rows('invoices')).find((each) => each.no === no).id,
-      }),
+    async ship(who, { no }) {
+      const order_id = await orderNamed(who, no)
+      const { goods }: { goods: { wh: string }[] } = await by(who, `GET /so/detail?id=${order_id}`)
+      // What lies in another store is chosen there.
+      for (const wh of new Set(goods.length ? goods.map(({ wh }) => wh) : [undefined]))
+        await by(who, 'POST /so/deliver', { order_id, wh })
+    },
+    invoice: (who, { no: id }) => by(who, 'POST /sales/invoice/issue', { id }),
     overdue: (who, { id, amt }) => by(who, 'POST /ar/receive', { id, amount: String(amt) }),
     follow: (who, { party }) => by(who, 'POST /archive/follow', { party, txt: '已电话联系' }),
     async contract(who, { party, no, node }) {
@@ -122,12 +125,12 @@ export function settling(by: By, idOf: (who: string) => number): Settling {
       const [{ id: supId }] = await by(who, 'GET /pur/po/suppliers')
       const terms = { supId, price: 90, expectDate: dayText(1), ...blank('contractNo', 'payTerm', 'terms') }
       for (const line of goods) {
-        const [name, unit] = [line.split(' ')[0], line.endsWith('张') ? '张' : '桶']
-        await by(who, 'POST /pur/po/save', { ...terms, name, unit, qty: 500 })
+        const [name, qty, unit] = line.split(' ')
+        await by(who, 'POST /pur/po/save', { ...terms, name, qty: 500, unit: qty ? unit : '桶' })
       }
     },
     /** The supplier sends the goods, and the storekeeper takes them in. */
-    async late(who, { no, hub }) {
+    async late(_, { no, hub }) {
       const place = { wh: 'WH-01', loc: '' }
       if (!hub) {
         const lines = (await rows('purchases')).filter((line) => line.no === no)
@@ -135,14 +138,14 @@ export function settling(by: By, idOf: (who: string) => number): Settling {
           await by('仓管员', 'POST /pur/receipt/create', { iid, ...place, total: qty, good: qty, why: '—' })
         return lines
       }
-      const { order } = await by(who, `GET /pur/po/detail?no=${no}`)
+      const awaited = await by('仓管员', `GET /pur/po/arrival?no=${no}`)
       const signed = { name: '王强', img: PHOTO }
       return by('仓管员', 'POST /pur/po/receive', {
         po: no,
         date: dayText(),
         whId: 'WH-01',
         bin: 'A-02',
-        counts: order.items.map(({ qty }: { qty: number }) => ({ ok: qty, bad: 0 })),
+        counts: awaited.lines.map(({ toReceive: ok }: { toReceive: number }) => ({ ok, bad: 0 })),
         photos: { delivery: [PHOTO], receipt: [PHOTO] },
         signs: { delivery: signed, receiver: signed, reviewer: signed },
       })

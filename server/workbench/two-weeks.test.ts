@@ -3,8 +3,9 @@
  * for all, and nothing is left in the end.
  */
 import { afterAll, expect, test, vi } from 'vitest'
-import type { TodoGroup } from '../../api/workbench/todos'
+import { TODO_ORDER, type TodoGroup } from '../../api/workbench/todos'
 import { DAY, dayText, instantOf } from '../../api/times'
+import { gridOfSeats } from '../../api/meetings/rules'
 import { shareTestApp } from '../testing/app'
 import { FAN } from '../testing/devices'
 import { FIELD_PUNCH } from '../testing/employees'
@@ -12,9 +13,10 @@ import { openFactory, OWNER } from '../testing/factory'
 import { blank, orderOf } from '../testing/hand-overs'
 import { material, newStore } from '../testing/materials'
 import { settling } from '../testing/settling'
+import { stockRows } from '../warehouse/stock-rows'
 
 const app = await shareTestApp()
-const { by, people, idOf } = await openFactory(app, 493)
+const { by, people, idOf, inside } = await openFactory(app, 493)
 const settle = settling(by, idOf)
 afterAll(() => void vi.useRealTimers())
 
@@ -30,29 +32,29 @@ async function waiting(who: string) {
   )
 }
 
-/** They do what waits for them, and answer the kinds of it. */
+/** The kinds of what everybody has done, and of what was left to the owner. */
+const [done, owners] = [new Set<string>(), new Set<string>()]
+
+/** Somebody does what waits for them. Answers whether there was anything that they could do. */
 async function workOff(who: string) {
-  const done = new Set<string>()
+  let goesOn = false
   for (const { type, item, text } of await waiting(who)) {
     const isThere = async () => (await waiting(who)).some((each) => each.text === text)
     // The last step may have settled it with another.
     if (!(await isThere()) || (await settle[type](who, item as never)) === false) continue
     expect(await isThere(), `${who} has done ${text}`).toBe(false)
     done.add(type)
+    if (who === OWNER) owners.add(type)
+    goesOn = true
   }
-  return [...done]
+  return goesOn
 }
 
-/** Everybody works until nobody can go on. The owner does only what is left to them, and answers the kinds of it. */
+/** Everybody works until nobody can go on. The owner does only what is left to them. */
 async function workTogether() {
-  const owners: string[] = []
-  for (;;) {
-    let goesOn = false
-    for (const who of people) if (who !== OWNER && (await workOff(who)).length) goesOn = true
-    if (goesOn) continue
-    const own = await workOff(OWNER)
-    if (!own.length) return owners
-    owners.push(...own)
+  for (let goesOn = true; goesOn; goesOn ||= await workOff(OWNER)) {
+    goesOn = false
+    for (const who of people) if (who !== OWNER && (await workOff(who))) goesOn = true
   }
 }
 
@@ -140,20 +142,90 @@ const days: Record<number, () => Promise<unknown>> = {
     }
     await by('会计', 'POST /ar/save', { ...bill, bill_date: dayText(), due_date: dayText(2) })
   },
+  async 7() {
+    const { id: supplier_id } = (await by('采购员', 'GET /lists/window?list=vendors')).rows[0]
+    const dear = {
+      supplier_id,
+      expect_date: dayText(1),
+      wh: 'WH-01',
+      items: [{ sku: steel, qty: 9000, price: 9 }],
+    }
+    await by('采购员', 'POST /pur/order/save', dear)
+    const { qty: sys } = (await inside(stockRows)).find(({ sku, wh }) => sku === steel && wh === 'WH-01')!
+    await by('仓管员', 'POST /wms/count/submit', {
+      wh: 'WH-01',
+      by: '',
+      lines: [{ sku: steel, sys, real: sys + 1 }],
+    })
+    await by('业务员', 'POST /sales/invoice/save', { party, order: '', amt: 100, taxRate: 13, title: '' })
+    await by(OWNER, 'POST /dept/save', { name: '生产部' })
+    await by(OWNER, 'POST /expense/budget/add', { dept: '生产部', item: '办公费用', amt: 9000 })
+    const expense = { dept: '生产部', item: '办公费用', memo: '扩产' }
+    await by('财务总监', 'POST /expense/claim', { ...expense, amt: 90 })
+    await by('会计', 'POST /expense/request', { ...expense, scope: '年度', month: 1, newV: 20_000 })
+    const message = { content: '底价', ckey: 'all', kind: 'chat', toId: 0 }
+    await by('操作工', 'POST /msg/force/request', message)
+    const { sku } = await by('仓管员', 'POST /mat/save', material({ name: '胶水', unit: '桶', price: 30 }))
+    await by('仓管员', 'POST /inv/batch/in', {
+      sku,
+      name: '胶水',
+      unit: '桶',
+      qty: 5,
+      wh: 'WH-01',
+      exp_date: dayText(33),
+    })
+  },
+  async 8() {
+    const room = { name: '小会议室', location: '2F', capacity: 4, open_h: 7, close_h: 20, note: '' }
+    const keeping = { admin_ids: [idOf('会议室管理员')], need_approve: 1, remind_min: 15, photos: [] }
+    const layout = { device_ids: [], seat_layout: gridOfSeats([], 1, 2) }
+    const { id: room_id } = await by(OWNER, 'POST /meet/room/save', { ...room, ...keeping, ...layout })
+    const time = { date: dayText(1), start: '10:00', end: '12:00', remind_min: 15 }
+    await by('操作工', 'POST /meet/book', {
+      room_id,
+      title: '例会',
+      ...time,
+      attendees: 3,
+      dept: '',
+      note: '',
+    })
+    const visit = { ...blank('phone', 'org', 'reason', 'plate_no', 'idcard', 'host'), name: '罗师傅' }
+    await by(OWNER, 'POST /park/access/visitor/save', { ...visit, host_id: idOf('仓管员') })
+    const { code } = await by(OWNER, 'POST /company/invite/create', { deptName: '生产部', expireDays: 7 })
+    const guest = { code, name: '新同事', phone: '13900000009', password: 'secret-1' }
+    await by(OWNER, 'POST /company/invite/join', guest)
+    const { slug } = await by('店长', 'POST /shop/site/create', { name: '小店' })
+    await by('店长', 'POST /shop/product/save', { name: '名片', price: 10 })
+    const [{ id }] = (await by('店长', 'GET /shop/products')).products
+    const person = { customer: '周姐', phone: '13900000001', receipt: 'r'.repeat(43) }
+    const cart = { cart: `${id}x1`, otype: '到店自取', total: '10' }
+    await fromOutside(`/shop/${slug}/checkout`, { ...person, ...cart })
+    await fromOutside('/factory/portal.html?cid=493', { ...person, product: '支架', qty: '100' })
+  },
 }
 
+const fromOutside = (url: string, form: Record<string, string>) =>
+  app.fastify.inject({
+    method: 'POST',
+    url,
+    headers: { 'content-type': 'application/x-www-form-urlencoded' },
+    payload: new URLSearchParams(form).toString(),
+  })
+
 test('two weeks pass, and everything is done', async () => {
-  const owners = new Set<string>()
   for (let day = 0; day < 14; day++)
     for (const hour of [9, 20]) {
       setClock(day, hour)
       if (hour === 9) await days[day]?.()
-      for (const type of await workTogether()) owners.add(type)
+      await workTogether()
     }
-  const left = await Promise.all(
-    people.map(async (who) => [who, (await waiting(who)).map(({ text }) => text)]),
+  const left = await Promise.all(people.map(waiting))
+  expect(left.flat().map(({ text }) => text)).toEqual([])
+  // Nobody else may settle these, in a company with the recommended roles. The announcement is for everybody.
+  expect([...owners].toSorted()).toEqual(
+    'ann appr budget count field inside join move purchase release'.split(' '),
   )
-  expect(left.filter(([, own]) => own!.length)).toEqual([])
-  // In a company with the recommended roles, nobody else may settle these, and the announcement is for everybody.
-  expect([...owners].toSorted()).toEqual(['ann', 'appr', 'field', 'inside', 'move'])
+  // Other tests tell of these.
+  const elsewhere = 'alarm upkeep camera pick return review guest case'.split(' ')
+  expect(TODO_ORDER.filter((type) => !done.has(type))).toEqual(elsewhere)
 })
