@@ -101,6 +101,8 @@ export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'b
 export interface ListedOrder extends OrderSummary {
   /** Something of it has no work order yet. */
   makeable: boolean
+  /** It is made by production's own work orders, not by the chain's. */
+  dispatched: boolean
   /** Goods of it can be delivered. */
   ready: boolean
   /** Goods of it have left, and are to be billed. */

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
@@ -23,7 +23,15 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
+import {
+  amount,
+  correctPrice,
+  loadDocuments,
+  movedAmount,
+  named,
+  olderDocuments,
+  documentKindTag,
+} from './pieces'
 import {
   categoryName,
   keyOf,
@@ -115,16 +123,17 @@ export async function vWInOut() {
             ['经手', ({ by }) => by],
             ['时间', ({ at }) => shortTime(at)],
             may('wms.edit') &&
-              documents.list.some(({ undoable }) => undoable) && [
+              documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
                 '操作',
-                (each) =>
-                  each.undoable
-                    ? takeBack(
-                        () => apiPost('/wms/doc/undo', { id: each.id }),
-                        redraw,
-                        ` ${each.no} ${goodsOf(each.no)}`,
-                      )
-                    : nothing,
+                ({ id, no, undoable, price }) =>
+                  links(
+                    undoable &&
+                      takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${no} ${goodsOf(no)}`),
+                    price !== undefined &&
+                      link('更正单价', () =>
+                        correctPrice(price, (edit) => apiPost('/wms/doc/price', { id, ...edit })),
+                      ),
+                  ),
               ],
           ],
           { key: ({ no }) => no },

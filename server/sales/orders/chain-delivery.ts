@@ -27,6 +27,7 @@ import { ownGoods, partFor } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from './invoices'
+import { endShortage } from './mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
 import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
@@ -109,7 +110,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       await storeOrder(change, { ...after, status })
       await awaitGoods(change, after)
       // Whoever was told that the goods can leave has nothing more to send.
-      if (isWhole) await settleNoticesOf(change, '订单', order_no)
+      if (isWhole || close) await settleNoticesOf(change, '订单', order_no)
+      if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }

@@ -223,6 +223,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
   const { open, unmade } = SO_STATES[order.status]
   return {
     ...orderSummary(order),
+    dispatched: isDispatched(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && isToBill(order),

@@ -71,8 +71,14 @@ export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: 
 async function costsOf(reading: InCompany, order: ChainOrder) {
   return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
     (own) => {
-      const pieces = sum(own, (each) => each.pieces)
-      return { item: own[0]!.item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
+      const { item } = own[0]!
+      const { qty, lost_qty = 0 } = order.items[item]!
+      // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
+      const pieces = Math.min(
+        sum(own, (each) => each.pieces),
+        qty + lost_qty,
+      )
+      return { item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
     },
   )
 }

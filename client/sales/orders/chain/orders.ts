@@ -21,7 +21,7 @@ import { begunBy, ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
@@ -53,6 +53,9 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
                 status === SO.taken ? 'small main' : 'small',
               ),
             )
+          : nothing,
+        status === SO.making && !order.makeable && !order.ready && !order.unbilled
+          ? button('去生产', order.dispatched ? to('vWorkOrders') : showWork, 'small main')
           : nothing,
         SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
         order.back.length
