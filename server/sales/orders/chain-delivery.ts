@@ -27,8 +27,9 @@ import { ownGoods, partFor } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from './invoices'
+import { endShortage } from './mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
-import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
+import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
   'POST /so/deliver': {
@@ -53,7 +54,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const ready = order.items.map((_, item) => partOfLine(leaving, item))
       const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
-      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
+      const lost = order.items.map((line, item) => round(unmadeOf(line) - unmadeOf(stored.items[item]!), 6))
+      const again = lost.some(Boolean) ? inUnitsOf(order, lost) : undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
@@ -107,7 +109,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       await storeOrder(change, { ...after, status })
       await awaitGoods(change, after)
       // Whoever was told that the goods can leave has nothing more to send.
-      if (isWhole) await settleNoticesOf(change, '订单', order_no)
+      if (isWhole || close) await settleNoticesOf(change, '订单', order_no)
+      if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }
