@@ -4,11 +4,14 @@
  */
 import { afterAll, expect, test, vi } from 'vitest'
 import { round } from '../api/money'
+import { dayText } from '../api/times'
+import { ROUTINGS } from './production/structure/records'
 import { PURCHASES } from './purchasing/orders/orders'
 import { SHIPMENTS } from './sales/orders/records'
 import { shareTestApp } from './testing/app'
 import { openBooks } from './testing/hand-kept'
 import { material } from './testing/materials'
+import { WORKER } from './testing/plant'
 import { MATERIALS } from './warehouse/materials'
 import { bookStock, type Movement } from './warehouse/stock'
 import { stockAt } from './warehouse/stock-rows'
@@ -23,10 +26,22 @@ const LATE = {
   'the prices are put right by which goods were brought along': ['material'],
   'these prices are told at all': ['unpriced'],
   'all of it is known': ['invoices', 'purchase', 'material'],
+  'the prices in 采购付款 are put right, and paid': ['hub'],
+  'the piece rates are put right': ['rates'],
+  'the prices typed on the floor are put right': ['floor'],
 } as const
-type Late = readonly ('invoices' | 'purchase' | 'material' | 'unpriced')[]
+type Late = readonly ('invoices' | 'purchase' | 'material' | 'unpriced' | 'hub' | 'rates' | 'floor')[]
 
 const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
+const INPUT = { sku: '', kind: '原料', name: '螺丝', qty: 1, unit: '个', basis: 'batch' }
+const OUTPUT = { outKind: 'semi', outName: '半成品', outSku: '', outQty: 1, outUnit: '个', yield: 100 }
+const PLACE = { mode: '计件', stdH: 0, speed: 0, speedUnit: '个/小时', workMode: '人工', maxWorkers: 9 }
+const PICTURE = 'data:image/png;base64,AAAA'
+const signed = { name: '王', img: PICTURE }
+const RECEIVED = {
+  photos: { delivery: [PICTURE], receipt: [PICTURE] },
+  signs: { delivery: signed, receiver: signed, reviewer: signed },
+}
 
 async function month(company: number, seed: number, late: Late, isRight: boolean) {
   const errs = (what: Late[number]) => !isRight && late.includes(what)
@@ -39,6 +54,11 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
   const opening = '1002\t银行存款\t500000\t0\n4001\t实收资本\t0\t500000'
   await post('/fin/opening/import', { text: opening, replace: true })
   const suppliers = [await books.supplier('北林'), await books.supplier('南林')]
+  const atHub: string[] = []
+  for (const name of late.includes('hub') ? ['东林', '西林'] : []) {
+    const texts = { contact: '', tel: '', addr: '', tag: '' }
+    atHub.push((await post('/archive/add', { kind: 'supplier', name, ...texts })).id)
+  }
   const waiting: (() => Promise<unknown>)[] = []
 
   // Some of each has been there before.
@@ -62,6 +82,33 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     post(path, { ...body, twins: { [`price ${what}`]: 'same' } })
 
   let invoices = 0
+  const received = new Map<string, { sku: string; qty: number }>()
+  const receive = (po: string) => {
+    const counts = [{ ok: received.get(po)!.qty, bad: 0 }]
+    return post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts, ...RECEIVED })
+  }
+  /** Ordered in 采购付款, received, and paid in the end. */
+  async function buyAtHub(from: number, sku: string, qty: number, price: number) {
+    const typed = errs('hub') && qty % 3 ? price * 10 : price
+    const { name, unit } = (await inside((change) => stockAt(change, sku, 'WH-01')))!
+    const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
+    const line = { name, sku, unit, qty, price: typed }
+    const { no } = await post('/pur/po/save', { ...terms, supId: atHub[from], ...line })
+    received.set(no, { sku, qty })
+    await receive(no)
+    if (typed !== price)
+      waiting.push(() => put('/pur/po/price', { no, name, was: { price: typed }, now: { price } }, name))
+    const number = `${20_000_000 + ++invoices}`
+    waiting.push(async () => {
+      const amt = round(qty * price)
+      const invoice = { type: '电子发票', code: '', no: number, date: dayText(), amt, img: [PICTURE] }
+      const asked = { po: no, planDate: '', budgetItem: '', memo: '', invoice }
+      const { no: payment, amt: cash } = await post('/pur/pay/request', asked)
+      const how = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
+      await post('/pur/pay/confirm', { no: payment, cash, ...how })
+    })
+  }
+
   async function buy(from: number, sku: string, qty: number, price: number) {
     const typed = errs('purchase') && qty % 3 ? price * 10 : price
     await books.buy(suppliers[from]!, sku, qty, typed, 'WH-01')
@@ -76,14 +123,39 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     else await invoice()
   }
 
-  const orders: { no: string; id: number; order_no: string; qty: number; sent: number; held: boolean }[] = []
+  /** Each stool is cut and glued. */
+  const routes: string[] = []
+  for (const n of late.includes('rates') ? [1, 2, 3] : []) {
+    const steps = ['裁切', '胶合'].map((name, at) => {
+      const rate = n + at + 1
+      return {
+        ...OUTPUT,
+        ...PLACE,
+        ins: [INPUT],
+        name,
+        rate: errs('rates') && (n + at) % 2 ? rate * 10 : rate,
+      }
+    })
+    const { code } = await post('/route/save', { prod: `凳${n}`, base: 1, unit: '个', steps })
+    routes.push(code)
+    if (errs('rates'))
+      waiting.push(async () => {
+        const was = (await inside((change) => ROUTINGS.get(change, code)))!.steps
+        const now = was.map((step, at) => ({ ...step, rate: n + at + 1 }))
+        const wrong = was.filter(({ rate }, at) => rate !== now[at]!.rate).map(({ name }) => name)
+        const edit = { code, was: { steps: was }, now: { steps: now } }
+        await put('/route/save', edit, `凳${n} ${wrong.join(' ')}`)
+      })
+  }
+  const orders: { no: string; rt: string; id: number; order_no: string; qty: number; sent: number }[] = []
   for (const n of [1, 2, 3]) {
     const customer_id = Number((await books.customer(`客${n}`)).slice(2))
     const items = [{ product_code: `G${n}`, product_name: `凳${n}`, unit: '个', qty: 4, price: 5000 }]
     const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
     const { id, order_no } = await post('/so/save', { ...head, items })
     const plan = { order: order_no, rt: '', qty: 4, unit: '个', machine: '', team: '', plan: '', due: '' }
-    orders.push({ no: (await post('/prod/wo/save', plan)).no, id, order_no, qty: 4, sent: 0, held: false })
+    const { no } = await post('/prod/wo/save', plan)
+    orders.push({ no, rt: routes[n - 1]!, id, order_no, qty: 4, sent: 0 })
   }
   const bill = { product_code: 'ZJ-1', product_name: '支架', mat_name: '', loss_pct: 0 }
   for (const [at, sku] of goods.entries()) await post('/cost/bom/save', { ...bill, sku, qty: at + 1 })
@@ -101,13 +173,27 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
   const move = (as: Movement['as'], sku: string, qty: number, rel: string) =>
     inside((change) => bookStock(change, [{ sku, wh: 'WH-01', qty }], { as, rel }))
 
+  /** Somebody on the floor has taken goods in, and said what they had cost. */
+  async function noteOnFloor(sku: string, qty: number) {
+    const price = 19 + random(4)
+    const typed = errs('floor') ? price * 10 : price
+    const { name: mat_name } = (await inside((change) => stockAt(change, sku, 'WH-01')))!
+    await post('/ops/save', { kind: 'in', mat_name, sku, qty, price: typed, wh: 'WH-01' }, 'staff')
+    const [{ id }] = (await get('/ops/list?pending=1')).list
+    await post('/ops/handle', { id, action: 'pass' })
+    const paper = (await get(`/wms/docs?sku=${sku}`)).list[0].id
+    if (typed !== price)
+      waiting.push(() => post('/wms/doc/price', { id: paper, was: { price: typed }, now: { price } }))
+  }
+
   const steps: Record<string, (own: (typeof orders)[0], sku: string, qty: number) => Promise<unknown>> = {
     async pick({ no }, sku, qty) {
       await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty, by: '' })
     },
     giveBack: ({ no }, sku, qty) =>
       post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: Math.ceil(qty / 3), order: no }),
-    buy: (_, sku, qty) => buy(random(2), sku, qty * 5 + random(20), 19 + random(4)),
+    buy: (_, sku, qty) =>
+      (late.includes('hub') ? buyAtHub : buy)(random(2), sku, qty * 5 + random(20), 19 + random(4)),
     async deliver(own) {
       if (own.sent === own.qty) throw new Error('gone')
       const left = own.qty - own.sent
@@ -124,7 +210,10 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
       own.sent += qty
     },
     takeOut: (_, sku, qty) => post('/wms/doc/book', { ...paper, kind: '出库', sku, qty }),
-    bringIn: (_, sku, qty) => post('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
+    bringIn: (_, sku, qty) =>
+      late.includes('floor')
+        ? noteOnFloor(sku, qty)
+        : post('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
     async count(_, sku, qty) {
       const { qty: sys } = (await inside((change) => stockAt(change, sku, 'WH-01')))!
       const real = Math.max(0, sys + (qty % 2 ? 1 : -1))
@@ -145,8 +234,12 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     },
     async sendBack(_, sku) {
       const line = (await inside((change) => PURCHASES.all(change))).find((each) => each.sku === sku)
-      await post('/wms/doc/book', { ...paper, kind: '出库', sku, qty: 2, rel: '退货', order: line!.no })
+      const no = line?.no ?? [...received].find(([, own]) => own.sku === sku)?.[0]
+      if (!no) throw new Error('nothing bought')
+      await post('/wms/doc/book', { ...paper, kind: '出库', sku, qty: 2, rel: '退货', order: no })
     },
+    work: ({ no, rt }, _sku, qty) =>
+      post('/proc/report', { rt, step: 1 + (qty % 2), qty: 1 + (qty % 3), wo: no, by: WORKER }),
     scrap: (_, sku) => move('scrap', sku, -1, '报废'),
     repair: (_, sku) => move('repair', sku, -1, '维修领用'),
     assemble: (_, _sku, qty) => post('/asm/line', { fg: 'ZJ-1', qty: Math.ceil(qty / 3), wh: 'WH-02' }),
@@ -163,6 +256,7 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
       const { id, rel } = list.find(({ undoable }: { undoable?: true }) => undoable)
       await post('/wms/doc/undo', { id })
       // What was bought is entered anew, and has one invoice.
+      for (const no of received.keys()) if (rel.startsWith(`${no} 验收`)) await receive(no)
       const line = (await inside((change) => PURCHASES.all(change))).find((each) => rel.includes(each.no))
       if (line && rel.includes('入库')) {
         const { iid, qty: total } = line
@@ -172,7 +266,12 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
   }
   // Whoever sends goods back gets an invoice for that, too. And nobody can tell which share of no cost has been delivered.
   const untold = { sendBack: 'invoices', returned: 'unpriced' } as const
-  const wanted = Object.keys(steps).filter((name) => !late.includes(untold[name as keyof typeof untold]))
+  const wanted = Object.keys(steps).filter(
+    (name) => (name !== 'work' || routes.length) && !late.includes(untold[name as keyof typeof untold]),
+  )
+  for (const own of routes.length ? orders : []) for (const qty of [1, 2]) await steps.work!(own, '', qty)
+  if (late.includes('floor')) await noteOnFloor(goods[0]!, 30)
+  for (const from of atHub.keys()) await buyAtHub(from, goods[from]!, 40, 22)
   for (const { no } of orders)
     for (const sku of goods) await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty: 4, by: '' })
   for (let step = 0; step < 18; step++) {
@@ -195,7 +294,11 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     const costs = []
     for (const { no } of orders) costs.push((await get(`/prod/wo/cost?no=${no}`)).cost)
     const { rows } = await get('/prod/wo/margins')
-    const margins = rows.map((row: { material: number }) => row.material)
+    const margins = rows.flatMap((row: { material: number; operations: number }) => [
+      row.material,
+      row.operations,
+    ])
+    const { wage } = (await get('/proc/summary')).all
     const trial = async () => {
       const { list } = await get(`/fin/trial?period=${period}`)
       return Object.fromEntries(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
@@ -205,6 +308,7 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     return {
       worth,
       costs,
+      wage,
       margins,
       trial: await trial(),
       gap,

@@ -1,6 +1,17 @@
 /** A company's shop-front stores, and the orders that are taken at their counters. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Figure, Filled, Id, OneOf, type Saving, Text } from '../schemas'
+import {
+  Adding,
+  type ById,
+  type Editing,
+  Figure,
+  Filled,
+  Id,
+  OneOf,
+  Positive,
+  type Saving,
+  Text,
+} from '../schemas'
 import { BRANCH_STEPS, type BranchStatus } from './rules'
 import { DayOrNone } from './fields'
 
@@ -33,6 +44,11 @@ export interface BranchOrder extends Static<typeof NewBranchOrder> {
   amount: number
 }
 export const BranchStep = Type.Object({ status: OneOf<BranchStatus>('状态', BRANCH_STEPS) })
+/** What a customer brings back, and what they get for it. */
+export const BroughtBack = Adding(
+  { amount: Figure('订单金额') },
+  Type.Object({ id: Id, qty: Positive('退回数量'), refund: Positive('退款') }),
+)
 
 export interface BranchStats {
   month: { amt: number; n: number }
@@ -48,6 +64,7 @@ export interface BranchesApi {
   'GET /store/orders': { data: BranchOrder[] }
   'POST /store/orders/save': { body: Static<typeof NewBranchOrder>; data: null }
   'POST /store/orders/update': { body: Editing<ById, Static<typeof BranchStep>>; data: null }
+  'POST /store/orders/return': { body: Static<typeof BroughtBack>; data: null }
   'POST /store/orders/del': { body: ById; data: null }
   'GET /store/stats': { data: BranchStats }
 }

@@ -87,7 +87,7 @@ const CONTRACTS = {
 export const contractOf = (cst = ''): Contract =>
   Object.hasOwn(CONTRACTS, cst) ? CONTRACTS[cst as ContractState] : { colour: 'red' }
 
-const ENDS_SOON = 30
+export const ENDS_SOON = 30
 
 /**
  * A labour contract ends with its date, whatever state was entered. Without a state it is in force, and where the

@@ -51,8 +51,11 @@ export interface TodoItems {
   budget: { id: string; dept: string; item: string; oldV: number; newV: number; by: string }
   /** Purchases that were agreed to, and are to be ordered. */
   request: RequestedPurchase
-  /** Purchases of which goods are missing past the promised day. `hub`: the order is one of the purchase hub's. */
-  late: { no: string; vendor: string; goods: string; due: string; hub?: true }
+  /**
+   * Purchases of which goods are missing past the promised day. `hub`: the order is one of the purchase hub's. `undated`: no
+   * day was promised, and `due` is that of the order.
+   */
+  late: { no: string; vendor: string; goods: string; due: string; hub?: true; undated?: true }
   /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
@@ -74,6 +77,8 @@ export interface TodoItems {
     step?: string
     node?: number
   }
+  /** Customers whom somebody has promised to call or visit by now; `party` is the customer's id. */
+  follow: { party: string; customer: string; contact: string; due: string }
   /** Contracts that wait for the user's opinion. */
   review: { id: number; title: string; by: string }
   /** Announcements that the reader hasn't confirmed. */
@@ -148,6 +153,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'payment',
   'invoice',
   'overdue',
+  'follow',
   'contract',
   'review',
   'field',

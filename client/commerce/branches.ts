@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Branch, BranchOrder, BranchStats } from '../../api/commerce/branches'
 import { BRANCH_STATES, BRANCH_STEPS, type BranchStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
+import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import { adding, button } from '../kit/buttons'
 import { chips, tabs } from '../kit/choices'
@@ -19,7 +20,15 @@ import { reach } from '../shell/reach'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
-import { deleteAfter, placeMark, saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from './pieces'
+import {
+  askWhatCameBack,
+  deleteAfter,
+  placeMark,
+  saveAndShow,
+  statusButtons,
+  statusTag,
+  TO_WORKBENCH,
+} from './pieces'
 
 const TABS = [
   ['orders', '接单'],
@@ -133,14 +142,18 @@ function orderRow(order: BranchOrder, reload: Reload) {
     text: [
       dotted(order_no, store_name),
       dotted(product, spec),
-      dotted(`${qty} × ¥${price} = ¥${amount}`, need_date && `交期 ${need_date}`),
+      dotted(
+        `${qty} × ¥${price} ${amount === round(qty * price) ? '=' : '，实收'} ¥${amount}`,
+        need_date && `交期 ${need_date}`,
+      ),
       phone && `📞 ${phone}`,
       remark && `备注：${remark}`,
     ].filter(Boolean),
     buttons: may('store.edit') && [
-      statusButtons(BRANCH_STEPS, status, (next) =>
+      statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
+      qty > 0 && button('退货', () => takeBack(order, reload), 'small'),
       button(
         '删',
         () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), reload),
@@ -149,6 +162,11 @@ function orderRow(order: BranchOrder, reload: Reload) {
     ],
   })
 }
+
+const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: BranchOrder, reload: Reload) =>
+  askWhatCameBack({ order_no, lines: [{ id, name, price, qty }], total }, reload, ({ lines, refund }) =>
+    apiPost('/store/orders/return', { id, qty: lines[0]!.qty, refund, seen: { amount: total } }),
+  )
 
 function storesTab(list: Branch[], reload: Reload) {
   const storeRow = (store: Branch) =>

@@ -1,7 +1,7 @@
 /** The link to the company's public inquiry page, and what customers have asked for there. */
 import { html } from 'lit-html'
 import type { Inquiry } from '../../api/commerce/inquiries'
-import type { InquiryStatus } from '../../api/commerce/rules'
+import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { backendAddress } from '../kit/backend'
 import { button } from '../kit/buttons'
@@ -89,8 +89,12 @@ function inquiryRow(
           () => saveAndShow(apiPost('/portal/orders/called', { id }), next),
           'small main',
         ),
-      button('报价', poQuote, to_call ? 'small' : 'small main'),
-      button('成交', () => saveAndShow(update({ status: '已下单' }), next), 'small'),
+      button('报价', poQuote, INQUIRY_STATES[status].waiting && !to_call ? 'small main' : 'small'),
+      button(
+        '成交',
+        () => saveAndShow(update({ status: '已下单' }), next),
+        status === '已报价' && !to_call ? 'small main' : 'small',
+      ),
       button(
         '删',
         () => deleteAfter('删除该询价单？', () => apiPost('/portal/orders/del', { id }), next),

@@ -6,7 +6,10 @@ import type { Colour } from '../kit/colours'
 import { ask, askText, say, sheet } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { copyText } from '../kit/links'
+import { field, form } from '../kit/form'
 import type { View } from '../kit/page'
+import { toast } from '../kit/toast'
+import { round, sum } from '../../api/money'
 import { typedNumber } from '../../api/numbers'
 import { doNav } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -20,15 +23,20 @@ export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at +
 export const statusTag = (status: string, colours: Record<string, Colour>) =>
   tag(status, colours[status] ?? '#64748b')
 
-/** A button for each status that an order can be given; the one that it has stands out, or the first of a new order. */
+/** A button for each status that an order can be given. The one that it has is marked, and of an open order what comes next. */
 export function statusButtons<Status extends string>(
   statuses: readonly Status[],
   now: string,
+  isOpen: boolean | undefined,
   set: (status: Status) => unknown,
 ) {
-  const shown = statuses.find((status) => status === now) ?? statuses[0]
+  const next = isOpen ? statuses[statuses.findIndex((status) => status === now) + 1] : undefined
   return statuses.map((status) =>
-    button(status, () => set(status), status === shown ? 'small main' : 'small'),
+    button(
+      status,
+      () => set(status),
+      status === now ? 'small current' : status === next ? 'small main' : 'small',
+    ),
   )
 }
 
@@ -68,6 +76,51 @@ export async function askDay(question: string, preset = ''): Promise<string | nu
   if (new Date(answer).toJSON()?.slice(0, 10) === answer) return answer
   await say('日期请按 2026-12-31 的样子填写')
   return askDay(question, answer)
+}
+
+interface Ordered {
+  order_no: string
+  lines: { id: number; name: string; price: number; qty: number }[]
+  total: number
+  /** Its goods are counted, and never cut. */
+  whole?: boolean
+}
+type CameBack = { lines: { id: number; qty: number }[]; refund: number }
+
+/** Goods of an order come back. What is proposed for them has the order's coupon taken off. */
+export function askWhatCameBack(
+  { order_no, lines, total, whole }: Ordered,
+  next: () => unknown,
+  send: (back: CameBack) => Promise<Reply>,
+) {
+  const goods = sum(lines, ({ price, qty }) => round(price * qty))
+  const counted = form(
+    Object.fromEntries(
+      lines.map(({ id, name, qty: max }) => [
+        id,
+        field.number(`${name}（共 ${max}）`, { hint: '退回数量', min: 0, max, whole }),
+      ]),
+    ),
+    (back) => {
+      const worth = sum(lines, ({ id, price }) => price * (back[id] ?? 0))
+      refunded.set({ refund: round(worth * Math.min(1, goods && total / goods)) })
+    },
+  )
+  const refunded = form({ refund: field.amount('退款', { required: true, above: 0, max: total }) })
+  sheet(`退货 · ${order_no}`, (box) => [
+    counted.fields(),
+    refunded.view('确认退货', async ({ refund }) => {
+      const back = await counted.complete()
+      if (!back) return
+      const returned = lines.flatMap(({ id }) => (back[id] ? { id, qty: back[id] } : []))
+      if (!returned.length) return toast('请填写退回数量', false)
+      await saved(send({ lines: returned, refund }), {
+        done: '已退货，营业额已更正',
+        next: () => (box.close(), next()),
+        refused: next,
+      })
+    }),
+  ])
 }
 
 /** How something went, in the middle of the screen. Only its button leads on. */

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import type { View } from './page'
 import { toast } from './toast'
 
-type Look = '' | 'main' | 'danger' | 'good' | 'small' | 'small main' | 'small danger'
+type Look = '' | 'main' | 'danger' | 'good' | 'small' | 'small main' | 'small danger' | 'small current'
 
 /** What a tap does. A way that is closed to the user (`to` of the shell) does nothing, and isn't drawn. */
 export type Act = (() => unknown) | undefined

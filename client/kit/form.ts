@@ -15,7 +15,7 @@ import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
-import { type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
+import { endSending, type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
 import type { View } from './page'
 import './styles/form.css'
 
@@ -53,6 +53,8 @@ export interface Form<F extends Fields> {
   /** What stands there now, complete or not. */
   readonly draft: Draft<F>
   set(values: Partial<Draft<F>>): void
+  /** As `set`, for what the user has chosen elsewhere on the page: it is kept like what they type. */
+  enter(values: Partial<Draft<F>>): void
   /** After something that its fields are drawn from has changed, such as a list of choices. */
   redraw(): void
   /** Back to how it opened. */
@@ -144,12 +146,13 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         if (values) await act(values)
       } finally {
         running = false
+        endSending(halfWritten)
       }
     },
     async complete() {
       const wrong = firstProblem(fields, held, id)
       if (!wrong) {
-        handOver(halfWritten)
+        if (halfWritten.state === 'typed') halfWritten.state = 'checked'
         return readAll(fields, held) as Values<F>
       }
       await say(wrong.text)
@@ -169,10 +172,15 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       for (const [name, value] of Object.entries(values)) held[name] = fields[name]!.hold(value)
       redraw()
     },
+    enter(values) {
+      halfWritten.state = 'typed'
+      self.set(values)
+    },
     redraw,
     reset() {
       held = startOf(fields)
       filledIn = ''
+      handOver(halfWritten)
       redraw()
     },
   }

@@ -24,8 +24,8 @@ export interface HalfWritten {
   /** What the user has changed, as far as it can be stored. */
   typed(): Held
   fill(held: Held, isCut?: boolean): void
-  /** What a screen fills in by itself isn't worth keeping. */
-  state: 'untouched' | 'typed' | 'sent'
+  /** What a screen fills in by itself isn't worth keeping. `checked` is on its way to being sent. */
+  state: 'untouched' | 'typed' | 'checked' | 'sent'
   /** Where its text is stored, once it has been on the page. */
   key?: string
 }
@@ -46,9 +46,9 @@ export function noteTyping(form: HalfWritten) {
   if (form.state === 'typed') changed.add(form)
 }
 
-/** It is being sent: filled in once more, it could be entered twice. */
+/** A request has it now: filled in once more, it could be entered twice. */
 export function handOver(form: HalfWritten) {
-  if (form.state === 'typed') form.state = 'sent'
+  if (form.state !== 'untouched') form.state = 'sent'
   changed.delete(form)
   const { key } = form
   if (key) void stored.then((store) => store.keep(key, undefined))
@@ -58,6 +58,18 @@ export function handOver(form: HalfWritten) {
 export function takeBack(form: HalfWritten) {
   if (form.state === 'sent') form.state = 'typed'
   noteTyping(form)
+}
+
+/** What the button of a checked form did has ended. Whatever has kept it from being sent, the form stands there still. */
+export function endSending(form: HalfWritten) {
+  if (form.state !== 'checked') return
+  if (fieldOf(form)) form.state = 'typed'
+  else handOver(form)
+}
+
+/** A request that was carried out, or is kept until it is answered, has the text of the form that it came from. */
+export function handOverChecked() {
+  for (const form of onPage) if (form.state === 'checked') handOver(form)
 }
 
 /** The forms of a sheet, or of the page. */
@@ -73,7 +85,7 @@ export function formsSentBy(button: Element | undefined, place: ParentNode) {
   if (!button) return forms
   const from = button.closest('tr, .row') ?? (button.isConnected ? place : undefined)
   return forms.filter((form) => {
-    if (form.state === 'sent') return true
+    if (form.state === 'checked') return true
     const field = from?.querySelector(fieldsOf(form.id))
     const own = field?.closest('form')
     return field && (!own || own === button.closest('form'))

@@ -1,8 +1,10 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
+import { isQuestion } from '../../api/question'
 import { isMomentary } from '../../api/shell/momentary'
 import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
+import { handOverChecked } from '../kit/half-written'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 import type { Changes } from './unanswered'
@@ -102,8 +104,15 @@ export async function request(
   method: Method,
   path: string,
   body?: unknown,
-  options: Options = {},
+  options?: Options,
 ): Promise<Reply> {
+  const reply = await answerTo(method, path, body, options)
+  const isRefused = !reply.ok && !reply.offline
+  if (method !== 'GET' && !isRefused && !isQuestion(reply.data)) handOverChecked()
+  return reply
+}
+
+async function answerTo(method: Method, path: string, body: unknown, options: Options = {}): Promise<Reply> {
   const json = JSON.stringify(body)
   const { auth = true, key, signal } = options
   const isKept = method !== 'GET' && auth === true && !key && !signal && sessionToken() && !isMomentary(path)

@@ -61,11 +61,9 @@ export const savedOrRefreshed = <Data>(
 /** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
 function formNow() {
   const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
-  return {
-    isShown: screenNow(),
-    isPage: !sheet && $('#content .field') !== null,
-    parts: formsSentBy(lastPress()?.button, sheet ?? document),
-  }
+  const parts = formsSentBy(lastPress()?.button, sheet ?? document)
+  parts.forEach(handOver)
+  return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, parts }
 }
 
 /** Nothing has to be entered any more: the form goes, as by the browser's Back. */

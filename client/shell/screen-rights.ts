@@ -87,7 +87,7 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
   ],
   ['notice.edit', 'vAnnTpl'],
   ['oem.view', 'vOEM'],
-  ['office.edit', 'vTuyaGuide'],
+  ['office.edit', 'vOfficeAssets', 'vTuyaGuide'],
   ['park.view', 'vAccess', 'vPark', 'vParkCam', 'vStoreCam'],
   ['qc.view', 'vAIQC', 'vQCInsp'],
   ['report.view', 'vReportHome', 'vReports'],

@@ -58,6 +58,7 @@ export const INNER_VIEWS = {
   breq: 'vBudgetReq',
   purchase: 'vPurchase',
   invledger: 'vInvoiceLedger',
+  officeassets: 'vOfficeAssets',
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',

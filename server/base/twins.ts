@@ -79,21 +79,23 @@ interface Found extends Partial<Twin> {
  */
 export async function isSame(change: Entering, found: Found) {
   const { id, question, same = '同一批', other, drops, note, again, right } = found
-  const { sql, session, entry } = change
+  const { session, entry } = change
   if (!entry || entry.own.has(id) || (right && !mayUse(session as Caller, right))) return false
   const answer = Object.hasOwn(entry.answers, id) ? entry.answers[id] : undefined
   if (answer === 'same' && drops)
     throw new Refusal('已经登记过，没有重复登记', 200, undefined, undefined, note)
   if (answer === 'same') return true
   if (answer === 'other') {
-    if (again) return false
-    await sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
-      on conflict (company, id) do nothing`
+    if (!again) await tellApart(change, id)
     return false
   }
   if (await isToldApart(change, id)) return false
   throw new Refusal(question, 200, undefined, { id, same, other, drops: note ? undefined : drops })
 }
+
+export const tellApart = ({ sql, session }: Entering, id: string) =>
+  sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
+    on conflict (company, id) do nothing`
 
 /** Whether somebody has said already that what bears this id is another event. */
 export async function isToldApart({ sql, session }: Entering, id: string) {

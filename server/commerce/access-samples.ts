@@ -10,7 +10,7 @@ const newProduct = async (call: Call) => {
 }
 
 export const samples: AccessSamples = {
-  adding: { 'POST /oem/bill': false, 'POST /shop/order/return': false },
+  adding: { 'POST /oem/bill': false, 'POST /shop/order/return': false, 'POST /store/orders/return': false },
   edits: {
     'POST /shop/save': async (call) => ({ id: (await newShop(call)).id, fields: ['name', 'intro'] }),
     'POST /shop/product/save': async (call) => ({ id: (await newProduct(call)).id }),

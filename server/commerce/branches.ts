@@ -6,6 +6,7 @@ import {
   BranchFields,
   type BranchOrder,
   BranchStep,
+  BroughtBack,
   NewBranchOrder,
 } from '../../api/commerce/branches'
 import { BRANCH_STATES, type BranchStatus } from '../../api/commerce/rules'
@@ -22,7 +23,7 @@ import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
 import { checkedName } from '../org/people'
-import { dropTakings, setTakings } from '../park/store/costs'
+import { dropTakings, lowerTakings, setTakings } from '../park/store/costs'
 import { deletion, found, MOST_LISTED } from './checks'
 
 export const branchesTables = [
@@ -108,14 +109,35 @@ export const branches: Endpoints<BranchesApi> = {
     body: Editing({ id: Id }, BranchStep),
     async run(change) {
       const { sql, session, body } = change
-      const order = found(
-        await sql<TakenOrder>`select id, order_no, status, amount from branch_orders
-          where company = ${session.company} and id = ${body.id}`,
-      )
+      const order = found(await orderOf(change))
       const { order_no, status } = edited(BranchStep, order, body)
       await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
       await countTakings(change, { ...order, status })
       await audit(change, '门店订单', `${order_no} ${status}`)
+    },
+  },
+
+  'POST /store/orders/return': {
+    right: edit,
+    body: BroughtBack,
+    async stands(change) {
+      const { amount } = found(await orderOf(change))
+      return { amount }
+    },
+    async run(change) {
+      const { sql, session, body } = change
+      const order = found(await orderOf(change))
+      const { cancelled, done } = BRANCH_STATES[order.status]
+      const qty = round(order.qty - body.qty, 6)
+      const refund = round(body.refund)
+      if (cancelled) refuse('该订单已取消')
+      if (qty < 0) refuse(`该订单只有 ${order.qty}，不能退 ${body.qty}`)
+      if (refund > order.amount) refuse(`退款不能超过订单金额 ¥${order.amount}`)
+      const status: BranchStatus = qty ? order.status : '已取消'
+      await sql`update branch_orders set qty = ${qty}, amount = ${round(order.amount - refund)}, status = ${status}
+        where company = ${session.company} and id = ${body.id}`
+      if (done) await lowerTakings(change, saleOf(body), refund)
+      await audit(change, '门店退货', `${order.order_no} 退 ${body.qty}，退款 ¥${refund}`)
     },
   },
 
@@ -156,12 +178,14 @@ export const branches: Endpoints<BranchesApi> = {
   },
 }
 
-type TakenOrder = Pick<BranchOrder, 'id' | 'order_no' | 'status' | 'amount'>
+const orderOf = ({ sql, session, body }: InCompany & { body: ById }) =>
+  sql<BranchOrder>`select id, order_no, status, qty, amount from branch_orders
+    where company = ${session.company} and id = ${body.id}`
 
 const saleOf = ({ id }: ById) => `counter ${id}`
 
 /** What is sold at a counter belongs to the month's takings as the web shops' orders do: once it is completed. */
-function countTakings(change: InCompany, { id, status, amount }: TakenOrder) {
+function countTakings(change: InCompany, { id, status, amount }: BranchOrder) {
   return setTakings(change, saleOf({ id }), BRANCH_STATES[status].done ? { amount } : undefined)
 }
 

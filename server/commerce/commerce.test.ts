@@ -4,7 +4,7 @@ import type { SheetRow } from '../../api/commerce/shop/catalogue'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { round } from '../../api/money'
-import { dayText } from '../../api/times'
+import { DAY, dayText } from '../../api/times'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
 import type { InCompany } from '../base/lists'
@@ -177,6 +177,25 @@ test('one of three lamps comes back: shelf, order and takings follow', async () 
   await expect(bringBack()).rejects.toThrow('27')
   await moveOrder(id, '已取消')
   expect([(await shop.product()).stock, round((await takings()) - before)]).toEqual([10, -40.5])
+})
+
+test('what comes back in a later month lowers the takings of that month', async () => {
+  const shop = await newShop()
+  await shop.order(3, 40.5)
+  const { id } = await newestOrder()
+  await moveOrder(id, '已完成')
+  const lines = [{ id: (await shop.product()).id, qty: 1 }]
+  const takings = async () => {
+    const { list } = await ask('GET /store/cost/trend')
+    return list.slice(-2).map(({ revenue }) => revenue)
+  }
+  const [, sold] = await takings()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * DAY })
+  onTestFinished(() => void vi.useRealTimers())
+  await ask('POST /shop/order/return', { id, lines, refund: 13.5, seen: { total: 40.5 } })
+  expect(await takings()).toEqual([sold, -13.5])
+  await moveOrder(id, '已取消')
+  expect(await takings()).toEqual([sold, -40.5])
 })
 
 test('a stranger cannot order from another shop’s shelf, nor without end', async () => {
@@ -523,6 +542,20 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
     await ask('POST /store/orders/update', { id: order!.id, was: { status: from }, now: { status: to } })
     expect(round((await takings()) - before)).toBe(taken)
   }
+  // One of three comes back, and then the others.
+  await ask('POST /store/orders/update', {
+    id: order!.id,
+    was: { status: '生产中' },
+    now: { status: '已完成' },
+  })
+  const bringBack = (qty: number, refund: number, amount: number) =>
+    ask('POST /store/orders/return', { id: order!.id, qty, refund, seen: { amount } })
+  await bringBack(1, 0.1, 0.3)
+  await expect(bringBack(3, 0.1, 0.2)).rejects.toThrow('只有 2')
+  expect(round((await takings()) - before)).toBe(0.2)
+  await bringBack(2, 0.2, 0.2)
+  expect((await ask('GET /store/orders'))[0]).toMatchObject({ status: '已取消', qty: 0 })
+  expect(round((await takings()) - before)).toBe(0)
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },

@@ -1,8 +1,8 @@
 /** What falls due on a day with whoever keeps the records: labour contracts, and files that were lent. */
-import { contractOf, contractState, inScope, isWorking } from '../../api/org/employee-rules'
+import { ENDS_SOON, inScope } from '../../api/org/employee-rules'
 import { dayText } from '../../api/times'
 import { firstOf, type Waiting } from '../base/subsystem'
-import { employeesOf, scopeOf } from '../org/employees'
+import { contractsEndingBy, scopeOf } from '../org/employees'
 import { ARCHIVES } from './request-records'
 import { EDIT } from './staff'
 
@@ -15,16 +15,11 @@ export const endingContracts: Waiting<'labour'> = {
   right: EDIT,
   async find(reading, most) {
     const scope = await scopeOf(reading)
-    const ending = (await employeesOf(reading.sql, reading.session.company))
-      .filter((employee) => {
-        const { endsSoon, ended } = contractOf(contractState(employee))
-        return employee.ce && (endsSoon || ended) && isWorking(employee) && inScope(scope, employee)
-      })
-      .map(({ no: emp, name, dept, ce: due = '' }) => ({ emp, name, dept, due }))
+    const ending = await contractsEndingBy(reading, dayText(ENDS_SOON))
     return firstOf(
-      ending.toSorted((a, b) => a.due.localeCompare(b.due)),
+      ending.filter((employee) => inScope(scope, employee)),
       most,
-      (item) => item,
+      ({ no: emp, name, dept, ce: due = '' }) => ({ emp, name, dept, due }),
     )
   },
 }

@@ -176,13 +176,15 @@ export const TRANSFER: Kind<Transfer> = {
 }
 
 /** The employee hears of it, and so do both heads, who plan their work. */
-async function tellOfMove(change: Acting, { emp, name, from, to, date }: Transfer) {
-  const employee = await employeeByNo(change, emp)
-  const depts = [employee?.deptId ?? 0, await departmentNamed(change, deptIn(to))]
+async function tellOfMove(change: Acting, { no, emp, name, from, to, date }: Transfer) {
+  const { userId, deptId = 0 } = (await employeeByNo(change, emp)) ?? {}
+  const depts = [deptId, await departmentNamed(change, deptIn(to))]
   const heads = await Promise.all(depts.filter(Boolean).map((id) => headsOf(change, id)))
-  const people = [employee?.userId ?? [], ...heads.flat().map(({ id }) => id)].flat()
-  const others = people.filter((id) => id !== change.session.user)
-  await notify(change, others, '🔄 调岗已批准', `${name}：${from} → ${to}，${date} 生效`, 'info')
+  const others = heads.flat().flatMap(({ id }) => ([userId, change.session.user].includes(id) ? [] : id))
+  const told = ['🔄 调岗已批准', `${name}：${from} → ${to}，${date} 生效`] as const
+  if (userId !== change.session.user) await notify(change, userId ?? [], ...told, '调岗', no)
+  // Not every head may see the request. The text tells all of it.
+  await notify(change, others, ...told, 'info')
 }
 
 function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {

@@ -24,6 +24,9 @@ export const employeesTables = [
   linkStep,
   // Whether the member's record says that they work here: who has left may still have an account.
   `alter table members add column works bigint not null default 1`,
+  // Until when the labour contract of somebody who works here holds, if the record says so.
+  `alter table employees add column contract_end text not null default '';
+  create index employees_by_contract on employees (company, contract_end) where contract_end > ''`,
 ]
 
 type Following = (change: Acting, person: Employee, day: string) => Promise<unknown>
@@ -212,8 +215,18 @@ export async function keepEmployee(
   if (before && before.deptId !== deptId && record.isHead === before.isHead)
     record.isHead = await isHeadOf(sql, company, deptId, { ...record, userId })
   if (before) record.past = pastAfter(before, record, day)
-  await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
+  await sql`update employees set data = ${JSON.stringify(record)}, contract_end = ${contractEnd(record)}
+    where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
+}
+
+const contractEnd = ({ ce = '', st }: Employee) => (isWorking({ st }) && isDay(ce) ? ce : '')
+
+/** The records of those whose labour contract ends by that day or has ended, the first to end at the top. */
+export async function contractsEndingBy({ sql, session }: InCompany, day: string): Promise<Employee[]> {
+  const rows = await sql<{ data: string }>`select data from employees
+    where company = ${session.company} and contract_end > '' and contract_end <= ${day} order by contract_end, id`
+  return rows.map(({ data }) => JSON.parse(data))
 }
 
 async function isHeadOf(sql: Sql, company: number, deptId: number, person: Employee) {
@@ -246,8 +259,8 @@ export async function joinRecords(sql: Sql, company: number, gone: number, into:
 export async function addEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
   const record = { ...employee, deptId: await departmentId(sql, company, employee.dept), past: nothingSaid() }
   const id = newId()
-  await sql`insert into employees (company, no, id, data)
-    values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)})`
+  await sql`insert into employees (company, no, id, data, contract_end)
+    values (${company}, ${record.no}, ${id}, ${JSON.stringify(record)}, ${contractEnd(record)})`
   if (userId) await linkRecord(sql, company, record.no, userId)
   return id
 }

@@ -10,7 +10,7 @@ import { departments } from './departments'
 import { employeesTables } from './employees'
 import { expiredInviteCodes, expiredInvites, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
-import { bindRoles, trustCollectors, undatedAccounts } from './links'
+import { bindRoles, datedContracts, trustCollectors, undatedAccounts } from './links'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { employees } from './records'
@@ -38,7 +38,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { bindRoles, undatedAccounts, trustCollectors },
+  upgrades: { bindRoles, undatedAccounts, trustCollectors, datedContracts },
   jobs: { expiredInviteCodes, expiredInvites },
   waiting: [applicants],
   reminders: [nobodyElse],

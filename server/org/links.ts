@@ -1,7 +1,7 @@
 /** Members, employees and heads of departments were once known by names. This gives them their ids. */
 import type { Permission } from '../../api/modules'
 import type { Employee } from '../../api/org/people'
-import { dayText } from '../../api/times'
+import { dayText, isDay } from '../../api/times'
 import { timeOfId } from '../base/ids'
 import type { Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
@@ -89,5 +89,18 @@ export const undatedAccounts: Upgrade = async ({ sql, session: { company } }) =>
     if (!isInvented || employee.enrolled) continue
     const record = { ...employee, enrolled: join, join: employee.salary ? join : undefined }
     await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${no}`
+  }
+}
+
+/** The day on which a labour contract ends got a column of its own. */
+export const datedContracts: Upgrade = async ({ sql, session: { company } }) => {
+  const rows = await sql<{
+    no: string
+    data: string
+  }>`select no, data from employees where company = ${company}`
+  for (const { no, data } of rows) {
+    const { ce = '', st }: Employee = JSON.parse(data)
+    if (st !== '离职' && isDay(ce))
+      await sql`update employees set contract_end = ${ce} where company = ${company} and no = ${no}`
   }
 }

@@ -86,6 +86,20 @@ test('pieces that the leader has reported among those of a colleague are paid on
   }
 })
 
+test('whoever has said that they report other pieces than the worker is asked again only where the numbers agree', async () => {
+  const { post, rt, earned } = await newPlant([{}])
+  const own = (qty: number) => post('/proc/report', { rt, step: 1, qty, by: WORKER }, 'manager')
+  const typed = (qty: number, twins = {}) => post('/proc/report', { rt, step: 1, qty, by: WORKER, twins })
+  const { log } = await own(30)
+  await expect(typed(45)).rejects.toThrow('是同一批吗')
+  await typed(45, { [`work ${log.no} 1`]: 'other' })
+  await own(20)
+  await typed(35)
+  await own(40)
+  for (const all of [40, 60]) await expect(typed(all)).rejects.toThrow(`${all}件`)
+  expect(await earned()).toEqual({ 李小满: (30 + 45 + 20 + 35 + 40) / 2 })
+})
+
 test('a step that ended short leaves its rest to nobody, however the next one is shared', async () => {
   const { dispatch, add, report, post, earned, order } = await newPlant()
   const no = await dispatch('货架', 100)
@@ -248,13 +262,19 @@ test('whoever goes over from pieces to a salary gets both, each for its days, an
   const month = thisMonth()
   const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
   on('01')
-  const { post, get, rt } = await newPlant([{ outUnit: '箱' }, { name: '装配', rate: 2, outUnit: '个' }])
+  const steps = [
+    { outUnit: '箱' },
+    { name: '装配', rate: 2, outUnit: '个' },
+    { name: '搬运', rate: 0, unpaid: true },
+  ]
+  const { post, get, rt } = await newPlant(steps)
   await post('/hr/emp/enrol')
   const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
   await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
   on('09')
   await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
   await post('/proc/report', { rt, step: 2, qty: 400, by: WORKER })
+  await post('/proc/report', { rt, step: 3, qty: 400, by: WORKER })
   on('12')
   await post('/hr/emp/save', { no, was: { pos: '操作工', salary: 0 }, now: { pos: '计划员', salary: 6000 } })
   await post('/proc/report', { rt, step: 2, qty: 100, by: WORKER })

@@ -4,7 +4,7 @@ import { figureText } from '../../api/numbers'
 import { userOf } from '../../api/production/floor/crews'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { shortTime } from '../../api/times'
-import { isSame, isToldApart } from '../base/twins'
+import { isSame, isToldApart, tellApart } from '../base/twins'
 import { memberById } from '../org/people'
 import type { Booker } from '../warehouse/stock'
 import { piecesOf } from './orders/at-step'
@@ -23,7 +23,7 @@ interface Question {
 
 /** Whether the pieces of these reports are those that are entered now, or are among them. */
 export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], asked: Question) {
-  const { unit, rest, drops, note } = asked
+  const { unit, rest, drops, note, filedBy: user } = asked
   const newest = logs.at(-1)!
   const { no, by, worker, filedBy, step, at } = newest
   const isOwn = worker && filedBy === userOf({ id: worker, name: by })
@@ -37,8 +37,18 @@ export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], a
   const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
   const more = rest ? `\n是的话，只计多出的 ${figureText(rest)}${unit}` : ''
   const question = `${who} ${label}。是同一批吗？${more}`
-  return isSame(change, { id: idOf(newest, asked), question, ...(drops && { drops, note }) })
+  const id = idOf(newest, asked)
+  if (change.entry?.answers[id] === 'other') await tellApart(change, habitOf(user))
+  return isSame(change, { id, question, ...(drops && { drops, note }) })
 }
+
+/** Whether one of these users has said last time that they enter other pieces than their colleagues. */
+export async function enterOthers(change: Booker, users: readonly number[]) {
+  for (const user of users) if (await isToldApart(change, habitOf(user))) return true
+  return false
+}
+
+const habitOf = (user: number) => `work ${user}`
 
 /** Whether the user has said that this report is of another batch. */
 export const isOtherBatch = (change: Booker, log: ProcessLog, asked: Pick<Question, 'filedBy'>) =>

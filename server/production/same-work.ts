@@ -5,7 +5,7 @@
 import { round, sum, takenInTurn } from '../../api/money'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import type { StepInput } from '../../api/production/structure/routings'
-import { dayText } from '../../api/times'
+import { dayText, HOUR, instantOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { speaksOf } from './counted-unpaid'
@@ -14,7 +14,7 @@ import { eitherWorkOrder } from './orders/chained'
 import { payOnOrder } from './orders/progress'
 import { WHOLE_ORDER } from './output'
 import { untaken } from './same-material'
-import { isOtherBatch, isSameBatch } from './same-question'
+import { enterOthers, isOtherBatch, isSameBatch } from './same-question'
 import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { enteredQty, mostTold, reportedLately, untold, withTold } from './told'
 import { payFor } from './wages'
@@ -109,10 +109,27 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
     if (await isOtherBatch(change, log, entered)) break
     others.unshift({ ...log, qty })
   }
-  const { qty, unit, day = dayText() } = entered
+  const { by, qty, unit, filedBy, day = dayText() } = entered
   const newest = others.at(-1)
+  if (!newest) return []
   // Who tells of an earlier day tells of all that a report of then has.
-  return newest && newest.date < day && qty < piecesOf([newest], unit) ? [] : others
+  const isPart = newest.date < day && qty < piecesOf([newest], unit)
+  const areOthers = isPart || (by && !isRest && (await enterOthers(change, [filedBy, newest.filedBy])))
+  return areOthers ? inFull(others, qty, unit) : others
+}
+
+/**
+ * The newest reports that make up exactly so many pieces, or all where more are entered at once. Who makes 50 each day reports them
+ * at the same hour.
+ */
+function inFull(logs: ProcessLog[], qty: number, unit: string) {
+  if (logs.length > 1 && piecesOf(logs, unit) <= qty) return logs
+  const likely = logs.filter(({ at = '' }) => {
+    const hours = (Date.now() - instantOf(at)) / HOUR
+    return hours < 20 || Math.abs((hours % 24) - 12) < 8
+  })
+  const from = likely.findLastIndex((_, at) => piecesOf(likely.slice(at), unit) === qty)
+  return from < 0 ? likely.filter((log) => piecesOf([log], unit) === qty).slice(-1) : likely.slice(from)
 }
 
 /** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */
@@ -138,10 +155,10 @@ async function isForOtherOrder(
 ) {
   const other = log.order ?? log.wo
   if (wo === undefined || other === wo) return false
-  if (!at || dispatch?.of === 'step') return (await eitherWorkOrder(reading, other)) !== undefined
-  if (piecesOf([{ ...log, qty: enteredQty(log) }], unit) !== qty)
-    return (await eitherWorkOrder(reading, other)) !== undefined
-  return (await allOrdersAt(reading, at)).some((offered) => offered.wo === other)
+  const areAsMany = piecesOf([{ ...log, qty: enteredQty(log) }], unit) === qty
+  if (at && dispatch?.of !== 'step' && areAsMany)
+    return (await allOrdersAt(reading, at)).some((offered) => offered.wo === other)
+  return (await eitherWorkOrder(reading, other)) !== undefined
 }
 
 /** Notes in the earlier reports that this user has told of their pieces as well. */

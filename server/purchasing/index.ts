@@ -7,6 +7,7 @@ import { deliveries } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
 import { payments, unaskedPayments, waitingPayments } from './hub/payments'
+import { hubPrices } from './hub/priced'
 import { fillTheDemo, hubTables } from './hub/records'
 import { requests } from './hub/requests'
 import './hub/sent-back'
@@ -31,6 +32,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     replenishing,
     requested,
     hubOrders,
+    hubPrices,
     deliveries,
     payments,
     requests,

@@ -26,14 +26,16 @@ export const latePurchases: Waiting<'late'> = {
   },
 }
 
+/** Where no day was agreed on, the buyer asks after a week. */
+const PATIENCE = 7
+
 async function lateInStores(reading: InCompany): Promise<TodoItems['late'][]> {
-  const open = await PURCHASES.open(reading)
-  return open
-    .filter(({ st, at, due }) => {
-      // Where no day was agreed on, the record names that of the order.
-      return PURCHASE_STATES[st].awaited && due && due !== at && due < dayText()
-    })
-    .map(({ no, vendor, mat: goods, due }) => ({ no, vendor, goods, due }))
+  return (await PURCHASES.open(reading)).flatMap(({ no, vendor, mat: goods, st, at, due }) => {
+    // The record then names the day of the order.
+    const isAgreed = due !== at
+    const isLate = PURCHASE_STATES[st].awaited && due < dayText(isAgreed ? 0 : -PATIENCE)
+    return isLate ? [{ no, vendor, goods, due, ...(!isAgreed && { undated: true as const }) }] : []
+  })
 }
 
 async function lateInHub({ sql, session }: InCompany): Promise<TodoItems['late'][]> {

@@ -75,8 +75,14 @@ const goodsIn = ({ 采购明细: text = '' }: ApprovalDocument['vals']) =>
 
 const names = (line: string, name: string) => line.startsWith(`${name} `)
 
+type Following = (change: InCompany) => Promise<unknown>
+const ofOrders: Following[] = []
+/** A subsystem names what follows from each purchase order. */
+export const whenOrdered = (follow: Following) => void ofOrders.push(follow)
+
 /** Somebody has ordered these goods, by whichever book. */
-export async function orderRequested(change: InCompany, ordered: readonly string[]) {
+export async function goodsOrdered(change: InCompany, ordered: readonly string[]) {
+  for (const follow of ofOrders) await follow(change)
   for (const request of await REQUESTED.all(change)) {
     const goods = request.goods.filter((line) => !ordered.some((name) => names(line, name)))
     if (goods.length === request.goods.length) continue

@@ -245,6 +245,8 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const { id } = await step(2, '采购员', 'POST /pur/order/save', purchase(90_000), [
         '主管理员 📑 采购单待审批',
       ])
+      const told: { title: string; is_read: boolean }[] = (await by('采购员', 'GET /notice/list')).list
+      expect(told.find(({ title }) => title === '🛒 订单缺料，请采购')?.is_read).toBe(true)
       await step(2, OWNER, 'POST /pur/order/status', { id, status: 1 }, ['采购员 ✅ 采购单已审批'])
       const [{ iid }] = (await by('仓管员', 'GET /lists/window?list=purchases')).rows
       const arrival = { iid, why: '', wh: 'WH-01', loc: '' }
@@ -338,6 +340,26 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const told: { record: string; is_read: boolean }[] = (await by('采购员', 'GET /notice/list')).list
       expect(told.find(({ record }) => record === no)?.is_read).toBe(true)
       expect(await by('采购员', 'GET /lists/window?list=requestedPurchases')).toMatchObject({ rows: [] })
+    },
+
+    'the workshop goes on once what it waits for has come': async () => {
+      const { sku } = await by(OWNER, 'POST /mat/save', material({ name: '铜管', unit: '根', price: 3 }))
+      const bill = { product_code: 'G2', product_name: '铜架', sku, mat_name: '', qty: 1, loss_pct: 0 }
+      await by(OWNER, 'POST /cost/bom/save', bill)
+      const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
+      const items = [{ product_code: 'G2', product_name: '铜架', unit: '件', qty: 10, price: 20 }]
+      const { id: order_id } = await by('业务员', 'POST /so/save', { ...orderOf(party), items })
+      await step(0, '业务员', 'POST /so/to-wo', { order_id }, [
+        '车间主任：生产工单',
+        '生产计划员：生产工单',
+        '采购员 🛒 订单缺料，请采购',
+      ])
+      const arrival = { kind: '入库', sku, wh: 'WH-01', loc: 'A-03', rel: '', by: '' }
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 6 }, [])
+      await step(4, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 4 }, [
+        '车间主任 📦 料已到齐，可以领料开工',
+        '生产计划员 📦 料已到齐，可以领料开工',
+      ])
     },
 
     'stores, devices, people and money': async () => {

@@ -21,7 +21,7 @@ type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoa
   Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
     vid?: string
     undo?: string
-    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced'>
+    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced' | 'share'>
   }
 
 /** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
@@ -29,15 +29,15 @@ export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
-  const { reason, order_no, record, moved, cost, priced } = costing
+  const { reason, order_no, record, moved, cost, priced, share } = costing
   if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
   const id = newId()
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
-      order_no, record, moved, cost, priced, demo)
+      order_no, record, moved, cost, priced, share, demo)
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
       ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
-      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, 0)`
+      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${share}, 0)`
   if (kind !== '盘盈' && kind !== '盘亏')
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)

@@ -88,6 +88,8 @@ export const invoicedTables = [
     from stock_corrected as old where sku <> '';
   drop table stock_uninvoiced;
   drop table stock_corrected`,
+  `alter table stock_docs add column share double precision not null default 0;
+  create index stock_docs_returned on stock_docs (company, order_no) where share <> 0`,
 ]
 
 /** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */

@@ -196,9 +196,9 @@ export async function originsFor(
   return origins.has(BEFORE) ? [] : [...origins]
 }
 
-/** What is left of the goods that a work order has made, with the store of each part. */
-export const leftOfWork = async (reading: InCompany, sku: string, no: string) =>
-  (await leftOf(reading, sku)).filter(({ origin }) => origin === no)
+/** What is left of some goods, the newest first, with the store of each part and who has brought or made it. */
+export const originsLeft = async (reading: InCompany, sku: string) =>
+  (await leftOf(reading, sku)).toReversed() as Pick<Left, 'wh' | 'origin' | 'qty'>[]
 
 /** How much has left since then for no record: it was scrapped, given away, or not found. */
 export async function droppedSince({ sql, session }: InCompany, sku: string, since: number) {

@@ -24,10 +24,20 @@ export interface Costing {
   /** What they have cost, in yuan. */
   cost: number
   priced: Priced
+  /** What came back from a customer: this share of what production had cost for its order's deliveries is in its cost. */
+  share: number
 }
 
 /** Of a paper that doesn't move the value of any goods. */
-export const NO_COST = { reason: '', order_no: '', record: '', moved: 0, cost: 0, priced: '' } as const
+export const NO_COST = {
+  reason: '',
+  order_no: '',
+  record: '',
+  moved: 0,
+  cost: 0,
+  priced: '',
+  share: 0,
+} as const
 
 /** A document as it can be taken back. */
 export interface Paper
@@ -54,9 +64,9 @@ export const costingSince = (
   sku: string,
   first = 0,
 ) => sql<Costing>`
-  select id, no, reason, order_no, record, undo, at, moved, cost, priced from stock_docs
+  select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
     where company = ${company} and sku = ${sku} and id >= ${first} and moved <> 0
-  union all select id, '', reason, order_no, record, '', at, moved, cost, priced from stock_line_uses
+  union all select id, '', reason, order_no, record, '', at, moved, cost, priced, 0 from stock_line_uses
     where company = ${company} and sku = ${sku} and id >= ${first}
   order by id`
 
@@ -79,6 +89,12 @@ export const gotBefore = async (
     gainOf,
   )
 
+/** What customers have sent back of an order's goods, at their share of what production had cost for it. */
+export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<
+  Costing & { sku: string }
+>`
+  select * from stock_docs where company = ${company} and order_no = ${order} and share <> 0 and moved > 0`
+
 export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Costing, cost: number) =>
   no
     ? sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`
@@ -88,7 +104,7 @@ export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Co
 export const noteLineUse = (
   { sql, session: { company } }: InCompany,
   sku: string,
-  use: Omit<Costing, 'id' | 'undo'>,
+  use: Omit<Costing, 'id' | 'undo' | 'share'>,
 ) =>
   sql`insert into stock_line_uses (company, id, no, sku, at, reason, order_no, record, moved, cost, priced)
     values (${company}, ${newId()}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},

@@ -7,7 +7,8 @@ import { inUnit } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { wasMistyped } from '../base/mistyped'
 import type { Entry } from '../base/twins'
-import { correctCosts } from '../finance/ledger/later-costs'
+import { type Correction, correctCosts } from '../finance/ledger/later-costs'
+import { repriceBought } from './invoiced'
 import { MATERIALS } from './materials'
 import { type Costing, costingSince, gainOf } from './papers'
 import { stockRowOf } from './stock-rows'
@@ -49,4 +50,27 @@ export async function storePriced(change: InCompany & { entry?: Entry }, materia
   if (!papers.length || (was && !(await wasMistyped(change, { what: name, used })))) return
   const more = new Map(papers.map((paper) => [paper.id, Math.round(paper.moved * price - gainOf(paper))]))
   await correctCosts(change, { sku, more, summary: `更正 ${name} 的单价` })
+}
+
+interface Mistyped extends Pick<Correction, 'party' | 'summary'> {
+  purchase: string
+  sku: string
+  /** In which the goods were ordered, and priced. */
+  unit: string
+  was: number
+  price: number
+}
+
+/** The price of these purchased goods was mistyped: whoever has got them by now bears the right one. */
+export async function correctBought(
+  change: InCompany & { entry?: Entry },
+  { purchase, sku, unit, was, price, ...head }: Mistyped,
+) {
+  const more = await repriceBought(change, { sku, purchase }, price / was)
+  if (more.size) await correctCosts(change, { sku, more, ...head })
+  // The material may have taken it from its first delivery.
+  const material = await MATERIALS.get(change, sku)
+  const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
+  if (material && each && material.price === round(was * each, 4))
+    await storePriced(change, { ...material, price: round(price * each, 4) })
 }

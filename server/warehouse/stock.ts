@@ -25,7 +25,7 @@ import { reprice } from './repriced'
 import { rowsOf } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
-import { tellGoodsLeft, tellKeepers } from './telling'
+import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './telling'
 import { noteUnbooked, type Priced, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 
@@ -107,8 +107,10 @@ export interface Movement
   rel: string
   /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
   no?: string
-  /** The sales order that bears the cost. */
+  /** The sales order that bears the cost, or whose goods come back. */
   order?: string
+  /** Goods that come back have taken this share of what production had cost for all that the order has delivered. */
+  share?: number
   /** The supplier that delivered the goods, and its name. */
   vid?: string
   vendor?: string
@@ -182,6 +184,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, movement)
+  if (!stays && !movement.undoes) await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
@@ -193,31 +196,34 @@ async function logMove(
   change: Booker,
   { row, moved, converted, cost = 0, priced }: Booked,
   booked: readonly Booked[],
-  { as, no = '', order = '', serves, shipment, record = shipment ?? serves?.no ?? '', ...movement }: Movement,
+  {
+    as,
+    no = '',
+    order = '',
+    share = 0,
+    serves,
+    shipment,
+    record = shipment ?? serves?.no ?? '',
+    ...movement
+  }: Movement,
 ) {
   if (!row || !moved) return
   const { log, post }: Move = MOVES[as]
-  const costing = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), priced }
-  const isCosting = hasPrice(costing)
+  const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
+  const costing = priced === undefined ? undefined : { ...goods, priced }
   if (!log || isBookedByStore(row, moved, booked)) {
-    if (isCosting)
-      await noteLineUse(change, row.sku, { ...costing, no, at: movement.date ?? momentOf(change) })
+    if (costing) await noteLineUse(change, row.sku, { ...costing, no, at: movement.date ?? momentOf(change) })
     return
   }
   const { name: mat, sku, unit, wh } = row
   const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
   const { by, rel, undo } = movement
-  const goods = { mat, sku, qty: Math.abs(moved), unit, loc, wh }
-  const paper = { no, kind, by, rel, vid, st, undo, costing: isCosting ? costing : undefined }
-  const id = await addDocument(change, { ...goods, ...paper })
+  const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
+  const id = await addDocument(change, paper)
   if (post !== postPurchase) return
   const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
   if (more) await reprice(change, sku, new Map([[id, more]]))
 }
-
-const hasPrice = <Costing extends { priced?: Priced }>(
-  costing: Costing,
-): costing is Costing & { priced: Priced } => costing.priced !== undefined
 
 /** What is entered with these lines, as far as it may correct what was taken back. */
 export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
@@ -277,7 +283,7 @@ async function bookLine(
       refuse((short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`) + spoiltNote(expired, unit))
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
+  if (!before && line.qty < 0) return { row: undefined, moved: 0, converted: 0 }
 
   const row = {
     ...(before ?? (await freshRow(change, line, oldest))),

@@ -30,6 +30,19 @@ export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], {
     for (const listener of listeners) await listener(change, [...skus], { record: serves?.no, bearer })
 }
 
+/** How much has come into the stores of each code. */
+type Arrivals = ReadonlyMap<string, number>
+const awaiting: ((change: Booker, arrivals: Arrivals) => Promise<unknown>)[] = []
+/** `listener` hears of goods that weren't in any store before. */
+export const onGoodsIn = (listener: (typeof awaiting)[number]) => void awaiting.push(listener)
+
+export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {
+  const arrivals = new Map<string, number>()
+  for (const { row, moved } of booked)
+    if (row && moved > 0) arrivals.set(row.sku, moved + (arrivals.get(row.sku) ?? 0))
+  if (arrivals.size) for (const listener of awaiting) await listener(change, arrivals)
+}
+
 /** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */
 export async function tellKeepers(
   change: Booker,

@@ -46,6 +46,8 @@ test('goods that are late wait for their buyer until they are on their way, or a
   expect(await waiting('采购员', 'late')).toEqual([])
   passDays(2)
   expect(await waiting('采购员', 'late')).toMatchObject([{ no: po }])
+  passDays(3)
+  expect(await waiting('采购员', 'late')).toMatchObject([{ undated: true }, { no: po }])
 })
 
 test('a labour contract that ends, and a file that was lent, wait for whoever keeps the records', async () => {
@@ -63,4 +65,17 @@ test('a labour contract that ends, and a file that was lent, wait for whoever ke
   await renew(soon, later)
   await by(OWNER, 'POST /hr/archive/return', { no: lent })
   expect(await due()).toEqual([])
+})
+
+test('whoever keeps a customer is reminded of the next contact that somebody has planned', async () => {
+  const added = { ...blank('contact', 'tel', 'addr', 'tag'), kind: 'customer', name: '远帆机械' }
+  const { id: party } = await by('业务员', 'POST /archive/add', added)
+  const call = { customer_id: Number(party.slice(2)), type: 'call', content: '报价' }
+  await by(OWNER, 'POST /crm/follow/save', { ...call, next_date: dayText(2) })
+  passDays(1)
+  expect(await waiting('业务员', 'follow')).toEqual([])
+  passDays(1)
+  expect([await waiting('业务员', 'follow'), await waiting(OWNER, 'follow')]).toMatchObject([[{ party }], []])
+  await by('业务员', 'POST /archive/follow', { party, txt: '已电话联系' })
+  expect(await waiting('业务员', 'follow')).toEqual([])
 })

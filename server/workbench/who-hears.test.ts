@@ -28,6 +28,7 @@ const SHOWS: Partial<Record<NoticeKind, (record: string) => string>> = {
   维修: row('repairs'),
   设备: row('devices'),
   巡检: row('rectifications'),
+  调岗: row('transfers'),
   合同: (id) => `/ctrreview/get?id=${id}`,
   assess: row('assess'),
   公告: (id) => `/ann/detail?id=${id}`,

@@ -69,7 +69,7 @@ const PAGES = [
 ]
 
 /** Not everybody who must know of it may see the inspection, or the paper of a transfer. The text tells them all of it. */
-const ONLY_READ = ['⛔ 成品检验不合格', '🔄 调岗已批准']
+const ONLY_READ = ['质检 ⛔ 成品检验不合格', 'info 🔄 调岗已批准']
 
 /** These take a socket that has gone, a plan for maintenance, which only the demonstration has, and a document of an older device. */
 const ELSEWHERE = ['submit', 'dev', 'upkeep']
@@ -109,7 +109,7 @@ async function openNews(who: string) {
     await expectRecord(page, `${who}：${name}`, about, true)
   }
   for (const { kind, title, content, is_read } of list as ServerNotice[]) {
-    if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(title)) continue
+    if (is_read || known.has(`${who} ${title}`) || ONLY_READ.includes(`${kind} ${title}`)) continue
     known.add(`${who} ${title}`)
     opened.add(kind)
     const page = await deviceOf(who)
@@ -292,11 +292,14 @@ test('somebody asks for an account, and the company gets another owner', async (
   expect(missed.splice(0)).toEqual([])
 })
 
-test('the next day, a device is due for its point check, a visitor has never left, and goods and a file are late', async () => {
+test('the next day, a device is due for its point check, a customer for a call, a visitor has never left, and goods and a file are late', async () => {
   const [{ no }] = await by(OWNER, 'GET /hr/emps')
   await by(OWNER, 'POST /hr/emp/save', { no, was: { ce: '' }, now: { ce: dayText(20) } })
   const loan = { file: '劳动合同原件', use: '', out: dayText(), due: dayText(1) }
   await by(OWNER, 'POST /hr/archive/lend', { emp: no, ...loan })
+  const customer_id = Number((await by(OWNER, 'GET /sales/accounts'))[0].id.slice(2))
+  const call = { customer_id, type: 'call', content: '报价', next_date: dayText(1) }
+  await by(OWNER, 'POST /crm/follow/save', call)
   house.setClock(`${dayText(1)} 09:00`)
   await Promise.all([OWNER, '设备管理员', '采购员'].map(openNews))
   expect(missed.splice(0)).toEqual([])

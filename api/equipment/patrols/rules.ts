@@ -6,8 +6,6 @@ import { narrow } from '../../narrow'
 export const USUAL_FREQUENCY = '每日 1 次'
 
 const MOST_ROUNDS = 24
-/** A month, in days. */
-const LONGEST_PERIOD = 31
 const NUMERALS = '一二三四五六七八九十'
 
 type Rhythm = Pick<PatrolPoint, 'freq' | 'hour'>
@@ -37,40 +35,39 @@ export const peopleOf = ({ owner, ownerId, users }: PatrolPoint) => ({ owner, ow
 
 /** The last day, up to this one, on which rounds fell due. They can be done until the next ones are due. */
 export function lastDue(today: string, rhythm: Rhythm) {
-  for (let ago = 0; ago < LONGEST_PERIOD; ago++) {
-    const day = dayText(-ago, instantOf(today))
-    if (roundsOn(day, rhythm).length) return day
-  }
-  return today
+  const { passed, days, times } = periodAround(today, rhythm)
+  const due = dueAfter(passed + 1, { days, times })
+  return due ? dayText(Math.floor(((due - 1) * days) / times) - passed, instantOf(today)) : today
 }
 
 /** When a task is planned, with the day where that isn't today. */
 export const plannedAt = ({ day, time }: Pick<PatrolTask, 'day' | 'time'>) =>
   day === dayText() ? time : `${shortDay(day)} ${time}`
 
-/**
- * The planned times of a point on a day. "每日 N 次" spreads its rounds over ten hours from 09:00; "每周 N 次" and
- * "每月 N 次" spread theirs over the week from Monday and the month from its first day. Any other text is once a day.
- */
+/** The planned times of a point on a day, spread over ten hours from 09:00. */
 export function roundsOn(day: string, { freq, hour = 9 }: Rhythm) {
-  const text = narrow(freq).replace(/\s/g, '').replace('两', '二')
-  const [, period, typed = '1'] = /^每(日|天|周|月)(?:(\d{1,3}|[一二三四五六七八九十])次)?$/.exec(text) ?? []
-  const times = Number(typed) || NUMERALS.indexOf(typed) + 1
-  const [passed, days] = placeIn(period, day)
-  const dueWithin = (first: number) => Math.ceil((first * times) / days)
-  const rounds = Math.min(dueWithin(passed + 1) - dueWithin(passed), MOST_ROUNDS)
+  const { passed, ...rhythm } = periodAround(day, { freq })
+  const rounds = Math.min(dueAfter(passed + 1, rhythm) - dueAfter(passed, rhythm), MOST_ROUNDS)
   return Array.from({ length: rounds }, (_, round) => clockText(hour * 60 + (round * 600) / rounds))
 }
 
-/** How many days of the period have passed before this one, and how many it has. */
-function placeIn(period: string | undefined, day: string): [passed: number, days: number] {
+/** How many of a period's rounds are due in its first days. */
+const dueAfter = (passed: number, { times, days }: { times: number; days: number }) =>
+  Math.ceil((passed * times) / days)
+
+/**
+ * The day, the week from Monday or the month of which "每日 N 次", "每周 N 次" or "每月 N 次" speaks: how many of its days have
+ * passed before this one, how many it has, and how many rounds. Any other text is once a day.
+ */
+function periodAround(day: string, { freq }: Rhythm) {
+  const text = narrow(freq).replace(/\s/g, '').replace('两', '二')
+  const [, period, typed = '1'] = /^每(日|天|周|月)(?:(\d{1,3}|[一二三四五六七八九十])次)?$/.exec(text) ?? []
+  const times = Number(typed) || NUMERALS.indexOf(typed) + 1
   const date = new Date(day)
-  if (period === '周') return [(date.getUTCDay() + 6) % 7, 7]
-  if (period !== '月') return [0, 1]
-  return [
-    date.getUTCDate() - 1,
-    new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate(),
-  ]
+  if (period === '周') return { times, passed: (date.getUTCDay() + 6) % 7, days: 7 }
+  if (period !== '月') return { times, passed: 0, days: 1 }
+  const last = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0))
+  return { times, passed: date.getUTCDate() - 1, days: last.getUTCDate() }
 }
 
 /** Items without a result count in neither. */

@@ -38,6 +38,12 @@ export const NewExpense = Type.Object({
   memo: Text('事由', 200),
 })
 export const ExpenseDecision = Type.Object({ no: Filled('单号'), act: Act })
+/** Where a passed claim belongs. */
+export const ClaimPlace = Type.Object({
+  no: Filled('单号'),
+  dept: NewExpense.properties.dept,
+  item: NewExpense.properties.item,
+})
 
 export interface ClaimsApi {
   /** `?most=`; with `&dept=&item=`, the claims of one budget. */
@@ -47,4 +53,6 @@ export interface ClaimsApi {
   'POST /expense/claim': { body: Static<typeof NewExpense>; data: { no: string } }
   /** A passed claim answers the number of its voucher. */
   'POST /expense/claim/decide': { body: Static<typeof ExpenseDecision>; data: { vno?: string } }
+  /** A passed claim stood under the wrong department or item: its budget and its voucher follow. */
+  'POST /expense/claim/correct': { body: Static<typeof ClaimPlace>; data: null }
 }

@@ -142,12 +142,12 @@ interface Place {
 /**
  * How many of its own units a step makes for one of the product; nothing where the routing doesn't say. "160 张" for a
  * batch of "10 件" makes 16, though a sheet may be called 件 as well. A batch that is only a little smaller has lost some
- * pieces on the way, and is still the batch.
+ * pieces on the way, and is still the batch. So is "1 瓶" of "1 箱(24瓶)": the number was left as it stood.
  */
 function madeForOne({ routing, step }: Place) {
   const alike = inUnit(1, routing.unit || '件', stepUnit(routing, step))
   const made = step.outQty / routing.base
-  const isBatch = !made || (alike && made <= alike && made > alike / 2)
+  const isBatch = !made || (alike && (made === 1 || (made <= alike && made > alike / 2)))
   return isBatch ? alike : made
 }
 

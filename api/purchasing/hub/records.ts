@@ -1,8 +1,9 @@
 /** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
+import { Adding, type Editing, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Amount } from '../../warehouse/units'
 import { Drawn, Photos } from '../fields'
+import type { PurchasePrice } from '../orders/orders'
 import { INVOICE_TYPES, PAY_WAYS, PREPAY_WAYS, REFUND_WAYS } from './choices'
 import type { HubOrderState, PaymentState } from './states'
 import type { UnpricedLine } from './figures'
@@ -241,6 +242,7 @@ export const NewOrder = Adding(
 export type NewOrder = Static<typeof NewOrder>
 
 export const ByOrder = Type.Object({ no: Filled('采购单') })
+export const ByOrderLine = Type.Object({ ...ByOrder.properties, name: Filled('物料名称') })
 
 export const NewShipment = Adding(
   { shipments: Count('发货登记') },
@@ -368,6 +370,8 @@ export interface HubApi {
   /** The archive's suppliers to choose from: of two with one name, each says which it is. */
   'GET /pur/po/suppliers': { data: { id: string; name: string }[] }
   'POST /pur/po/save': { body: NewOrder; data: { no: string } }
+  /** The price was mistyped. What came in at it has cost the right one, also where it was used since. */
+  'POST /pur/po/price': { body: Editing<Static<typeof ByOrderLine>, PurchasePrice>; data: null }
   'POST /pur/po/ship': { body: NewShipment; data: Shipment }
   'POST /pur/po/receive': { body: NewReceipt; data: { no: string; isStocked: boolean; isFull: boolean } }
   /** What hasn't arrived by now won't come any more. */

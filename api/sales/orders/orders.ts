@@ -58,7 +58,13 @@ export interface OrdersApi {
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }
   /** `?order=`. How much of it production has made, in percent, also what no store has received yet. */
-  'GET /sales/made': { data: { made: number } }
+  'GET /sales/made': {
+    data: {
+      made: number
+      /** Whose open work orders it has. Those of the chain that nobody has begun are `idle`: production may take them over. */
+      work?: 'idle' | 'chain' | 'production'
+    }
+  }
   /** What a form's order field offers, newest first, each as "number · customer". */
   'GET /sales/order-choices': { data: string[] }
 }

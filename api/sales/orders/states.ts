@@ -10,12 +10,14 @@ interface Order {
   undispatched?: true
   /** Somebody is to check it before anything is done for it. */
   unaudited?: true
+  /** What it lacks before work can be dispatched. */
+  awaits?: 'quote' | 'materials'
 }
 export const ORDER_STATES: Record<OrderState, Order> = {
-  待报价: { tone: 'amber', open: true },
+  待报价: { tone: 'amber', open: true, awaits: 'quote' },
   待审核: { tone: 'amber', open: true, unaudited: true },
   待排产: { tone: 'blue', open: true, undispatched: true },
-  待备料: { tone: 'pur', open: true },
+  待备料: { tone: 'pur', open: true, awaits: 'materials' },
   生产中: { tone: 'blue', open: true },
   已完成: { tone: 'green' },
   已关闭: { tone: 'gray' },

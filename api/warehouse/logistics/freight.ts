@@ -1,5 +1,6 @@
 /** What a shipment would cost by road, rail, air and express, from built-in reference prices. */
 import { exact, round } from '../../money'
+import { PROVINCES } from '../../provinces'
 
 /** A carrier's name and its price range. */
 interface Quote {
@@ -47,6 +48,17 @@ export const FREIGHT_LINES: Record<string, Route> = {
 }
 
 export const routeOf = (from: string, to: string): Route | undefined => FREIGHT_LINES[`${from}-${to}`]
+
+const MUNICIPALITIES = PROVINCES.slice(0, 4).join('|')
+const CITY = new RegExp(
+  `^(${MUNICIPALITIES})|^(?:(?:${PROVINCES.join('|')})(?:省|.*?自治区)?)?(.{2,6}?)(?:市|自治州)`,
+)
+
+/** The city of an address such as 浙江省杭州市余杭区…; empty where it names none. */
+export function cityOf(address: string) {
+  const [, municipality, city] = CITY.exec(address.trim()) ?? []
+  return municipality ?? city ?? ''
+}
 
 /** In yuan for a kilogram. A deployment enters its own carriers' names and service numbers here. */
 const FREIGHT_EXPRESS: (Quote & { tag: string })[] = [

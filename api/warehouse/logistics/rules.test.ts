@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { estimate } from './freight'
+import { cityOf, estimate } from './freight'
 import { feeOf } from './rules'
 
 test.each([
@@ -14,6 +14,15 @@ test.each([
   ['整车 1477 元起', undefined],
   ['面议/吨', undefined],
 ])('3000 kg by the quote %s cost %s', (price, fee) => expect(feeOf({ price }, 3000)).toBe(fee))
+
+test.each([
+  ['重庆市渝北区空港大道 8 号', '重庆'],
+  ['浙江省杭州市余杭区', '杭州'],
+  ['浙江义乌市', '义乌'],
+  ['广西壮族自治区南宁市青秀区', '南宁'],
+  ['临沂市兰山区小商品城 6 区', '临沂'],
+  ['青白江区物流园 3 号库', ''],
+])('%s lies in %s', (address, city) => expect(cityOf(address)).toBe(city))
 
 test.each([
   ['重庆', '成都', 1000, ['61~277 cheapest', '65.8~72.38 unfit', '6000~9000']],

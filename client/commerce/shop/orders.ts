@@ -4,22 +4,19 @@ import { ORDER_STATES, ORDER_STEPS, type OrderStatus } from '../../../api/commer
 import type { Shop } from '../../../api/commerce/shop/shops'
 import type { OrderLine, ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
 import { editOf } from '../../../api/edits'
-import { round, sum, yuan } from '../../../api/money'
+import { yuan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { field, form } from '../../kit/form'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { together } from '../../shell/service'
-import { saved, savedAfterAsking } from '../../shell/saving'
-import { statusButtons, statusTag } from '../pieces'
+import { savedAfterAsking } from '../../shell/saving'
+import { askWhatCameBack, statusButtons, statusTag } from '../pieces'
 import type { Around, Body, Tab } from './office'
 import { shWizard } from './wizard'
 
@@ -92,49 +89,19 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
       ...(remark ? [`备注：${remark}`] : []),
     ],
     buttons: ifMay('shop.edit', [
-      statusButtons(ORDER_STEPS, status, (to) =>
+      statusButtons(ORDER_STEPS, status, ORDER_STATES[status].open, (to) =>
         savedAfterAsking(
           (confirmed) =>
             apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
           { next, refused: next },
         ),
       ),
-      ORDER_STATES[status].cancelled ? nothing : button('部分退货', () => takeBack(order, next), 'small'),
+      ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order, next), 'small'),
     ]),
   })
 }
 
-/** A part of the order comes back. What is proposed for it has the order's coupon taken off. */
-function takeBack({ id, order_no, lines, total }: ShopOrder, next: () => unknown) {
-  const ordered: OrderLine[] = JSON.parse(lines)
-  const goods = sum(ordered, ({ price, qty }) => round(price * qty))
-  const worth = (back: Record<string, number | undefined>) =>
-    round(sum(ordered, (line) => line.price * (back[line.id] ?? 0)) * Math.min(1, goods && total / goods))
-  const counts = Object.fromEntries(
-    ordered.map((line) => [
-      line.id,
-      field.number(`${line.name}（共 ${line.qty} 份）`, {
-        hint: '退回数量',
-        min: 0,
-        max: line.qty,
-        whole: true,
-      }),
-    ]),
+const takeBack = ({ id, order_no, lines, total }: ShopOrder, next: () => unknown) =>
+  askWhatCameBack({ order_no, lines: JSON.parse(lines) as OrderLine[], total, whole: true }, next, (back) =>
+    apiPost('/shop/order/return', { id, seen: { total }, ...back }),
   )
-  const refunded = form({ refund: field.amount('退款', { required: true, above: 0, max: total }) })
-  const counted = form(counts, (back) => void refunded.set({ refund: worth(back) }))
-  sheet(`部分退货 · ${order_no}`, (box) => [
-    counted.fields(),
-    refunded.view('确认退货', async ({ refund }) => {
-      const back = await counted.complete()
-      if (!back) return
-      const lines = ordered.flatMap(({ id }) => (back[id] ? { id, qty: back[id] } : []))
-      if (!lines.length) return toast('请填写退回数量', false)
-      await saved(apiPost('/shop/order/return', { id, lines, refund, seen: { total } }), {
-        done: '已退货，库存和营业额已更正',
-        next: () => (box.close(), next()),
-        refused: next,
-      })
-    }),
-  ])
-}

@@ -103,6 +103,7 @@ export async function vPlanEdit(id: number) {
       area: field.text('所属区域', { value: before?.area ?? '生产区', max: 50 }),
       freq: field.text('巡检频次', {
         value: before?.freq ?? USUAL_FREQUENCY,
+        suggest: [USUAL_FREQUENCY, '每日 2 次', '每周 1 次', '每周 3 次', '每月 1 次'],
         required: true,
         max: 30,
         note: '写作「每日 2 次」「每周 3 次」或「每月 1 次」；其他写法按每日 1 次生成任务',

@@ -145,7 +145,13 @@ function drawPatrol(patrol: Patrol) {
       patrols ? button('📍 获取定位', () => notePosition(patrol), 'small', '定位中…') : nothing,
       note(`${whereText(loc)}${loc?.acc === undefined ? '' : `（精度 ${loc.acc}m）`}`),
     ]),
-    patrols ? actionBar(button('提交巡检结果', () => submitPatrol(patrol), 'main')) : nothing,
+    patrols
+      ? actionBar(
+          // A finding is put right next; the results can still be corrected.
+          st === '异常' ? button('🛠 去整改', () => show('vRectify'), 'main') : nothing,
+          button('提交巡检结果', () => submitPatrol(patrol), PATROL_STATES[st].open ? 'main' : ''),
+        )
+      : nothing,
   )
 }
 

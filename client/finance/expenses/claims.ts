@@ -57,11 +57,13 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
         alike ? toned(`同额报销：${alike.no} ${alike.by} ${alike.date}，请核对是否同一笔`, 'amber') : nothing,
       ],
       buttons:
-        stateOf(st).waits &&
         may(BUDGETING) &&
-        (own
-          ? [button(...reject(no), 'small danger'), html`<span class="note">由其他主管审批</span>`]
-          : decision(reject(no), ['通过', () => decideClaim(no, 'pass', paging.reload)], 'small')),
+        (stateOf(st).passed
+          ? button('更正', () => correctClaim({ no, dept, item }, paging.reload), 'small')
+          : stateOf(st).waits &&
+            (own
+              ? [button(...reject(no), 'small danger'), html`<span class="note">由其他主管审批</span>`]
+              : decision(reject(no), ['通过', () => decideClaim(no, 'pass', paging.reload)], 'small'))),
     })
   const { documents } = claims
   const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
@@ -85,6 +87,24 @@ async function decideClaim(no: string, act: 'pass' | 'reject', reload: Reload) {
     done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
   })
   await reload()
+}
+
+/** It was passed under the wrong department or item. */
+async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'item'>, reload: Reload) {
+  const choices = await loadChoices()
+  if (!choices) return
+  const right = form({
+    item: choiceField('费用科目', [item, ...choices.items], item),
+    dept: choiceField('所属部门', [dept, ...choices.depts], dept),
+  })
+  sheet(`更正 ${no}`, (box) =>
+    right.view('保存', (place) =>
+      saved(apiPost('/expense/claim/correct', { no, ...place }), {
+        done: '已更正，预算和凭证已随之调整',
+        next: () => (box.close(), reload()),
+      }),
+    ),
+  )
 }
 
 export async function newExpense(book: BudgetBook, filed: Reload) {

@@ -64,7 +64,7 @@ export async function vTransfer(emp?: string) {
     ),
     card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
     transfersReach.more('查看更早的记录', transfers.more),
-    notes('通过后，请在员工档案里修改部门和岗位'),
+    ifMay('hr.edit', notes('通过后，请在员工档案里修改部门和岗位')),
   )
 }
 

@@ -46,6 +46,7 @@ const KINDS = {
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
   补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   排班: { open: () => show('vMyRoster') },
+  调岗: { open: within('vTransfer') },
   工资: { open: (month) => show('vMyPayslip', month) },
   // Somebody's slip of a month, for who may correct it.
   工资表: {

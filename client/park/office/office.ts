@@ -39,9 +39,11 @@ let openTab: Tab = 'dev'
 let chosenScope: Scope = 'all'
 let chosenRoom = ALL_ROOMS
 
-/** It opens on the work orders or on the devices of a scope, or as it was left. */
-export function vHome(at?: Scope | 'ticket') {
-  if (at === 'ticket') openTab = at
+export const vOfficeAssets = () => vHome('asset')
+
+/** It opens on the devices of a scope or on another tab, or as it was left. */
+export function vHome(at?: Scope | 'ticket' | 'asset') {
+  if (at === 'ticket' || at === 'asset') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
   let screen: Shown
   /** Draws the open tab, unless that is the devices'. */

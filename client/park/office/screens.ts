@@ -3,6 +3,7 @@ import { show } from '../../shell/routing'
 
 export const screens = {
   vHome: () => import('./office'),
+  vOfficeAssets: () => import('./office'),
   vDeviceClaim: () => import('./claim'),
   vStoreDev: () => import('./store-devices'),
   vTuyaGuide: () => import('./tuya-guide'),

@@ -216,11 +216,18 @@ function trend({ list }: { list: CostMonth[] }) {
   ]
 }
 
-function openPurchaseForm() {
-  let factors = ''
+async function openPurchaseForm() {
+  const { data } = await here(apiGet('/store/stock/list'))
+  const items = data?.list ?? []
+  let [factors, chosen] = ['', '']
   const purchase = form(
     {
-      item: field.text('原料名称', { hint: '如：五花肉', required: true, max: 60 }),
+      item: field.text('原料名称', {
+        hint: '如：五花肉',
+        required: true,
+        max: 60,
+        suggest: items.map(({ name }) => name),
+      }),
       qty: field.number('数量', { min: 0 }),
       unit: field.text('单位', { value: '斤', max: 10 }),
       price: field.number('单价', { min: 0 }),
@@ -229,7 +236,12 @@ function openPurchaseForm() {
       supplier: field.text('供应商', { hint: '选填', max: 100 }),
     },
     // An amount that the user has overwritten stays until the quantity or the price changes.
-    ({ qty, price }) => {
+    ({ item, qty, price }) => {
+      const known = items.find(({ name }) => name === item.trim())
+      if (known && chosen !== known.name) {
+        chosen = known.name
+        purchase.set({ unit: known.unit })
+      }
       if (factors === `${qty} ${price}`) return
       factors = `${qty} ${price}`
       if (qty && price) purchase.set({ amount: round(qty * price) })

@@ -1,5 +1,5 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { sum } from '../../../api/money'
@@ -29,7 +29,7 @@ import { link, links, step } from '../../kit/buttons'
 import { ask, askText, askWhich, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, notes } from '../../kit/page'
+import { card, note, notes } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
@@ -39,7 +39,7 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { drawPage, here, show } from '../../shell/routing'
+import { drawPage, here, show, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
@@ -67,13 +67,15 @@ function operationNames(order: WorkOrder, library: StandardOperation[]) {
 }
 
 export async function vWoOps(woNo: string) {
-  let [workOrder, { list: library }, reported] = await ready(
+  let [workOrder, { list: library }, reported, { list: unconfirmed }] = await ready(
     [LINES, ROUTINGS, DEVICES],
     loadWorkOrder(woNo),
     apiGet('/routing/list'),
     reportsOf(woNo),
+    apiGet('/prodreport/list?pending=1&limit=200'),
     loadWorkers(),
   )
+  const waiting = unconfirmed.filter(({ wo_no }) => wo_no === woNo).length
   const names = operationNames(workOrder, library)
   let chosen = names[0]?.[0]
   const next = form(
@@ -142,11 +144,14 @@ export async function vWoOps(woNo: string) {
       ),
       card(
         '最近报工',
-        table(
-          reported.rows,
-          [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
-          { none: '还没有已确认的报工' },
-        ),
+        [
+          waiting ? note(html`${waiting} 份报工待确认 ${link('去确认', to('vReport'))}`) : nothing,
+          table(
+            reported.rows,
+            [...logColumns('数量'), ['人', ({ by }) => by], undoColumn(() => show('vWoOps', woNo))],
+            { none: '还没有已确认的报工' },
+          ),
+        ],
         logsReach.more('查看更早的报工', reported.more),
       ),
       notes(

@@ -15,7 +15,7 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes } from '../../kit/page'
@@ -27,9 +27,10 @@ import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { correctPrice } from '../../warehouse/stock/pieces'
 import { barred, below, hint, pair, stack } from '../pieces'
-import { defective, stockedLines } from './cards'
-import { receiptForm } from './deliveries'
+import { defective, isExpected, stockedLines } from './cards'
+import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
 import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
@@ -50,6 +51,7 @@ export async function vPoDetail(no: string) {
   const { placed } = HUB_ORDER_STATES[order.st]
   const mayCome = placed && lines.some((line) => line.mayCome)
   const isDue = exceeds(payable, paid)
+  const isToSend = mayCome && !isDue && !isExpected({ ...order, ...figures })
   const pay =
     placed &&
     ifMay(
@@ -69,7 +71,7 @@ export async function vPoDetail(no: string) {
       ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
       ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}
     </div>`,
-    card('采购明细', stack(lines.map(orderedLine))),
+    card('采购明细', stack(lines.map((line) => orderedLine(no, line)))),
     inTransit(lines, transitAmt),
     countedRows('验收单', receipts, receiptRow, '尚未验收'),
     countedRows('入库单', file.notes, noteRow, '尚未入库'),
@@ -91,7 +93,13 @@ export async function vPoDetail(no: string) {
             BUYING,
             button('不再到货', () => end(lines, no)),
           ),
-      mayCome ? receive(isDue ? undefined : 'main') : nothing,
+      mayCome ? receive(isDue || isToSend ? undefined : 'main') : nothing,
+      isToSend
+        ? ifMay(
+            BUYING,
+            button('🚚 登记发货', () => shipmentForm(no), 'main'),
+          )
+        : nothing,
       isDue ? pay : nothing,
     ),
   )
@@ -187,11 +195,13 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
   }
 }
 
-function orderedLine({ name, price, unit, qty, received, toReceive, back }: Line) {
+function orderedLine(no: string, { name, price, unit, qty, received, toReceive, back }: Line) {
   const accepted = `已验收 ${fmt(received)} ${unit}${back ? `，已退回 ${fmt(back)} ${unit}` : ''}`
   const isWhole = !exceeds(qty, received)
+  const each = `${yuan(price)}/${unit}`
+  const correct = () => correctPrice(price, (edit) => apiPost('/pur/po/price', { no, name, ...edit }))
   return html`<div>
-    ${pair(html`<b>${name}</b>`, `${yuan(price)}/${unit}`)}
+    ${pair(html`<b>${name}</b>`, may(BUYING) ? link(each, correct) : each)}
     ${pair(`订购 ${fmt(qty)} ${unit}`, isWhole ? tinted(`${accepted} ✓`, 'green') : toReceive ? tinted(accepted, 'amber') : accepted)}
   </div>`
 }

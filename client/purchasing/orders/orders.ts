@@ -28,7 +28,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { amount } from '../../warehouse/stock/pieces'
+import { amount, correctPrice } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
@@ -114,16 +114,9 @@ function orderTable(lines: Purchase[]) {
 
 function unitPrice(line: Purchase) {
   const text = `¥${line.price ?? 0}`
-  return may(BUYING) ? link(text, () => correctPrice(line)) : text
-}
-
-async function correctPrice({ iid, price = 0 }: Purchase) {
-  const now = Number(await askText('单价录错了？请输入正确的单价（元）', String(price)))
-  if (now)
-    await saved(apiPost('/pur/order/price', { iid, was: { price }, now: { price: now } }), {
-      done: '单价已更正，库存、成本和应付随之更正',
-      next: redraw,
-    })
+  const correct = () =>
+    correctPrice(line.price ?? 0, (edit) => apiPost('/pur/order/price', { iid: line.iid, ...edit }))
+  return may(BUYING) ? link(text, correct) : text
 }
 
 const COLOURS: Record<PurchaseState, Colour> = {
@@ -168,7 +161,7 @@ function returnTable() {
           ? html`${tag(st, 'amber')}
             ${ifMay(
               ORDERING,
-              link('处理', () => show('vReturnDeal', no)),
+              step('处理', () => show('vReturnDeal', no), true),
             )}`
           : tag(st, 'green'),
     ],

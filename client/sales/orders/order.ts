@@ -2,6 +2,7 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
+import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
@@ -19,7 +20,7 @@ import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
 import { loaded, ready } from '../../shell/ready'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -30,13 +31,13 @@ const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
 export async function openOrder(id: string) {
   state.order = id
-  const [order, expenses, { made }] = await ready(
+  const [order, expenses, { made, work }] = await ready(
     [],
     rowOf('orders', id),
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
     apiGet(`/sales/made?order=${encodeURIComponent(id)}`),
   )
-  const next = order && ORDER_STATES[order.st].open ? await nextStep(order) : nothing
+  const next = order && ORDER_STATES[order.st].open ? nextStep(order, work) : nothing
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
@@ -67,20 +68,22 @@ export async function openOrder(id: string) {
 }
 
 /** What is made goes to the customer. Anything else is to be made first: whoever dispatches the work leads on to it. */
-async function nextStep(order: SalesOrder) {
+function nextStep(order: SalesOrder, work: DataOf<'GET /sales/made'>['work']) {
   const { id, st } = order
   if (isMade(order)) return may('chain.edit') ? button('🚚 去发货', () => send(id), 'main') : nothing
   if (!may(DISPATCHING)) return nothing
-  const toDispatch = button('📋 派工安排生产', () => show('vDispatch', id), 'main')
-  if (ORDER_STATES[st].undispatched) return toDispatch
-  const left = await settled(apiGet(`/prod/wo/draft?${new URLSearchParams({ order: id })}`))
-  if (left.ok && left.data.products.some(({ qty }) => qty)) return toDispatch
-  const isChained = !left.ok && !left.offline
-  const toWork = () => bringIntoSight(isChained ? show('vChain', 'wo') : show('vWorkOrders'), id)
-  return [
-    isChained ? nothing : button('再派工', () => show('vDispatch', id)),
-    button(isChained ? '🏭 去领料、完工' : '🏭 去领料、报工、入库', toWork, 'main'),
-  ]
+  const isOurs = work === 'production'
+  const toWork = () => bringIntoSight(isOurs ? show('vWorkOrders') : show('vChain', 'wo'), id)
+  const before = { quote: ['🧮 去报价', to('vQuote')], materials: ['📦 去备料', to('vMRP')] } as const
+  const { awaits } = ORDER_STATES[st]
+  const [text, act] = work
+    ? [isOurs ? '🏭 去领料、报工、入库' : '🏭 去领料、完工', toWork]
+    : awaits
+      ? before[awaits]
+      : []
+  const dispatch = (look: '' | 'main') => button('📋 派工安排生产', () => show('vDispatch', id), look)
+  if (!text || !act) return dispatch('main')
+  return [work === 'chain' ? nothing : dispatch(''), button(text, act, 'main')]
 }
 
 /** What can't leave yet says so in the list, beside what is due before. */

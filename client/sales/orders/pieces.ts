@@ -38,9 +38,12 @@ export const over = (text: View, below: View) =>
 export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) =>
   !!ORDER_STATES[st].open && unmade <= 0
 
+/** An order of the chain bears the chain's own word for how far it is, on every screen. */
 export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {
+  const { st, unmade } = order
   if (isMade(order)) return tag(SO_STATES[SO.made].name, SO_STATES[SO.made].tone)
-  return tag(order.st, ORDER_STATES[order.st].tone)
+  const chained = unmade === undefined ? undefined : Object.values(SO_STATES).find((each) => each.st === st)
+  return tag(chained?.name ?? st, (chained ?? ORDER_STATES[st]).tone)
 }
 
 export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page as browser, userEvent } from 'vitest/browser'
 import { button } from '../../kit/buttons'
-import { sheet } from '../../kit/dialogs'
+import { ask, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -23,7 +23,13 @@ beforeEach(() => {
   localStorage.clear()
   openPage({
     vClaim: async () => ({
-      vClaim: (no: string) => c(page({ title: `报销 ${no}` }, fields().view('提交', Boolean))),
+      vClaim: (no: string) =>
+        c(
+          page(
+            { title: `报销 ${no}` },
+            fields().view('提交', () => saved(Promise.resolve({ ok: true, data: null }))),
+          ),
+        ),
     }),
     vOrders: async () => ({ vOrders: () => c('订单') }),
   })
@@ -169,6 +175,31 @@ test.each([
   await expect.poll(() => typed('名称')).toBe(left)
   await browser.getByRole('button', { name: '清空重填' }).click()
   expect(typed('名称')).toBe('')
+})
+
+test.each([
+  ['the question before it', () => ask('客户已存在，仍要新增？'), '取消'],
+  ['a check of the screen', () => say('请至少选一位联系人'), '知道了'],
+])('what was typed stays where %s keeps it from being sent', async (_, keepBack, answer) => {
+  await open('vOrders')
+  const add = () =>
+    sheet('新增客户', (box) =>
+      customer().view(
+        '保存',
+        async () =>
+          (await keepBack()) && saved(Promise.resolve({ ok: true, data: null }), { next: box.close }),
+      ),
+    )
+  const box = add()
+  await browser.getByLabelText('名称').fill('晨光纸业')
+  await expect.poll(stored).not.toEqual([])
+  await browser.getByRole('button', { name: '保存' }).click()
+  await browser.getByRole('button', { name: answer }).click()
+  await new Promise((go) => setTimeout(go, 30))
+  box.leave()
+  const again = add()
+  await expect.poll(() => typed('名称')).toBe('晨光纸业')
+  again.close()
 })
 
 test('a form whose values a screen sends by itself ends with the answer', async () => {

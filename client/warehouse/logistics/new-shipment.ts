@@ -3,8 +3,10 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
-import { routeOf } from '../../../api/warehouse/logistics/freight'
+import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
+import { inUnit } from '../../../api/warehouse/units'
+import { weightFor } from '../../../api/warehouse/weights'
 import { actionBar, button, buttons } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -20,6 +22,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
+import { WEIGHTS } from '../../production/goods'
 import { WAREHOUSES } from '../stock/records'
 import { carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
@@ -67,6 +70,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
     const warehouse = WAREHOUSES.by('id').get(whId)
     const place = isDemoCompany() ? '重庆市 · 厂区' : address
     if (warehouse && !fromAddr) details.set({ fromAddr: `${place} ${warehouse.loc}`.trim() })
+    if (!details.draft.from) details.set({ from: cityOf(place) })
   }
 
   function compare() {
@@ -153,15 +157,20 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
   fillInWarehouse()
   const sent = shipment ? (await rowOf('shipments', shipment)).data : undefined
   if (sent) {
-    const { cus: toCo, party, item, qtyN, unit = '', whId } = sent
-    const { data: customer } = party ? await rowOf('customers', party) : {}
+    const { cus: toCo, party, item, sku = '', qtyN, unit = '', whId } = sent
+    const [{ data: customer }] = await Promise.all([
+      party ? rowOf('customers', party) : { data: undefined },
+      loadLists(WEIGHTS),
+    ])
     const { addr: toAddr = '', phone: toTel = '' } = customer ?? {}
+    const wt = qtyN && inUnit(qtyN, unit, 'kg', weightFor(WEIGHTS, sku).kg)
     details.set({
       toCo,
       toAddr,
       toTel,
       whId,
-      items: [{ name: item, spec: unit, vol: undefined, wt: undefined, qty: qtyN }],
+      to: cityOf(toAddr),
+      items: [{ name: item, spec: unit, vol: undefined, wt: wt || undefined, qty: qtyN }],
     })
   }
   draw()

@@ -201,7 +201,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   late: {
     colour: 'red',
     open: (item) => (item?.hub ? show('vPoDetail', item.no) : bringIntoSight(show('vPurchases'), item?.no)),
-    text: ({ no, vendor, goods, due }) => [goods, no, vendor, `应于 ${due} 到货`],
+    text: ({ no, vendor, goods, due, undated }) => [
+      goods,
+      no,
+      vendor,
+      undated ? `${due} 下单，未约定交期` : `应于 ${due} 到货`,
+    ],
   },
   purchase: {
     colour: 'amber',
@@ -236,6 +241,14 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'pur',
     open: (item) => toWaiting('vFieldOps', item?.id),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
+  },
+  follow: {
+    colour: 'blue',
+    open: (item) =>
+      item
+        ? bringIntoSight(show('vEntityDetail', 'customer', item.party), 'follows')
+        : show('vEntityAdmin', 'customer'),
+    text: ({ customer, contact, due }) => [customer, contact, given('约定跟进', due)],
   },
   contract: {
     colour: 'amber',

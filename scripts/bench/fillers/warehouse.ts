@@ -4,6 +4,7 @@ import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { stockShelf } from '../../../server/testing/shelf'
 import { addDocument } from '../../../server/warehouse/document-log'
+import { NO_COST } from '../../../server/warehouse/papers'
 import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`
@@ -18,14 +19,7 @@ async function moveOften(change: Acting) {
   for (let i = 0; i < 20_000; i++) {
     const kind = i % 2 ? '入库' : '出库'
     const goods = { kind, mat: held.name, sku: BUSY, qty: 3, unit: '卷', loc: '', wh: 'WH-01' } as const
-    const costing = {
-      reason: 'hand',
-      order_no: '',
-      record: '',
-      moved: i % 2 ? 3 : -3,
-      cost: 60,
-      priced: '',
-    } as const
+    const costing = { ...NO_COST, reason: 'hand', moved: i % 2 ? 3 : -3, cost: 60 }
     await addDocument(change, { ...goods, rel: '', st: `已${kind}`, costing })
   }
 }

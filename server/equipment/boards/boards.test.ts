@@ -98,7 +98,7 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   // Its standstill shortens the hours that its workers have reported, however often somebody notes one.
   const stops = [120, 60].map((down_min) => ({ ...ofMachine, plan_min: 480, down_min, output: 0, good: 0 }))
   for (const stop of stops) await post('/oee/save', stop)
-  expect((await get('/oee/board?days=14')).total).toMatchObject({ run_h: 5, plan_h: 8 })
+  expect((await get('/oee/board?days=14')).total).toMatchObject({ run_h: 4, plan_h: 8 })
   for (const { id } of (await get('/oee/board?days=14')).manual.slice(0, 2)) await post('/oee/undo', { id })
   // Forty minutes were typed as 400. A leader notices, and takes them back.
   const before = (await get('/oee/board?days=14')).total
@@ -145,6 +145,10 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
   const [{ id }] = (await get('/energy/board?days=14')).manual
   const colleague = await app.signIn('manager', OTHER_COMPANY)
   expect((await app.call('POST /energy/undo', { token: colleague, body: { id } })).status).toBe(403)
+  const sameReading = { area: '总表', kwh: 30_000, cost: 0, note: '', twins: {} }
+  expect(await app.call('POST /energy/save', { token: colleague, body: sameReading })).toMatchObject({
+    twin: { same: '同一次抄表' },
+  })
   await post('/energy/undo', { id })
   expect(await total()).toMatchObject({ month_kwh: 150 })
 })
@@ -255,7 +259,7 @@ test('a night shift has its downtime from after midnight, and its twelve hours w
   expect([run_h - before.run_h, plan_h - before.plan_h]).toEqual([12 - 3, 12])
 })
 
-test('two machines that stand still on a day of two shifts shorten their hours, and add none', async () => {
+test('machines that stand still on a day of two shifts shorten their hours, and add none', async () => {
   const { inside, post, get } = await openCompany(app, 911)
   const shift = {
     code: 'RTS-RT-1-1',
@@ -282,4 +286,7 @@ test('two machines that stand still on a day of two shifts shorten their hours, 
   expect(await hours()).toEqual([12, 16])
   await post('/oee/save', { ...stop, machine: '磨床二', down_min: 60 })
   expect(await hours()).toEqual([11, 16])
+  // A third machine works at the same step: together they stood still for a quarter of the time.
+  await post('/oee/save', { ...stop, machine: '磨床三', down_min: 60 })
+  expect(await hours()).toEqual([12, 16])
 })

@@ -21,7 +21,7 @@ import { dailyElectricity, electricityOfShifts } from '../../production/floor/sh
 import { countedElectricity, countedHours, finishedSince } from '../../production/output'
 import { kwhPricesOf } from '../../production/structure/factories'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
-import { byDay, edit, isSameName, periodOf, read, since } from './period'
+import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
 export const READINGS = list('meterReadings', { read, at: ({ date }) => date, demo: demoReadings })
@@ -37,6 +37,13 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
       const { kwh, cost, note } = change.body
       const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
       await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
+      const today = await READINGS.all(change, { during: dayOf(change) })
+      const what = `「${area}」${kwh} kWh`
+      await askIfToldBy(
+        change,
+        today.find((each) => each.area === area && each.kwh === kwh),
+        { what, same: '同一次抄表' },
+      )
       await READINGS.put(change, {
         id: newId(),
         date: dayOf(change),

@@ -21,7 +21,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { DEVICES } from '../devices/records'
-import { byDay, edit, isSameName, periodOf, read, since } from './period'
+import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -45,6 +45,12 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])
+      const today = await MACHINE_DAYS.all(change, { during: dayOf(change) })
+      await askIfToldBy(
+        change,
+        today.find((each) => each.machine === machine && each.down_min === down_min),
+        { what: `${machine} 停机 ${down_min} 分钟`, same: '同一次停机' },
+      )
       await MACHINE_DAYS.put(change, {
         ...entered,
         id: newId(),
@@ -136,20 +142,18 @@ function figuresOf(work: Work[]): OeeFigures {
 }
 
 /**
- * A downtime record names the machine's hours and output of the day, which its workers have reported too. So its standstill
- * shortens their hours, and only what goes beyond their reports adds to the plant's hours and output. Reports that name
- * no machine may be about any.
+ * A downtime record names the machine's hours and output of the day, which its workers have reported too. So only the output
+ * that goes beyond their reports is added, and its standstill shortens their hours. Reports that name no machine may be
+ * about any.
  */
 function countedOnce(ofMachines: Work[], reported: Work[]) {
   const outputs = groupBy(
     reported.filter(({ output }) => output).map((work) => ({ ...work })),
     ({ date }) => date,
   )
-  const pieces = reported.filter(({ planned }) => !planned)
-  // `free` are the planned hours that no record has named yet: several machines may stand still in one day at a step.
-  const manned = reported
-    .filter(({ planned }) => planned)
-    .map((work) => ({ work, free: work.planned, run: work.run, stood: 0 }))
+  const [mannedOn, machinesOn] = [reported.filter(({ planned }) => planned), ofMachines].map((works) =>
+    groupBy(works, ({ date }) => date),
+  )
   const beyond = ofMachines.map((record) => {
     let { output } = record
     for (const report of outputs.get(record.date) ?? []) {
@@ -161,25 +165,23 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
     // Pieces stay whole; kilograms and metres needn't.
     const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
     const good = record.output && round((record.good * output) / record.output, digits)
-    // Which step the machine serves isn't said. One that ran the longest has room for its standstill.
-    const [shift] = manned
-      .filter(({ work, free }) => work.date === record.date && free > 0)
-      .toSorted((a, b) => Math.min(b.free, b.run) - Math.min(a.free, a.run))
-    if (!shift) return { ...record, output, good }
-    const { work, free } = shift
-    shift.stood += record.planned - record.run
-    shift.run = Math.max(0, Math.min(work.run, work.planned - shift.stood))
-    shift.free = Math.max(0, free - record.planned)
-    const planned = Math.max(0, record.planned - free)
-    const ran = Math.max(0, shift.run - (work.planned - free))
-    return { ...record, output, good, planned, run: Math.max(0, Math.min(planned, record.run - ran)) }
+    return { ...record, output, good, ...(mannedOn!.has(record.date) && { planned: 0, run: 0 }) }
   })
-  const ran = manned.map(({ work, run }) => ({
-    ...work,
-    run,
-    timed: work.run && (work.timed * run) / work.run,
-  }))
-  return [...pieces, ...ran, ...beyond]
+  const ran = reported.map((work) => {
+    const share = work.run && shareRun(mannedOn!.get(work.date)!, machinesOn!.get(work.date) ?? [])
+    return { ...work, run: work.run * share, timed: work.timed * share }
+  })
+  return [...ran, ...beyond]
+}
+
+/** How much of a day's running hours is left after the standstills. One that was noted on the line as well counts once. */
+function shareRun(reported: Work[], machines: Work[]) {
+  const total = (works: Work[], field: 'planned' | 'manned' | 'run') => sum(works, (work) => work[field])
+  const [planned, run] = [total(machines, 'planned'), total(reported, 'run')]
+  // Where more machines stood still than steps were manned, each of them is only a part of its step.
+  const part = Math.min(1, total(reported, 'planned') / (planned || 1))
+  const stood = (planned - total(machines, 'run')) * part
+  return Math.max(0, Math.min(run, total(reported, 'manned') - stood)) / run
 }
 
 /** Each machine's days. Whoever enters several stops of a day names its planned time with each. */

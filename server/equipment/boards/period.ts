@@ -3,7 +3,9 @@ import { groupBy } from '../../../api/groups'
 import { narrow } from '../../../api/narrow'
 import { dayText, monthDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
-import type { InCompany, List } from '../../base/lists'
+import type { Acting, InCompany, List } from '../../base/lists'
+import { type Entry, isSame } from '../../base/twins'
+import { memberById } from '../../org/people'
 
 // The boards belong to the equipment and to production alike.
 export const read = { module: ['device', 'mes'] } as const
@@ -12,6 +14,18 @@ export const edit = { ...read, edit: true } as const
 /** Whether two typed names mean the same thing, whatever blanks and wide signs they have. */
 export const isSameName = (one: string, other: string) => plain(one) === plain(other)
 const plain = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
+
+/** Two people read one meter, or note one standstill: the second is asked whether it is what the first has entered. */
+export async function askIfToldBy(
+  change: Acting & { entry?: Entry },
+  found: { id: number; filedBy?: number } | undefined,
+  { what, same }: { what: string; same: string },
+) {
+  if (!found?.filedBy || found.filedBy === change.session.user) return
+  const colleague = (await memberById(change, found.filedBy))?.name ?? '同事'
+  const question = `${colleague} 今天已录入 ${what}。是${same}吗？`
+  await isSame(change, { id: `told ${found.id}`, question, same, drops: true })
+}
 
 /** How many days a request asks for, and the first of them. */
 export function periodOf(query: { days?: string }) {

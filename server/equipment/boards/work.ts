@@ -26,6 +26,8 @@ export interface Work {
   output: number
   good: number
   planned: number
+  /** The hours for which people were there, and those in which it ran. */
+  manned: number
   run: number
   /** Of the hours at steps with a cycle time: how many they were, and how many their output should have taken. */
   timed: number
@@ -39,6 +41,7 @@ export const NO_WORK = {
   output: 0,
   good: 0,
   planned: 0,
+  manned: 0,
   run: 0,
   timed: 0,
   ideal: 0,
@@ -55,13 +58,13 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
   const others = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
     const manned = mannedAt.get(date + op)
     const planned = manned === undefined ? plannedFor(run) : plannedFor(manned + run) - plannedFor(manned)
-    return { ...NO_WORK, date, op, run, planned }
+    return { ...NO_WORK, date, op, planned, manned: run, run }
   })
   return [...pieces, ...shifts, ...others]
 }
 
 /** One for each operation and day with a closed shift that made something. */
-async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & { manned: number })[]> {
+async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
     const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, unit } = shift

@@ -7,7 +7,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { DEVICE_CHECKS, deviceOf, DEVICES, edit, move, read } from './records'
-import { openRepair, reporter, supervisors } from './repairs'
+import { openRepair, reporter, sameFault, supervisors } from './repairs'
 
 export const checks: Endpoints<ChecksApi> = {
   'POST /device/check': {
@@ -35,6 +35,8 @@ export const checks: Endpoints<ChecksApi> = {
         await audit(change, '设备点检', `${id} 合格`)
         return checked
       }
+      const known = await sameFault(change, id)
+      if (known) return { ...checked, reported: { fid: known.id } }
       const fault = note || `点检异常 ${abnormal} 项`
       const level = abnormal >= 3 ? '高' : '中'
       const reported = await openRepair(change, before, device, {

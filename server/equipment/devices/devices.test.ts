@@ -81,6 +81,16 @@ test('a device stands still until its last repair is finished, and who is replac
   expect((await post('/device/repair/done', { id: second })).data).toEqual({ st: '运行' })
 })
 
+test('a fault that two people find is mended once', async () => {
+  const id = await newDevice()
+  const { fid } = (await report(id)).data
+  const found = { id, fault: '不转', level: '中', by: '', twins: {} }
+  expect(await post('/device/repair/report', found)).toMatchObject({ ok: false, twin: { drops: true } })
+  const checked = { id, by: '', results: ['异常'], note: '', twins: { [`repair ${fid}`]: 'same' } }
+  expect((await post('/device/check', checked)).data).toMatchObject({ reported: { fid } })
+  expect((await rowsOf('repairs')).filter(({ dev }) => dev === id)).toHaveLength(1)
+})
+
 test('a worker closes only the repairs that are assigned to them', async () => {
   const { fid } = (await report(await newDevice())).data
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(false)

@@ -22,6 +22,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { type Entry, isSame } from '../../base/twins'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { dependOnPeople } from '../../org/duties'
@@ -74,6 +75,7 @@ export const repairs: Endpoints<RepairsApi> = {
       const { id, level } = change.body
       const fault = change.body.fault.trim() || refuse('请填写故障描述')
       const who = await reporter(change, change.body)
+      await sameFault(change, id, { drops: true })
       // A label may name a device that the ledger lacks. The fault is still worth an order.
       const known = await DEVICES.get(change, id)
       const device = known && (await move(change, known, 'fault'))
@@ -177,6 +179,22 @@ export const repairs: Endpoints<RepairsApi> = {
       return { st: device?.st }
     },
   },
+}
+
+/** The open repair of a colleague's report, if its user says that they report the same fault. */
+export async function sameFault(
+  change: Acting & { entry?: Entry },
+  dev: string,
+  asking: { drops?: true } = {},
+) {
+  const others = (await REPAIRS.open(change)).filter(
+    (each) => each.dev === dev && each.byId !== change.session.user,
+  )
+  const other = others.at(-1)
+  if (!other) return undefined
+  const question = `${other.by} 已报修：${other.fault}（${other.id}，${other.st}）。是同一个故障吗？`
+  const isIt = await isSame(change, { id: `repair ${other.id}`, question, same: '同一个故障', ...asking })
+  return isIt ? other : undefined
 }
 
 /** Files the order. A running line stops with its device, unless the device was out of use anyway. */

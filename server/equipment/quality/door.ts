@@ -7,7 +7,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { settleNoticesOf } from '../../messaging/notices'
-import { droppedSince, leftOfWork } from '../../warehouse/origins'
+import { droppedSince, originsLeft } from '../../warehouse/origins'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inUnitOfRow } from '../../warehouse/stock-units'
 
@@ -85,11 +85,11 @@ export async function doubtfulGoods(reading: InCompany, only = '') {
     const before = gone.get(sku) ?? 0
     const dropped = hat ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(hat))) - before) : 0
     gone.set(sku, before + dropped)
-    const made = source_type === 'finish' ? await leftOfWork(reading, sku, source_no) : undefined
-    const there = made ? sum(made, (part) => part.qty) : doubtful
+    const isMade = source_type === 'finish'
+    const made = isMade ? (await originsLeft(reading, sku)).filter(({ origin }) => origin === source_no) : []
+    const there = isMade ? sum(made, (part) => part.qty) : doubtful
     const left = Math.min(there, round(doubtful - dropped, 6))
-    const stores = made?.map(({ wh }) => wh) ?? []
-    if (left || !row) found.push({ ...each, left, stores, waiting: !hat })
+    if (left || !row) found.push({ ...each, left, waiting: !hat })
   }
   return found
 }

@@ -6,6 +6,7 @@ import { whoSeesTo } from '../../org/people'
 import { type ApprovalDocument, DOCUMENT_STATES, stateOf } from '../../../api/approval/documents/record'
 import type { Placed } from '../../../api/finance/expenses/budgets'
 import {
+  ClaimPlace,
   type ClaimsApi,
   type Expense,
   ExpenseDecision,
@@ -14,20 +15,22 @@ import {
   type OwnClaim,
 } from '../../../api/finance/expenses/claims'
 import { CLAIM_STATES, isAt } from '../../../api/finance/expenses/rules'
-import { expenseSubject } from '../../../api/finance/ledger/subjects'
+import { expenseSubject, PAYABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
+import { audit } from '../../base/audit'
 import { holds, mayDecideOn, notDecidedBy } from '../../base/caller'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { firstIdAt } from '../../base/ids'
+import { firstIdAt, newId } from '../../base/ids'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
-import { type Posting, postVoucher } from '../ledger/vouchers'
+import { claimKey } from '../ledger/invoice-uses'
+import { type Posting, postVoucher, type VoucherLine } from '../ledger/vouchers'
 import {
   BUDGETS,
   calendarOf,
@@ -136,6 +139,62 @@ export const claims: Endpoints<ClaimsApi> = {
       return { vno: await bookClaim(change, row, day) }
     },
   },
+
+  'POST /expense/claim/correct': {
+    right: BUDGETING,
+    body: ClaimPlace,
+    async run(change) {
+      const { sql, session, body } = change
+      const [row] =
+        await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
+      if (!row) return refuse('报销单不存在')
+      if (!stateOf(row.st).passed) refuse(`该报销单${row.st}，不能更正`)
+      const before = (await expensesNamed(change))(row)
+      const { deptId: dept_id, dept, itemId: item_id, item } = await placeNamed(change, body)
+      await sql`update expense_claims set dept = ${dept}, dept_id = ${dept_id}, item = ${item}, item_id = ${item_id}
+        where company = ${session.company} and id = ${row.id}`
+      await charge(change, { ...row, cents: -row.cents })
+      await charge(change, { ...row, dept_id, item_id })
+      const about = `${row.no} ${before.dept} ${before.item} → ${dept} ${item}`
+      await moveCost(
+        change,
+        row.no,
+        { code: await subjectOf(change, item_id, item), dept, memo: item },
+        about,
+      )
+      await audit(change, '更正报销', about)
+    },
+  },
+}
+
+/** What the claim's vouchers hold as its expense goes over to another account or department, on the day of each. */
+async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debit'>, about: string) {
+  const { sql, session } = change
+  const [own, paid] = [hubKey(no), claimKey(no)]
+  const costs = await sql<{ vdate: string; code: SubjectCode; dept: string; memo: string; cents: number }>`
+    select vdate, code, dept, memo, cast(sum(debit) as bigint) as cents
+    from fin_vouchers as voucher join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id
+    where voucher.company = ${session.company} and debit <> 0 and code <> ${PAYABLE}
+      and (source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
+    group by vdate, code, dept, memo having sum(debit) <> 0`
+  for (const { vdate: date, cents, ...from } of costs)
+    await postVoucher(change, {
+      source: 'expense',
+      key: `${own} ${newId()}`,
+      date,
+      summary: `更正 ${about}`,
+      lines: [
+        { ...from, debit: -cents },
+        { ...to, debit: cents },
+      ],
+      seen: true,
+    })
+}
+
+const hubKey = (no: string) => `claim ${no}`
+
+async function subjectOf(reading: InCompany, id: number, name: string) {
+  return (await ITEMS.get(reading, id))?.subject ?? expenseSubject(name)
 }
 
 function ownDocument(doc: ApprovalDocument): OwnClaim {
@@ -169,15 +228,15 @@ async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cen
 async function bookClaim(change: Posting, row: Row, date: string) {
   const { no, cents, by_name, memo } = row
   const { dept, item } = (await expensesNamed(change))(row)
-  const subject = (await ITEMS.get(change, row.item_id))?.subject ?? expenseSubject(item)
+  const code = await subjectOf(change, row.item_id, item)
   const { vno } = await postVoucher(change, {
     source: 'expense',
-    key: `claim ${no}`,
+    key: hubKey(no),
     date,
     summary: `${memo}（${by_name}）`,
     names: { claim: no },
     lines: [
-      { code: subject, debit: cents, dept, memo: item },
+      { code, debit: cents, dept, memo: item },
       { code: '1001', credit: cents, memo: '现金支付' },
     ],
   })

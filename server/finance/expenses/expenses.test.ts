@@ -395,6 +395,10 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   expect(await budgetOf('物流费')).toMatchObject({ used: 230 })
   const own = (await get('/mine', first)).filter(({ item }: { item: string }) => item === '物流费')
   expect(own).toHaveLength(3)
+  // One of them was for the office. Its three payouts go over together.
+  expect(await post('/claim/correct', { no: paid.no, dept, item: '办公费用' })).toMatchObject({ ok: true })
+  expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
+  expect((await bookedFor(app, owner, `更正 ${paid.no}`)).join()).toBe('6601 -80, 6602 80')
 })
 
 test('what was spent before its budget existed counts, and only the management sets budgets', async () => {
@@ -405,6 +409,26 @@ test('what was spent before its budget existed counts, and only the management s
   await post('/budget/add', budget)
   expect(await budgetOf('租赁')).toMatchObject({ budget: 1000, used: 900 })
   expect((await get('/items')).at(-1)).toMatchObject({ name: '租赁', used: 900 })
+})
+
+test('a claim that was passed under the wrong item goes over with its budget and its cost, and back', async () => {
+  for (const [name, amt] of [
+    ['翻译', 1000],
+    ['会务', 2000],
+  ] as const)
+    await newItem(name, amt)
+  const no = await claim('翻译', 300)
+  const move = (item: string) => post('/claim/correct', { no, dept, item })
+  expect((await move('会务')).msg).toContain('待审批')
+  await post('/claim/decide', { no, act: 'pass' })
+  const used = async () => [(await budgetOf('翻译')).used, (await budgetOf('会务')).used]
+  const costs = () => app.database.sql`
+    select memo, cast(sum(debit) as bigint) as cents from fin_lines where company = ${OTHER_COMPANY} and memo in ('翻译', '会务')
+    group by memo having sum(debit) <> 0`
+  await move('会务')
+  expect([await used(), await costs()]).toEqual([[0, 300], [{ memo: '会务', cents: 30_000 }]])
+  await move('翻译')
+  expect([await used(), await costs()]).toEqual([[300, 0], [{ memo: '翻译', cents: 30_000 }]])
 })
 
 test('a department that takes the name of a deleted one also takes its budgets and claims', async () => {

@@ -6,11 +6,10 @@ import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finan
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { correctPicked } from '../../production/orders/pick-costs'
-import { SHIPMENTS } from '../../sales/orders/records'
-import { type Costing, costingSince, gainOf, papersOf } from '../../warehouse/papers'
+import { type Costing, costingSince, papersOf, returnedTo } from '../../warehouse/papers'
 import { type More, reprice } from '../../warehouse/repriced'
 import { isUnbooked, noteUnbooked, type Unbooked, unbookedSince } from '../../warehouse/values'
-import { postLateCost, soldCostOf } from './automatic'
+import { postLateCost } from './automatic'
 import { dayInBooks } from './balances'
 import {
   linesOf,
@@ -152,8 +151,8 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
     { cents: 0, more: 0 },
   ]
   const left = new Map(since)
-  // How much more each cent of the sales has cost, since that voucher.
-  const shares: [since: number, share: number][] = []
+  // How much more the sales have cost, since that voucher.
+  const dearer: [since: number, cents: number][] = []
   for (const [voucher, own] of groupBy(lines, (line) => line.voucher)) {
     for (const [id, cents] of left) if (id < voucher && left.delete(id)) held.more += cents
     for (const { at, code, memo, cents } of own[0]!.source === 'sale_cost'
@@ -169,28 +168,15 @@ async function passedOn(change: Posting, order: string, since: More): Promise<Pa
       else {
         sold.more += part
         sold.cents += cents
-        shares.push([voucher, sold.cents && sold.more / sold.cents])
+        dearer.push([voucher, sold.more])
       }
     }
     held.cents += sum(own, (line) => (isHere(line) ? line.cents : 0))
   }
-  // Customers have given back their share of that. What it had cost may have been corrected before.
-  const now = sold.more ? await soldCostOf(change, order) : 0
-  for (const { sku, id, cents } of now ? await returnedOf(change, order) : []) {
-    const [, share = 0] = shares.findLast(([voucher]) => voucher < id) ?? []
-    const more = Math.round((cents * share * sold.cents) / now)
-    if (more) parts.push(...(await borneBy(change, { sku, more: new Map([[id, more]]) })))
+  // Customers have given back their share of that.
+  for (const { sku, id, share } of sold.more ? await returnedTo(change, order) : []) {
+    const [, more = 0] = dearer.findLast(([voucher]) => voucher < id) ?? []
+    parts.push(...(await borneBy(change, { sku, more: new Map([[id, Math.round(more * share)]]) })))
   }
   return parts
-}
-
-async function returnedOf(change: Posting, order: string) {
-  const back = (await SHIPMENTS.all(change, { of: order })).filter((shipment) => shipment.back)
-  const records = [order, ...back.map(({ no }) => no)]
-  const found = []
-  for (const sku of new Set(back.map((shipment) => shipment.sku ?? '')))
-    for (const paper of await costingSince(change, sku))
-      if (paper.reason === 'sale' && paper.moved > 0 && records.includes(paper.record))
-        found.push({ ...paper, sku, cents: gainOf(paper) })
-  return found
 }

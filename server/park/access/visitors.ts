@@ -135,7 +135,7 @@ export const visitors: Endpoints<VisitorsApi> = {
       const { company, user } = session
       const visit = await visitOf(sql, company, id)
       await sql`delete from visitors where company = ${company} and id = ${id}`
-      await settleNoticesOf({ sql, session }, '接待', id)
+      for (const kind of ['接待', 'visitor'] as const) await settleNoticesOf({ sql, session }, kind, id)
       const { inside, over } = WHEREABOUTS[visit.status]
       if (!inside && !over && visit.host_id !== user)
         await notify({ sql, session }, visit.host_id, '🚪 访客登记已被删除', visitText(visit), 'visitor')
@@ -222,6 +222,7 @@ async function letIn(sql: Sql, visit: StoredVisit) {
   const isHostHere = visit.demo || (await memberById({ sql, session: { company } }, host_id))
   if (!isHostHere) refuse(`${host}已离职，请在访客登记中改选被访人`)
   await sql`update visitors set status = ${'在厂' satisfies Whereabouts}, in_time = ${timeText()} where company = ${company} and id = ${id}`
+  await settleNoticesOf({ sql, session: { company } }, 'visitor', id)
 }
 
 /** The visits to a leaver that are still to come: they wait for the host's word, or have it. */

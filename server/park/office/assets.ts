@@ -5,8 +5,10 @@ import { AssetFields, type AssetsApi, type Ledger } from '../../../api/park/offi
 import { warrantyOf } from '../../../api/park/office/warranty'
 import { Editing } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Teller } from '../../base/subsystem'
 import { RUNS_OFFICE } from '../rights'
 import { type DeviceRow, deviceSeenBy, devicesSeenBy } from './devices'
 import { storedSettings } from './settings'
@@ -76,6 +78,23 @@ export const assets: Endpoints<AssetsApi> = {
         assets: { expiring, expired, value: totalValue },
       }
     },
+  },
+}
+
+/** Faults are reported to the seller while that costs nothing. */
+export const endingWarranties: Teller<Reminder> = {
+  right: RUNS_OFFICE,
+  async tell({ sql, session }) {
+    const ending = ledgerOf(await devicesSeenBy(sql, session)).list.filter(
+      ({ warranty_status }) => warranty_status === '即将到期',
+    )
+    if (!ending.length) return undefined
+    return {
+      icon: '🛡',
+      title: `${ending.length} 台办公设备的保修 30 天内到期`,
+      lines: ending.slice(0, 3).map(({ name, warranty_end }) => `${name}（${warranty_end}）`),
+      view: 'officeassets',
+    }
   },
 }
 

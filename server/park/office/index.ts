@@ -2,7 +2,7 @@ import { joined } from '../../../api/joined'
 import type { OfficeApi } from '../../../api/park/office'
 import { outsideJob, pruning } from '../../base/jobs'
 import type { Subsystem } from '../../base/subsystem'
-import { assets } from './assets'
+import { assets, endingWarranties } from './assets'
 import { control, controlTables, dropOldLogs } from './control'
 import { demoDevices, fillDemoOffice } from './demo'
 import { devices, devicesTables, ownDevices } from './devices'
@@ -21,5 +21,5 @@ export const office: Subsystem<OfficeApi> = {
   demo: { office: fillDemoOffice },
   jobs: { officeReadings: outsideJob(5 * 60_000, refreshDevices), officeLogs: pruning(dropOldLogs) },
   waiting: [openTickets],
-  reminders: [ownDevices],
+  reminders: [ownDevices, endingWarranties],
 }

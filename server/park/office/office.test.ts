@@ -120,6 +120,8 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
     personal: 1,
     assets: { expiring: 1, expired: 0, value: 19.99 },
   })
+  const { reminders } = (await app.call('GET /dashboard/cfg', { token })).data!
+  expect(reminders).toContainEqual(expect.objectContaining({ title: '1 台办公设备的保修 30 天内到期' }))
 })
 
 test('a worker reports a fault and follows it; somebody else settles it, once', async () => {

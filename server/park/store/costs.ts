@@ -17,7 +17,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import type { Upgrade } from '../../base/upgrades'
 import { checkedName } from '../../org/people'
-import { bookStoreStock, itemNamed, takeBack } from './stock'
+import { itemNamed, stockIn, takeBack } from './stock'
 
 export const storeCostTables = [
   `create table store_purchases (
@@ -52,7 +52,7 @@ export async function setTakings(
 ) {
   // What follows a booked row of the sale bears the same name with a number: "order 7 1512". No text that begins with
   // "order 7 " comes after "order 7!".
-  const [before] = await sql<{ month: string }>`
+  const unbooked = await sql<{ month: string }>`
     delete from store_takings where company = ${company} and voucher = 0
     and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`})) returning ymonth as month`
   const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
@@ -61,9 +61,18 @@ export async function setTakings(
   const rest = round((taken?.amount ?? 0) - amount)
   // Beside a booked row, only the difference is entered.
   if (rows ? !rest : !taken) return
-  const month = before?.month ?? taken?.day?.slice(0, 7) ?? thisMonth()
+  const [first = taken?.day?.slice(0, 7) ?? thisMonth()] = unbooked.map(({ month }) => month).sort()
   await sql`insert into store_takings (company, sale, ymonth, amount)
-    values (${company}, ${rows ? `${sale} ${newId()}` : sale}, ${month}, ${rest})`
+    values (${company}, ${rows ? `${sale} ${newId()}` : sale}, ${first}, ${rest})`
+}
+
+/** What customers got back of their money lowers the takings of this month, whichever has counted the sale. */
+export async function lowerTakings({ sql, session: { company } }: InCompany, sale: string, amount: number) {
+  const [own] = await sql`update store_takings set amount = amount - ${amount}
+    where company = ${company} and sale = ${sale} and ymonth = ${thisMonth()} and voucher = 0 returning sale`
+  if (!own)
+    await sql`insert into store_takings (company, sale, ymonth, amount)
+      values (${company}, ${`${sale} ${newId()}`}, ${thisMonth()}, ${-amount})`
 }
 
 /** An order was entered by mistake: the month that counted it never had it, also where the books hold it. */
@@ -91,7 +100,7 @@ export const closeEarlierMonths: Upgrade = async ({ sql, session: { company } })
 /** The shops' completed orders of a month. */
 export async function takingsOf({ sql, session }: InCompany, month: string) {
   const [taken] = await sql<{ orders: number; amount: number }>`
-    select coalesce(sum(case when amount < 0 then -1 else 1 end), 0) as orders, coalesce(sum(amount), 0) as amount
+    select coalesce(sum(case when amount < 0 then -1 when amount > 0 then 1 end), 0) as orders, coalesce(sum(amount), 0) as amount
     from store_takings where company = ${session.company} and ymonth = ${month}`
   return { orders: taken!.orders, amount: round(taken!.amount) }
 }
@@ -238,9 +247,7 @@ async function addPurchase(change: InCompany, { price, amount, supplier, ...purc
       ${pdate.slice(0, 7)}, ${supplier.trim()})`
   if (!qty) return
   const stocked = await itemNamed(change, item, unit)
-  await bookStoreStock(change, [
-    { id: stocked.id, qty, price: price || amount / qty, note: '', purchase: id },
-  ])
+  await stockIn(change, stocked, { unit, qty, price: price || amount / qty, note: '', purchase: id })
 }
 
 async function addExpense({ sql, session }: InCompany, { category, amount, note, ymonth }: NewExpense) {

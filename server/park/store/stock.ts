@@ -11,6 +11,7 @@ import {
 } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
 import { timeText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
@@ -117,7 +118,7 @@ export async function storeItemOf({ sql, session }: InCompany, id: number) {
   return item ?? refuse('库存品类不存在')
 }
 
-/** The id of the item of that name and unit, which is made when there is none. */
+/** The item of that name, in that unit or one that converts to it. It is made when there is none. */
 export async function itemNamed(
   { sql, session }: InCompany,
   typedName: string,
@@ -125,13 +126,30 @@ export async function itemNamed(
   warnQty = 0,
 ) {
   const [name, unit] = [checkedName(typedName, '名称'), typedUnit.trim()]
-  const [found] = await sql<{ id: number }>`
-    select id from store_items where company = ${session.company} and name = ${name} and unit = ${unit}`
-  if (found) return { id: found.id, isNew: false }
+  const held = await sql<{ id: number; unit: string }>`
+    select id, unit from store_items where company = ${session.company} and name = ${name}`
+  const found =
+    held.find((each) => each.unit === unit) ?? held.find((each) => inUnit(1, unit, each.unit) !== undefined)
+  if (found) return { ...found, isNew: false }
   const id = newId()
   await sql`insert into store_items (company, id, name, unit, qty, cost, warn_qty)
     values (${session.company}, ${id}, ${name}, ${unit}, 0, 0, ${round(warnQty, 3)})`
-  return { id, isNew: true }
+  return { id, unit, isNew: true }
+}
+
+/** Books what came in another unit in that of the item: 10 斤 at 14 are 5 kg at 28. */
+export function stockIn(
+  change: InCompany,
+  item: { id: number; unit: string },
+  {
+    unit,
+    qty,
+    price,
+    ...more
+  }: { unit: string; qty: number; price: number; note: string; purchase?: number },
+) {
+  const held = inUnit(qty, unit, item.unit) ?? qty
+  return bookStoreStock(change, [{ ...more, id: item.id, qty: held, price: (price * qty) / held }])
 }
 
 async function inStock(change: InCompany & { body: { id: number } }) {
@@ -181,8 +199,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
     },
     async run(change) {
       const { name, unit, qty, price, note } = change.body
-      const { id } = await itemNamed(change, name, unit)
-      await bookStoreStock(change, [{ id, qty, price, note }])
+      await stockIn(change, await itemNamed(change, name, unit), { unit, qty, price, note })
       await audit(change, '门店入库', `${name} ${qty}${unit}`)
     },
   },
@@ -222,9 +239,10 @@ export const storeStock: Endpoints<StoreStockApi> = {
         select item, unit from store_purchases p where company = ${change.session.company}
           and not exists (select 1 from store_items i where i.company = p.company and i.name = p.item and i.unit = p.unit)
         group by item, unit order by min(id)`
-      for (const { item, unit } of missing) await itemNamed(change, item, unit)
-      if (missing.length) await audit(change, '从采购单生成品类', `${missing.length} 个`)
-      return { created: missing.length }
+      let created = 0
+      for (const { item, unit } of missing) if ((await itemNamed(change, item, unit)).isNew) created++
+      if (created) await audit(change, '从采购单生成品类', `${created} 个`)
+      return { created }
     },
   },
 }

@@ -90,6 +90,14 @@ test('a count answers its difference, and an item at its level is warned', async
   }
 })
 
+test('what is bought by the 斤 and kept in kilograms is one stock', async () => {
+  await post('stock/save', { name: '牛骨', unit: 'kg', warn_qty: 0 })
+  const bought = await buy('牛骨', 10, 14)
+  expect(await itemOf('牛骨')).toMatchObject({ unit: 'kg', qty: 5, cost: 28 })
+  await post('cost/purchase/del', { id: bought })
+  expect(await itemOf('牛骨')).toMatchObject({ qty: 0 })
+})
+
 test('only purchases without an item make new ones', async () => {
   await buy('调料', 0, 0, { amount: 30 })
   await buy('调料', 0, 0, { amount: 20 })

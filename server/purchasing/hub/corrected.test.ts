@@ -17,18 +17,18 @@ const { sku } = await post('/mat/save', material({ name: '木板', unit: '张', 
 const texts = { contact: '', tel: '', addr: '', tag: '' }
 const { id: supId } = await post('/archive/add', { kind: 'supplier', name: '林场', ...texts })
 
-async function order() {
+async function order(price = 20) {
   const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), name: '木板', sku }
-  return (await post('/pur/po/save', { ...terms, supId, unit: '张', qty: 100, price: 20 })).no as string
+  return (await post('/pur/po/save', { ...terms, supId, unit: '张', qty: 100, price })).no as string
 }
 const signed = { name: '王', img: PICTURE }
 const proof = {
   photos: { delivery: [PICTURE], receipt: [PICTURE] },
   signs: { delivery: signed, receiver: signed, reviewer: signed },
 }
-async function receive(po: string, ok: number) {
+async function receive(po: string, ok: number, price = 20) {
   await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts: [{ ok, bad: 0 }], ...proof })
-  keep(month, { 1403: ok * 20, 2202: ok * -20 })
+  keep(month, { 1403: ok * price, 2202: ok * -price })
   return (await get('/wms/docs')).list[0].id as number
 }
 async function undo(id: number, qty: number) {
@@ -39,9 +39,9 @@ const request = (po: string, no: string, amt: number, pay = amt) => {
   const invoice = { type: '电子发票', code: '', no, date: dayText(), amt, img: [PICTURE] }
   return post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', invoice, amt: pay })
 }
-async function pay(no: string, cash: number) {
+async function pay(no: string, cash: number, isFinal?: true) {
   const how = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
-  await post('/pur/pay/confirm', { no, cash, ...how })
+  await post('/pur/pay/confirm', { no, cash, isFinal, ...how })
   keep(month, { 2202: cash, 1002: -cash })
 }
 const payment = (no: string) => get(`/pur/pay?no=${no}`)
@@ -321,6 +321,32 @@ test('accepted goods of the warehouse’s own order go back, and are owed again 
   await sendBack(42)
   keep(month, { 1403: -840, 2202: 840 })
   await books.expectAlike()
+})
+
+test('a price that was mistyped is put right before or after its goods are paid', async () => {
+  const correct = (no: string) =>
+    post('/pur/po/price', { no, name: '木板', was: { price: 200 }, now: { price: 20 } })
+  const [first, second] = [await order(200), await order(200)]
+  for (const po of [first, second]) await receive(po, 100, 200)
+  const waiting = await request(first, '91000001', 20_000)
+  await correct(first)
+  keep(month, { 1403: -18_000, 2202: 18_000 })
+  expect(await payment(waiting.no)).toMatchObject({ amt: 2000 })
+  await pay(waiting.no, 2000)
+  await books.expectAlike()
+
+  // What was paid has told the right price already.
+  await pay((await request(second, '91000002', 2000)).no, 2000, true)
+  keep(month, { 1403: -18_000, 2202: 18_000 })
+  await correct(second)
+  await books.expectAlike()
+  const { rows } = await get('/pur/po/list')
+  for (const po of [first, second])
+    expect(rows.find(({ no }: { no: string }) => no === po)).toMatchObject({
+      amount: 2000,
+      payable: 2000,
+      paid: 2000,
+    })
 })
 
 test('a payment order asks for all again once another one for the same order is withdrawn', async () => {

@@ -16,7 +16,7 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
 import { awaitedByStore } from '../orders/orders'
-import { orderRequested } from '../requested'
+import { goodsOrdered } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
 import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
@@ -72,7 +72,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
         pays: [],
       }
       await saveOrder(change, { order, receipts: [], payments: [] })
-      await orderRequested(change, [name])
+      await goodsOrdered(change, [name])
       return { no: order.no }
     },
   },

@@ -1,13 +1,66 @@
 /** What an order's goods cost in the end: their invoice may tell another price than the order, or their payment. */
-import { round, toYuan } from '../../../api/money'
+import { round, sum, toYuan, yuan } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
+import { BUYING } from '../../../api/purchasing/duties'
 import { orderFigures } from '../../../api/purchasing/hub/figures'
-import type { OrderFile, Payment } from '../../../api/purchasing/hub/records'
+import { ByOrderLine, type HubApi, type OrderFile, type Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
+import { PurchasePrice } from '../../../api/purchasing/orders/orders'
+import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { audit } from '../../base/audit'
+import { edited } from '../../base/edits'
+import { type Endpoints, refuse } from '../../base/endpoints'
 import { correctCosts } from '../../finance/ledger/later-costs'
 import type { Posting } from '../../finance/ledger/vouchers'
 import { repriceBought } from '../../warehouse/invoiced'
-import { fileOf, saveOrder, SUPPLIER_PAYMENTS } from './records'
+import { correctBought } from '../../warehouse/prices'
+import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
+import { followReceipts } from './requests'
+
+export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
+  'POST /pur/po/price': {
+    right: BUYING,
+    body: Editing(ByOrderLine.properties, PurchasePrice),
+    async run(change) {
+      const { no, name } = change.body
+      const file = await fileOf(change, no)
+      const { supId: id, sup, items, contract, dearer = 0 } = file.order
+      const line = items.find((each) => each.name === name) ?? refuse(`${no} 没有采购这种物料`)
+      const { sku, unit, qty, price: was } = line
+      const { price } = edited(PurchasePrice, line, change.body)
+      const order = {
+        ...file.order,
+        items: items.map((each) => (each === line ? { ...line, price } : each)),
+        contract: { ...contract, price: round(contract.price + qty * (price - was)) },
+      }
+      // What went back has lowered the debt by the price that was wrong, too. Anything else is what its invoice has told: that stays.
+      const sentBack = (lines: typeof items) => sum(lines, (each) => round((each.back ?? 0) * each.price))
+      const isInvoiced = exceeds(Math.abs(dearer + sentBack(items)), 0)
+      const priced = { ...file, order }
+      order.dearer = isInvoiced
+        ? round(dearer + orderFigures(file).payable - orderFigures(priced).payable)
+        : round(dearer + sentBack(items) - sentBack(order.items))
+      const summary = `更正单价 ${no} ${name} ${sup}`.trim()
+      if (!isInvoiced)
+        await correctBought(change, {
+          purchase: no,
+          sku,
+          unit,
+          was,
+          price,
+          party: { id, name: sup },
+          summary,
+        })
+      for (const note of await INBOUND_NOTES.all(change, { of: no })) {
+        const lines = note.lines.map((each) => (each.name === name ? { ...each, price } : each))
+        await INBOUND_NOTES.put(change, { ...note, lines })
+      }
+      await saveOrder(change, await followReceipts(change, priced))
+      await audit(change, '更正采购单价', `${no} ${name} ${yuan(was)} → ${yuan(price)}`)
+    },
+  },
+}
 
 /**
  * Once an order has come in full, its goods cost what is paid for them. What was paid beyond the price that the books know is

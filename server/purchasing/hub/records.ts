@@ -108,7 +108,7 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
       ${order.date}, ${order.expectDate}, ${lateAfter}, ${isFull}, ${amount}, ${payable}, ${paid}, ${transitQty},
       ${transitAmt}, ${unshipped}, ${receipts.length}, ${notes}, ${file.payments.length}, ${JSON.stringify(order)})
     on conflict (company, no) do update set
-      st = excluded.st, late_after = excluded.late_after, is_full = excluded.is_full, payable = excluded.payable,
+      st = excluded.st, late_after = excluded.late_after, amount = excluded.amount, is_full = excluded.is_full, payable = excluded.payable,
       paid = excluded.paid, transit_qty = excluded.transit_qty,
       transit_amt = excluded.transit_amt, unshipped = excluded.unshipped, receipts = excluded.receipts,
       notes = excluded.notes, payments = excluded.payments, data = excluded.data`

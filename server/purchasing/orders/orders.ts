@@ -24,18 +24,16 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { correctCosts } from '../../finance/ledger/later-costs'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
-import { repriceBought } from '../../warehouse/invoiced'
-import { MATERIALS, materialsByCode } from '../../warehouse/materials'
-import { storePriced } from '../../warehouse/prices'
+import { materialsByCode } from '../../warehouse/materials'
+import { correctBought } from '../../warehouse/prices'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
 import { awaitedByHub } from '../hub/records'
-import { orderRequested } from '../requested'
+import { goodsOrdered } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 
 /** `{ of: oid }` finds the lines of one order. */
@@ -133,16 +131,12 @@ export const orders: Endpoints<OrdersApi> = {
       const { session, body } = change
       const { price: was = 0 } = (await PURCHASES.get(change, body.iid)) ?? refuse('采购单不存在')
       const line = await PURCHASES.edited(change, body.iid, PurchasePrice, body)
-      const { no, st, vid, vendor, sku, mat, price = 0 } = await PURCHASES.put(change, line)
+      const { no, st, vid, vendor, sku, mat, unit, price = 0 } = await PURCHASES.put(change, line)
       if (price > was && amountOf([line]) > APPROVAL_LIMIT) demand(session, APPROVING)
       if (PURCHASE_STATES[st].placed) await countForVendor(change, [{ ...line, price: price - was }], 0)
       const party = { id: vid, name: vendor }
       const summary = `更正单价 ${no} ${mat} ${vendor}`.trim()
-      const more = await repriceBought(change, { sku, purchase: no }, price / was)
-      if (more.size) await correctCosts(change, { sku, more, party, summary })
-      // The material may have taken it from its first delivery.
-      const material = await MATERIALS.get(change, sku)
-      if (material?.price === was) await storePriced(change, { ...material, price })
+      await correctBought(change, { purchase: no, sku, unit, was, price, party, summary })
       await audit(change, '更正采购单价', `${no} ${mat} ${yuan(was)} → ${yuan(price)}`)
     },
   },
@@ -250,7 +244,7 @@ export async function raisePurchase(
     stored.push(await PURCHASES.put(change, { ...head, ...line, st, byId: change.session.user }))
   }
 
-  await orderRequested(
+  await goodsOrdered(
     change,
     lines.map(({ mat }) => mat),
   )

@@ -7,6 +7,7 @@ import { contracts } from './contracts'
 import { contractsDue, waitingContracts } from './contracts-due'
 import { crm } from './crm'
 import { crmChanges } from './crm-changes'
+import { waitingFollows } from './follow-ups'
 import { nodes } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, waitingReviews } from './reviews'
@@ -14,6 +15,6 @@ import { reviews, reviewsTables, waitingReviews } from './reviews'
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, crmChanges, pipeline),
   tables: { contractReviews: reviewsTables },
-  waiting: [waitingContracts, waitingReviews],
+  waiting: [waitingFollows, waitingContracts, waitingReviews],
   reminders: [contractsDue],
 }

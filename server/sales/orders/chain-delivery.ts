@@ -1,5 +1,6 @@
 /** An order of the chain leaves: its goods, its shipments, its bill, and the end of its work. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
+import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
@@ -8,7 +9,6 @@ import { keptText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
 import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../api/times'
-import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -20,15 +20,16 @@ import { ended, questionBefore } from '../../org/endings'
 import { openOrders } from '../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../production/orders/team'
 import { askIfCorrected, enteredMoney } from '../../warehouse/corrected'
-import { warehouseOf } from '../../warehouse/warehouses'
+import { bookStock } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
-import { addShipment, takeGoods } from './goods'
-import { ownGoods } from './goods-for'
+import { addShipment, asMade, dropShipments } from './goods'
+import { ownGoods, partFor } from './goods-for'
 import { raiseReceivable } from './bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from './invoices'
+import { endShortage } from './mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from './records'
-import { goodsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
+import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './chain-store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
   'POST /so/deliver': {
@@ -47,13 +48,14 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const held = await ownGoods(change, stored, { chosen: wh })
+      const held = await ownGoods(change, stored, wh)
       const order = asInStock(stored, held)
       const leaving = held.filter(mayLeave)
       const ready = order.items.map((_, item) => partOfLine(leaving, item))
       const there = goods ? chosenOf(order, ready, goods) : ready
       const { order_no, party } = order
-      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 6) || undefined
+      const lost = order.items.map((line, item) => round(unmadeOf(line) - unmadeOf(stored.items[item]!), 6))
+      const again = lost.some(Boolean) ? inUnitsOf(order, lost) : undefined
       if (!sum(there) && !unbilledOf(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
@@ -107,7 +109,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       await storeOrder(change, { ...after, status })
       await awaitGoods(change, after)
       // Whoever was told that the goods can leave has nothing more to send.
-      if (isWhole) await settleNoticesOf(change, '订单', order_no)
+      if (isWhole || close) await settleNoticesOf(change, '订单', order_no)
+      if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }
@@ -146,38 +149,42 @@ async function sendGoods(
   { leaving, there }: { leaving: readonly Fitting[]; there: readonly number[] },
   cus: string,
 ) {
+  const goods: Fitting[] = []
+  for (const [line, qty] of there.entries()) {
+    const own = leaving.filter(({ item }) => item === line)
+    if (qty) goods.push(...(await partFor(change, order, line, qty, own))[0])
+  }
+  if (!goods.length) return
   const { order_no, party, items } = order
-  const goods = items.flatMap((line, item) => {
-    const qty = there[item]!
-    const from = leaving.flatMap((lot) => (lot.item === item ? lot.wh : []))
-    const amount = round(qty * line.price)
-    return qty ? { ...goodsOf(order, item, qty), item, ordered: qty, amount, from } : []
-  })
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
-  const taken = await takeGoods(
-    change,
-    goods,
-    { first: GOODS_STORE, made: true },
-    {
-      as: 'sale',
-      no: paper,
-      undo: `delivery ${order_no}`,
-      rel: `销售发货 ${order_no} · ${cus}`,
-      serves: { kind: 'sale', no: order_no, party, rest: true },
-    },
-  )
-  for (const [at, { sku, name, unit, qty: whole, amount: worth, item, ordered }] of goods.entries()) {
-    let rest = worth
-    const { from } = taken[at]!
-    for (const [place, { wh: whId, share }] of from.entries()) {
-      const qty = round(whole * share, 6)
-      const amount = place === from.length - 1 ? round(rest) : round(worth * share)
-      rest -= amount
-      const { name: wh } = await warehouseOf(change, whId)
-      const sent = { item: name, sku, qty: `${qty} ${unit}`, qtyN: qty, unit, amount, whId, wh }
-      const served = { line: item, qty: round(ordered * share, 6), unmade: 0 }
+  const rows = groupBy(goods, ({ sku, wh }) => `${sku} ${wh}`)
+  const lines = [...rows.values()].map((same) => {
+    const { sku, wh, unit } = same[0]!
+    return asMade({ sku, wh, unit, qty: -sum(same, ({ qty }) => qty) })
+  })
+  const { replaced } = await bookStock(change, lines, {
+    as: 'sale',
+    no: paper,
+    undo: `delivery ${order_no}`,
+    rel: `销售发货 ${order_no} · ${cus}`,
+    serves: { kind: 'sale', no: order_no, party, rest: true },
+  })
+  await dropShipments(change, replaced)
+  for (const [line, { price }] of items.entries()) {
+    const stores = groupBy(
+      goods.filter(({ item }) => item === line),
+      ({ wh }) => wh,
+    )
+    let sent = 0
+    for (const [whId, own] of stores) {
+      const ordered = partOfLine(own, line)
+      const { sku, name: item, unit, qty: qtyN } = goodsOf(order, line, ordered)
+      // Together they are worth what the bill says, to the cent.
+      const amount = round(round((sent + ordered) * price) - round(sent * price))
+      sent = round(sent + ordered, 6)
       const head = { party, cus, order: order_no, st: '已发货', carrier: '—' } as const
-      await addShipment(change, { ...head, ...sent, paper, served })
+      const taken = { item, sku, qty: `${qtyN} ${unit}`, qtyN, unit, amount, whId, wh: own[0]!.store }
+      await addShipment(change, { ...head, ...taken, paper, served: { line, qty: ordered, unmade: 0 } })
     }
   }
 }

@@ -9,7 +9,7 @@ import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf } from '../../../api/sales/orders/rules'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
-import { GOODS_STORE, holdsGoods, RAW_STORE } from '../../../api/warehouse/rules'
+import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -17,7 +17,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayOf, momentOf } from '../../base/twins'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { notifyThoseWho } from '../../messaging/notices'
+import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { countPick, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
 import { countRunning, openWork } from '../../production/orders/running'
@@ -25,8 +25,10 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
+import { usableLevels } from '../../warehouse/levels'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
+import { onGoodsIn } from '../../warehouse/telling'
 import { moveBack, onUndo } from '../../warehouse/undoing'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
@@ -85,6 +87,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const issued = there.length ? there : needs
       await issueAll(change, work, issued, only)
       const label = `${work.wo_no} ${issued.length} 项${there.length ? '（部分）' : ''}`
+      await settleNoticesOf(change, '生产', work.wo_no)
       await audit(change, '工单领料', label)
       return { issued: issued.length }
     },
@@ -134,6 +137,28 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
+// Whoever makes an order hears once the last of its missing materials has come in.
+onGoodsIn(async (change, arrivals) => {
+  const waiting = (await CHAIN_WORK.open(change)).filter(
+    ({ issued, mats }) => !issued && mats.some(({ sku }) => arrivals.has(sku)),
+  )
+  if (!waiting.length) return
+  const levels = await usableLevels(change)
+  const there = (sku: string) => levels.get(sku)?.qty ?? 0
+  for (const { wo_no, product_name, mats } of await withMaterials(change, waiting)) {
+    const lacked = mats.some(({ sku, need_qty }) => there(sku) - (arrivals.get(sku) ?? 0) < need_qty)
+    if (lacked && mats.every(({ sku, need_qty }) => there(sku) >= need_qty))
+      await notifyThoseWho(
+        change,
+        PLANNING,
+        '📦 料已到齐，可以领料开工',
+        `${wo_no} ${product_name}`,
+        '生产',
+        wo_no,
+      )
+  }
+})
+
 type Needs = Awaited<ReturnType<typeof toIssue>>
 
 /** How much of what is needed is there. */
@@ -151,19 +176,14 @@ async function thereOf(reading: InCompany, needs: Needs, only?: string) {
 async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, needs: Needs, only?: string) {
   const items = needs.map(({ sku, name, qty, unit = '' }) => ({ sku, name, qty, unit }))
   const pick = await countPick(change, wo_no, { items })
-  const taken = await takeGoods(
-    change,
-    items,
-    { first: RAW_STORE, only },
-    {
-      as: 'issue',
-      order: order_no,
-      no: pick.no,
-      rel: `工单领料 ${wo_no}`,
-      serves: { kind: 'work', no: wo_no, rest: true },
-      undo: `pick ${pick.no}`,
-    },
-  )
+  const taken = await takeGoods(change, items, only, {
+    as: 'issue',
+    order: order_no,
+    no: pick.no,
+    rel: `工单领料 ${wo_no}`,
+    serves: { kind: 'work', no: wo_no, rest: true },
+    undo: `pick ${pick.no}`,
+  })
   const parts = items.flatMap((item, at) =>
     taken[at]!.from.map(({ wh, share }) => {
       const cost = (taken[at]!.cost || pick.costs?.[at] || 0) * share

@@ -11,7 +11,10 @@ const STEEL = { sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', 
 /** An order of 100 shelves, whose steel costs ¥8 a piece. */
 async function openOrder(ins?: object[], ...others: string[]) {
   const steps = [ins ? { ins } : {}, ...others.map((name) => ({ name, ins }))]
-  const plant = await openPlant(app, ++companies, '货架', steps)
+  return newOrder(await openPlant(app, ++companies, '货架', steps), ins)
+}
+
+async function newOrder(plant: Awaited<ReturnType<typeof openPlant>>, ins?: object[]) {
   const { post, get, pick, rt } = plant
   const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 100, price: 50 }]
   const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
@@ -29,6 +32,7 @@ async function openOrder(ins?: object[], ...others: string[]) {
   const { no } = await post('/prod/wo/save', plan)
   return {
     ...plant,
+    plant,
     no,
     pick: (qty: number) => pick(no, qty),
     report: (qty: number) => post('/prod/wo/report', { no, qty }),
@@ -47,6 +51,20 @@ test('equal deliveries cost the same, though their material is drawn bit by bit,
   const { pick, report, receive, deliver, sold } = await openOrder()
   for (const _ of [1, 2, 3, 4]) {
     await pick(25)
+    await report(25)
+    await receive(25)
+    await deliver(25)
+  }
+  expect(await sold()).toEqual([200, 200, 200, 200])
+})
+
+test('what an earlier order took tells for how many pieces the material is that was drawn at the start', async () => {
+  const first = await openOrder()
+  await first.pick(100)
+  await first.report(100)
+  const { pick, report, receive, deliver, sold } = await newOrder(first.plant)
+  await pick(100)
+  for (const _ of [1, 2, 3, 4]) {
     await report(25)
     await receive(25)
     await deliver(25)
@@ -90,4 +108,13 @@ test('goods that were received without a report bear their part of the cost', as
   await receive(100)
   await deliver(50)
   expect(await sold()).toEqual([500])
+})
+
+test('equal deliveries cost the same, though more was made than ordered', async () => {
+  const { pick, report, receive, deliver, sold } = await openOrder()
+  await pick(120)
+  await report(100)
+  await receive(120)
+  for (const _ of [1, 2]) await deliver(50)
+  expect(await sold()).toEqual([480, 480])
 })

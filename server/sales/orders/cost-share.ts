@@ -13,13 +13,16 @@ import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
 import { asOwn, dispatchedFor } from '../../production/orders/chained'
 import { heldFor } from '../../production/orders/given-back'
-import { PICKS } from '../../production/orders/records'
+import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { ROUTINGS } from '../../production/structure/records'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { billedOf } from './dispatch'
 import { type Need, needsOf } from './product-bills'
 import { CHAIN_WORK } from './records'
+
+/** How many of the newest finished work orders are looked through for the same product. */
+const LATELY = 200
 
 /**
  * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
@@ -68,8 +71,14 @@ export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: 
 async function costsOf(reading: InCompany, order: ChainOrder) {
   return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
     (own) => {
-      const pieces = sum(own, (each) => each.pieces)
-      return { item: own[0]!.item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
+      const { item } = own[0]!
+      const { qty, lost_qty = 0 } = order.items[item]!
+      // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
+      const pieces = Math.min(
+        sum(own, (each) => each.pieces),
+        qty + lost_qty,
+      )
+      return { item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
     },
   )
 }
@@ -89,19 +98,28 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
       ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
       : []
     const begun = begunOf(work) * perPiece(line)
+    const before = isOpen ? await madeBefore(reading, work) : undefined
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
-      const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
-      // A part of the material is for as many pieces, and the others have taken none yet. Where nobody knows how much they
-      // need, what was drawn so far is for those that were begun so far.
+      const need =
+        sum(needs, (each) => (each.sku === sku ? each.qty : 0)) ||
+        (before && ((await heldFor(reading, before.no, { sku, unit })).qty * work.qty) / before.done)
+      // A part of the material is for as many pieces, and the others have taken none yet. Where no bill, no routing and no earlier
+      // work order tells how much they need, what was drawn so far is for those that were begun so far.
       const pieces = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
       if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
     }
   }
   return found
 }
+
+/** The last finished work order for the same product, which tells what a piece of it takes. */
+const madeBefore = async (reading: InCompany, { prod, unit }: WorkOrder) =>
+  (await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })).findLast(
+    (each) => each.prod === prod && each.unit === unit && each.done,
+  )
 
 /** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
 function begunOf(work: WorkOrder) {

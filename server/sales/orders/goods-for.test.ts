@@ -78,6 +78,31 @@ test('what lies at a dealer and expires first stays there, unless somebody choos
   expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([40, 40])
 })
 
+test('goods that were taken to a dealer are waited for there, and another order’s don’t leave in their place', async () => {
+  const { post, order, held } = await openCosmetics()
+  const { id: dealer } = await post('/wms/warehouse/save', newStore('经销商仓', '成品'))
+  const [first, second] = [await order(5, '箱(24瓶)', 'C'), await order(60, '瓶', 'C')]
+  for (const { id: order_id, detail } of [first, second]) {
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id, qty: good_qty }] = (await detail()).wos
+    await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  }
+  const { no } = await post('/wms/move/send', {
+    sku: 'C',
+    fromWh: 'WH-02',
+    toWh: dealer,
+    qty: 120,
+    toLoc: '',
+    note: '',
+  })
+  expect((await first.detail()).goods).toMatchObject([{ qty: 120, ordered: 5, kept: '在途' }])
+  await post('/wms/move/receive', { no })
+  await expect(first.deliver()).rejects.toThrow('经销商仓有 面霜 120 瓶，要从那里发货，请先选择该仓')
+  await second.deliver()
+  await first.deliver({ wh: dealer })
+  expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([0, 0])
+})
+
 test('what production has made too many of is offered for the next order of the product', async () => {
   const { post, other, order, report } = await openCosmetics()
   const first = await order(10)

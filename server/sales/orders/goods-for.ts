@@ -6,22 +6,16 @@ import { round, sum } from '../../../api/money'
 import type { ChainOrder, Fitting } from '../../../api/sales/orders/chain'
 import { mayLeave } from '../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
-import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
-import type { StockRow } from '../../../api/warehouse/stock'
+import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
-import { doubtfulGoods } from '../../equipment/quality/door'
 import { dispatchedFor } from '../../production/orders/chained'
 import { storesOfWork } from '../../warehouse/document-log'
-import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
 import { codesNamed } from '../../warehouse/stock-rows'
-import { inStockUnit, inStockUnitIfKnown, inUnitOfRow } from '../../warehouse/stock-units'
-import { usableRowsOf } from '../../warehouse/taken'
-import { WAREHOUSES } from '../../warehouse/warehouses'
+import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock-units'
 import { goodsOf } from './chain-store'
+import { type Lot, lotsOf, parted } from './lots'
+import { madeFor } from './made-for'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
-
-/** Goods of one code that lie together. */
-type Lot = Omit<Fitting, 'item' | 'ordered'>
 
 /** What the orders so far have left of each code. */
 export type Shelves = Map<string, Lot[]>
@@ -33,27 +27,49 @@ export type Shelves = Map<string, Lot[]>
 export async function ownGoods(
   reading: InCompany,
   order: ChainOrder,
-  { chosen, shelves = new Map() }: { chosen?: string; shelves?: Shelves } = {},
+  chosen?: string,
+  shelves: Shelves = new Map(),
 ) {
-  const own: Fitting[] = []
+  for (const [item, line] of order.items.entries()) {
+    const { sku } = goodsOf(order, item)
+    if (undeliveredOf(line)) shelves.set(sku, await shelfFor(reading, order, sku, chosen))
+  }
+  const own = await heldFor(reading, order, shelves)
+  return own.map((lot): Fitting => ({ ...lot, of: order.order_no, whose: undefined }))
+}
+
+/** What the company still holds of what was made for the order, wherever that lies. */
+export async function heldFor(reading: InCompany, order: ChainOrder, shelves: Shelves) {
+  const held: Fitting[] = []
   for (const [item, line] of order.items.entries()) {
     const ordered = undeliveredOf(line)
     // An older order may count in a unit that its goods don't have. It can be closed all the same.
     if (!ordered) continue
-    const { sku, unit, qty } = goodsOf(order, item, ordered)
-    const lots = shelves.get(sku) ?? (await lotsOf(reading, sku))
-    const cameInto = await storesOfWork(reading, sku, await worksOf(reading, order))
-    const stores = [chosen, ...cameInto, GOODS_STORE]
-    const isFar = ({ wh }: Lot) => !stores.includes(wh)
-    const turnOf = (lot: Lot) => (isFar(lot) ? stores.length : stores.indexOf(lot.wh))
-    const inTurn = lots.toSorted((a, b) => keptLast(a, b) || turnOf(a) - turnOf(b))
-    const needed = await inStockUnit(reading, { qty, unit }, lots[0] ?? {})
-    const [first, rest] = parted(inTurn, needed)
+    const { sku } = goodsOf(order, item)
+    const [own, rest] = await partFor(
+      reading,
+      order,
+      item,
+      ordered,
+      shelves.get(sku) ?? (await lotsOf(reading, sku)),
+    )
     shelves.set(sku, rest)
-    for (const lot of meantFor(item, ordered, first, needed))
-      own.push({ ...lot, of: order.order_no, kept: mayLeave(lot) && isFar(lot) ? '别仓' : lot.kept })
+    held.push(...own)
   }
-  return own
+  return held
+}
+
+/** So much of a line as was `ordered`, the first of the goods first, and what is left of them. */
+export async function partFor(
+  reading: InCompany,
+  order: ChainOrder,
+  item: number,
+  ordered: number,
+  lots: readonly Lot[],
+) {
+  const needed = await inStockUnit(reading, goodsOf(order, item, ordered), lots[0] ?? {})
+  const [first, rest] = parted(lots, needed)
+  return [meantFor(item, ordered, first, needed), rest] as const
 }
 
 /**
@@ -61,27 +77,25 @@ export async function ownGoods(
  * then what was made for other orders, and what is kept in its store comes last.
  */
 export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: string): Promise<Fitting[]> {
-  const [shelves, spare] = [new Map(), new Map()] as [Shelves, Shelves]
-  const found = await ownGoods(reading, order, { chosen, shelves })
+  const shelves: Shelves = new Map()
+  const found = await ownGoods(reading, order, chosen, shelves)
+  const spare = new Set<string>()
   for (const [item, line] of order.items.entries()) {
     let ordered = unmadeOf(line)
     for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
-      const lots =
-        spare.get(sku) ??
-        (await spareOf(reading, order, shelves.get(sku) ?? (await lotsOf(reading, sku)), chosen))
+      const lots = shelves.get(sku) ?? (await shelfFor(reading, order, sku, chosen))
+      const inTurn = lots.toSorted((a, b) => Number(!!a.kept) - Number(!!b.kept))
       const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
-      const [wanted, over] = parted(lots, needed)
-      spare.set(sku, over)
+      const [wanted, over] = parted(inTurn, needed)
+      shelves.set(sku, over)
+      spare.add(sku)
       const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...lot }))
       found.push(...fitting)
       ordered = round(ordered - sum(fitting.filter(isFree), (lot) => lot.ordered), 6)
     }
   }
-  return [
-    ...found,
-    ...(await unstored(reading, order)),
-    ...[...spare.values()].flat().filter(({ qty }) => qty),
-  ]
+  const over = [...spare].flatMap((sku) => shelves.get(sku)!.filter(({ qty }) => qty))
+  return [...found, ...(await unstored(reading, order)), ...over]
 }
 
 /** What production has reported for the order, and no store has received yet. */
@@ -95,18 +109,6 @@ async function unstored(reading: InCompany, { order_no: of, items }: ChainOrder)
   })
 }
 
-/** So many of the goods, the first of them first, and what is left of them. */
-function parted(lots: readonly Lot[], wanted = 0) {
-  const [first, rest] = [[] as Lot[], [] as Lot[]]
-  for (const lot of lots) {
-    const qty = Math.min(lot.qty, wanted)
-    wanted = round(wanted - qty, 6)
-    if (qty) first.push({ ...lot, qty })
-    rest.push({ ...lot, qty: round(lot.qty - qty, 6) })
-  }
-  return [first, rest] as const
-}
-
 /** The goods with their parts of what a line has `ordered`: together just that, where as many are there as are `needed`. */
 function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 0) {
   let left = needed
@@ -118,29 +120,50 @@ function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 
   })
 }
 
-const keptLast = (a: Lot, b: Lot) => Number(!!a.kept) - Number(!!b.kept)
-
 /** Anybody may have them, and they can leave. */
 const isFree = ({ of, kept }: Lot) => !of && !kept
 
-/** What the order's own goods leave, with the other orders for which some of that was made. */
-async function spareOf(reading: InCompany, { id }: ChainOrder, lots: Lot[], chosen = GOODS_STORE) {
+const isFrom = (works: readonly string[], { work = '' }: Lot) => works.includes(work)
+
+/** The goods of a code in the turn in which this order gets them. Those that other orders wait for come last, and name these. */
+async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chosen?: string) {
+  const works = await worksOf(reading, order)
+  const stores = [chosen, ...(await storesOfWork(reading, sku, works)), GOODS_STORE]
+  const isNear = ({ wh }: Lot) => stores.includes(wh)
+  const isOwn = (lot: Lot) => Number(isFrom(works, lot))
+  let free = (await lotsOf(reading, sku))
+    // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
+    .map((lot): Lot => (mayLeave(lot) && !isNear(lot) ? { ...lot, kept: '别仓' } : lot))
+    .toSorted((a, b) => isOwn(a) - isOwn(b))
   const promised: Lot[] = []
-  let free = lots
+  for (const { of, whose, qty, works: theirs } of free[0]
+    ? await othersWaiting(reading, order, free[0])
+    : []) {
+    // Goods of one code are alike. The others wait for what lies near, unless theirs were taken elsewhere.
+    const [away, others] = parted(free, qty, (lot) => !isNear(lot) && isFrom(theirs, lot))
+    const [near, rest] = parted(others, round(qty - sum(away, (lot) => lot.qty), 6), isNear)
+    promised.push(...[...near, ...away].map((lot) => ({ ...lot, of, whose })))
+    free = rest
+  }
+  const turnOf = (lot: Lot) => {
+    if (!lot.kept && lot.wh === chosen) return 0
+    return (!lot.kept ? 2 : mayLeave(lot) ? 4 : 6) - isOwn(lot)
+  }
+  return [...free.toSorted((a, b) => turnOf(a) - turnOf(b)), ...promised]
+}
+
+/** The other open orders that wait for goods like these, which were made for them already. */
+async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
+  const found = []
   for (const other of await CHAIN_ORDERS.open(reading))
     for (const [item, line] of other.id === id ? [] : other.items.entries()) {
       const made = goodsOf(other, item, undeliveredOf(line))
-      if (made.sku !== lots[0]?.sku || !made.qty) continue
-      const [own, rest] = parted(free, await inStockUnitIfKnown(reading, made, lots[0]))
+      const qty = made.sku === row.sku ? await inStockUnitIfKnown(reading, made, row) : 0
+      if (!qty) continue
       const { order_no: of, customer_name: whose } = other
-      promised.push(...own.map((lot) => ({ ...lot, of, whose })))
-      free = rest
+      found.push({ of, whose, qty, works: await worksOf(reading, other) })
     }
-  // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
-  const isNear = ({ wh }: Lot) => wh === chosen || wh === GOODS_STORE
-  return [...free, ...promised]
-    .map((lot): Lot => (lot.kept || isNear(lot) ? lot : { ...lot, kept: '别仓' }))
-    .toSorted(keptLast)
+  return found
 }
 
 /**
@@ -158,61 +181,8 @@ async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
   return [...codes].toSorted(([, a], [, b]) => Number(!!a) - Number(!!b))
 }
 
-/** What was ordered without a code, or got another one in production. */
-const madeToOrder = CHAIN_ORDERS.derived((order) => {
-  const { party, customer_name: cus } = order
-  const lines = order.items.map(({ product_code: code }, item) => ({ sku: goodsOf(order, item).sku, code }))
-  const made = lines.filter(({ sku, code }) => sku !== code)
-  return made.length ? made.map((line) => ({ ...line, party, cus })) : undefined
-})
-
-/**
- * The other customer for whom the goods of this code were made: they may bear that one's print. A product that has a code of its
- * own is the same for everybody.
- */
-export async function madeFor(
-  reading: InCompany,
-  sku: string,
-  { party, product_code }: { party: string; product_code?: string },
-) {
-  const made = (await madeToOrder(reading)).flat().filter((line) => line.sku === sku)
-  const isTheirs = made.some(
-    (line) => line.party === party || (line.code && line.code === (product_code ?? line.code)),
-  )
-  return isTheirs ? undefined : made.at(-1)?.cus
-}
-
 /** The work orders that make the order. */
 const worksOf = async (reading: InCompany, order: ChainOrder) =>
   isDispatched(order)
     ? (await dispatchedFor(reading, order.order_no)).map(({ no }) => no)
     : (await CHAIN_WORK.all(reading, { of: order.id })).map(({ wo_no }) => wo_no)
-
-/** Where the goods of a code lie, those in 成品仓 first, and what keeps them there. */
-async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
-  const stores = new Map((await WAREHOUSES.all(reading)).map((store) => [store.id, store]))
-  const rows = await usableRowsOf(reading, sku)
-  const lying = ({ name, unit, wh, qty }: StockRow): Lot => {
-    return { sku, name, unit, qty, wh, store: stores.get(wh)!.name }
-  }
-  const sold = rows.filter(({ wh }) => holdsGoods(stores.get(wh)!))
-  const near = ({ wh }: Pick<Lot, 'wh'>) => Number(wh === GOODS_STORE)
-  let good = sold.map(lying)
-  const kept = rows
-    .filter((row) => !sold.includes(row))
-    .map((row): Lot => ({ ...lying(row), kept: '非成品仓' }))
-  for (const { left, waiting, stores } of await doubtfulGoods(reading, sku)) {
-    // Whoever has a store for rejected goods keeps them there, and not in 成品仓.
-    const isThere = ({ wh }: Lot) => Number(stores.includes(wh))
-    const inTurn = good.toSorted((a, b) => isThere(b) - isThere(a) || near(a) - near(b))
-    const [doubtful, others] = parted(inTurn, left)
-    kept.push(...doubtful.map((lot) => ({ ...lot, kept: waiting ? '待检' : '不合格' }) as const))
-    good = others
-  }
-  for (const transfer of rows[0] ? await STOCK_TRANSFERS.open(reading) : []) {
-    if (transfer.sku !== sku) continue
-    const qty = await inUnitOfRow(reading, transfer.qty, transfer, rows[0])
-    kept.push({ ...lying({ ...rows[0]!, wh: transfer.toWh, qty }), store: '路上', kept: '在途' })
-  }
-  return [...good.toSorted((a, b) => near(b) - near(a)), ...kept]
-}

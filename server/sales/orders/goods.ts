@@ -1,12 +1,12 @@
 /** How the chain counts and takes goods. The one stock decides what is there; batches follow it. */
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
+import { RAW_STORE } from '../../../api/warehouse/rules'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { bookStock, type Movement, type StockLine } from '../../warehouse/stock'
 import { spoiltNote, takenByDate, usableRowsOf } from '../../warehouse/taken'
-import { takenFrom } from '../../warehouse/stock-rows'
 import { inStockUnit } from '../../warehouse/stock-units'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { SHIPMENTS } from './records'
@@ -35,27 +35,25 @@ interface Wanted {
   qty: number
   /** As in a line of the stock: its own unit where nobody could name another. */
   unit?: string
-  /** The stores that give them, in this turn. */
-  from?: readonly string[]
 }
 
 /**
- * Takes the goods by their dates, else from the warehouse `first`, or all from the warehouse `only`. It refuses the whole
- * action with all that is short. What was `made` for the order lies there without a cost, which the order bears. Answers what each has cost, and which share of it came from which warehouse.
+ * Takes materials by their dates, else from the raw material store, or all from the warehouse `only`. It refuses the whole action
+ * with all that is short. Answers what each has cost, and which share of it came from which warehouse.
  */
 export async function takeGoods(
   change: Acting,
   wanted: readonly Wanted[],
-  { first, only, made }: { first: string; only?: string; made?: true },
+  only: string | undefined,
   movement: Movement,
 ) {
   const place = only ? `「${(await warehouseOf(change, only)).name}」` : ''
   const stock = new Map<string, Awaited<ReturnType<typeof usableRowsOf>>>()
-  for (const { sku, from } of wanted) {
-    const rows = await usableRowsOf(change, sku)
-    const own = from?.flatMap((wh) => rows.filter((row) => row.wh === wh))
-    stock.set(sku, own ?? rows.filter(({ wh }) => !only || wh === only))
-  }
+  for (const { sku } of wanted)
+    stock.set(
+      sku,
+      (await usableRowsOf(change, sku)).filter(({ wh }) => !only || wh === only),
+    )
   const totals = new Map<string, { sku: string; name: string; qty: number }>()
   for (const line of wanted) {
     const { sku, name } = line
@@ -70,13 +68,9 @@ export async function takeGoods(
   if (short.length) refuse(`${place}库存不足：${short.join('；')}`)
 
   const lines = []
-  for (const { sku, qty } of totals.values()) {
-    const [from] = wanted.find((line) => line.sku === sku)!.from ?? []
-    const rows = stock.get(sku)!
-    lines.push(...(from ? takenFrom(rows, qty, from) : await takenByDate(change, rows, qty, first)))
-  }
-  const booked = await bookStock(change, made ? lines.map(asMade) : lines, movement)
-  await dropShipments(change, booked.replaced)
+  for (const { sku, qty } of totals.values())
+    lines.push(...(await takenByDate(change, stock.get(sku)!, qty, RAW_STORE)))
+  const booked = await bookStock(change, lines, movement)
   const shelves = lines.map(({ sku, wh, qty }) => ({ sku, wh, left: -qty }))
   return wanted.map(({ sku, qty }) => {
     const [own, same] = [

@@ -10,7 +10,7 @@ import { postCostOfLost } from '../../finance/ledger/automatic'
 import { asInStock } from './chain-delivery'
 import { goodsOf, productOf, storeOrder } from './chain-store'
 import { costOfGoods } from './cost-share'
-import { ownGoods, type Shelves } from './goods-for'
+import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from './records'
 
 onGoodsLeft(async (change, skus, { record, bearer }) => {
@@ -24,7 +24,7 @@ onGoodsLeft(async (change, skus, { record, bearer }) => {
   const inTurn = concerned.toSorted((a, b) => (a.dd || '~').localeCompare(b.dd || '~') || a.id - b.id)
   const shelves: Shelves = new Map()
   for (const before of inTurn) {
-    const order = asInStock(before, await ownGoods(change, before, { shelves }))
+    const order = asInStock(before, await heldFor(change, before, shelves))
     const missing = order.items.map((line, item) =>
       Math.max(0, round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)),
     )

@@ -16,6 +16,7 @@ import {
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
 import { isShort, ORDERS_LACK } from '../../../api/sales/orders/rules'
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import { ById } from '../../../api/schemas'
 import { dayText, monthDay, timeText } from '../../../api/times'
 import { buyable } from '../../../api/warehouse/units'
@@ -27,8 +28,10 @@ import { audit } from '../../base/audit'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
+import { whenOrdered } from '../../purchasing/requested'
 import { usableLevels } from '../../warehouse/levels'
 import { materialsByCode } from '../../warehouse/materials'
+import { onGoodsIn } from '../../warehouse/telling'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { needsOf, PRODUCT_BILLS } from './product-bills'
@@ -100,8 +103,7 @@ export const mrp: Endpoints<PlansApi> = {
         refuse('订单、库存或在途数量已有变化，请重新推算')
 
       const orders = await placeOrders(change, short)
-      for (const record of [plan.plan_no, ...(of_orders ? [ORDERS_LACK] : [])])
-        await settleNoticesOf(change, '缺料', record)
+      await settleNoticesOf(change, '缺料', plan.plan_no)
       const numbers = orders.map(({ no }) => no).join('、')
       await change.sql`update material_plans set po_no = ${numbers}
         where company = ${change.session.company} and id = ${plan.id}`
@@ -144,8 +146,7 @@ export async function tellOfShortage(change: Acting, { order_no, items }: ChainO
   const needsFor = await needsOf(change)
   const own = new Set(items.flatMap((line) => needsFor(line, line.qty) ?? []).map(({ sku }) => sku))
   if (!own.size) return
-  const { rows } = await reckon(change, await openDemand(change), { safe: false, transit: true })
-  const short = rows.filter(isShort)
+  const short = await shortForOrders(change)
   if (!short.some(({ sku }) => own.has(sku))) return
   await settleNoticesOf(change, '缺料', ORDERS_LACK)
   const lacks = short.map(
@@ -154,6 +155,21 @@ export async function tellOfShortage(change: Acting, { order_no, items }: ChainO
   const text = `${order_no} 已投产，在产订单还缺 ${lacks.join('、')}`
   await notifyThoseWho(change, BUYERS, '🛒 订单缺料，请采购', text, '缺料', ORDERS_LACK)
 }
+
+async function shortForOrders(reading: InCompany) {
+  const { rows } = await reckon(reading, await openDemand(reading), { safe: false, transit: true })
+  return rows.filter(isShort)
+}
+
+/** Once the orders lack nothing any more, for whatever reason, the buyers have done what they were told of. */
+export async function endShortage(change: InCompany) {
+  const [told] =
+    await change.sql`select id from notices where company = ${change.session.company} and is_read = 0
+    and kind = ${'缺料' satisfies NoticeKind} and record = ${ORDERS_LACK} limit 1`
+  if (told && !(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
+}
+whenOrdered(endShortage)
+onGoodsIn(endShortage)
 
 /** An order to each supplier of the materials, and one without a supplier for the rest. */
 async function placeOrders(change: Acting, short: readonly MaterialRow[]) {

@@ -4,7 +4,8 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
-import { SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { SHIPMENT_STATES, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
@@ -25,7 +26,7 @@ import { withMade } from './dispatch'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './owed'
-import { CHAIN, CHAIN_ORDERS, chainOrderOf, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, chainOrderOf, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
@@ -85,11 +86,20 @@ export const overviews: Endpoints<
     async run(reading) {
       const row = await ORDERS.get(reading, reading.query.order ?? '')
       const order = row && (await chainOrderOf(reading, row))
-      if (!order) return { made: row?.pg ?? 0 }
+      const dispatched = row ? await dispatchedFor(reading, row.id) : []
+      const isInHand = dispatched.some(
+        ({ st, done, inDone }) => !inDone && (WORK_ORDER_STATES[st].open || done > 0),
+      )
+      if (!order) return { made: row?.pg ?? 0, work: isInHand ? 'production' : undefined }
       let { items } = order
-      for (const { done, receipt, item } of await dispatchedFor(reading, order.order_no))
+      for (const { done, receipt, item } of dispatched)
         items = withMade(items, Math.max(0, done - (receipt?.qty ?? 0)), item)
-      return { made: madeShare(items) }
+      const chained = (await CHAIN_WORK.all(reading, { of: order.id })).filter(
+        ({ status }) => WO_STATES[status].open,
+      )
+      const isBegun = chained.some(({ issued, status }) => issued || status !== WO.waiting)
+      const work = isInHand ? 'production' : isBegun ? 'chain' : chained.length ? 'idle' : undefined
+      return { made: madeShare(items), work }
     },
   },
 

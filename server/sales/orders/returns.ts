@@ -86,7 +86,7 @@ whoHasGoods({
     const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true
-    let paid = 0
+    let cost = { paid: 0, share: 0 }
     if (returned) {
       const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
@@ -95,7 +95,7 @@ whoHasGoods({
       await SHIPMENTS.put(change, { ...after, back: all })
       const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
       isBilled = billed > 0
-      paid = await takeBackCost(change, shipment, { qty, billed })
+      cost = await takeBackCost(change, shipment, { qty, billed })
       await noteReturned(change, shipment, billed)
     }
     const source = order || no
@@ -113,10 +113,12 @@ whoHasGoods({
     await notifyThoseWho(change, SELLING, '↩ 客户退货，请与客户确认返修、补发或退款', goods, '订单', order)
     // What was made for the order has no cost in the store: the order bears that until its bill.
     const isMade = shipment.served?.unmade === 0
-    const goodsBack = { sku, wh, loc, unit, qty, paid: paid || (isMade ? 0 : undefined) }
+    const goodsBack = { sku, wh, loc, unit, qty, paid: cost.paid || (isMade ? 0 : undefined) }
     const { lines } = await bookStock(change, [goodsBack], {
       as: 'sale',
       by,
+      order,
+      share: cost.share,
       rel: `客户退货 ${source} · ${cus}`,
       record: batchedFor(shipment),
       undo: `return ${no}`,
@@ -163,8 +165,8 @@ async function noteReturned(
 }
 
 /**
- * What so much of a shipment had cost in the stock, and its billed part in production, when it was sold. The invoice of its
- * material may still change that.
+ * What so much of a shipment had cost in the stock, and its billed part in production, when it was sold: that is the `share` of
+ * all that was sold of its order. The invoice of its material may still change both.
  */
 async function takeBackCost(
   change: InCompany,
@@ -175,11 +177,10 @@ async function takeBackCost(
   const own = papers.filter((each) => each.sku === sku && (!paper || each.no === paper))
   const inStock = own.length ? (sum(own, ({ cost }) => cost) / sum(own, (each) => each.qty)) * qty : 0
   const order = served && (await chainOrderOf(change, { id, party }))
-  if (!order) return round(inStock)
+  if (!order || !billed) return { paid: round(inStock), share: 0 }
   const goods = order.items.map((_, item) => (item === served.line ? (served.qty * billed) / qtyN : 0))
-  if (!billed) return round(inStock)
   const share = await shareOfSold(change, order, goods)
-  return round(inStock + toYuan(await soldCostOf(change, id)) * share)
+  return { paid: round(inStock + toYuan(await soldCostOf(change, id)) * share), share }
 }
 
 onUndo('return', async (change, no, papers) => {

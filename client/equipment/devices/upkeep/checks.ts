@@ -148,13 +148,13 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
 const isMine = ({ st, assigneeId }: Repair) => REPAIR_STATES[st].open && assigneeId === myUser().id
 
 function nextSteps(repair: Repair) {
-  const { id, st, byId, assignee } = repair
+  const { id, st, byId } = repair
   const { open, waiting } = REPAIR_STATES[st]
   const [keeps, isOwn] = [may('device.edit'), waiting && byId === myUser().id]
   if (!open || !(keeps || isOwn || isMine(repair))) return undefined
   return links(
-    keeps ? step('指派', () => show('vFixAssign', id), !assignee) : nothing,
-    keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !!assignee) : nothing,
+    keeps ? step('指派', () => show('vFixAssign', id), !!waiting) : nothing,
+    keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !waiting) : nothing,
     keeps || isOwn ? link('撤回', () => withdrawFault(repair)) : nothing,
   )
 }

@@ -12,7 +12,6 @@ import {
   isCustomer,
 } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
-import { ORDER_STATES } from '../../../../api/sales/orders/states'
 import { TEMPLATES } from '../../../approval/forms/records'
 import { actions, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -25,6 +24,7 @@ import { loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { orderTag } from '../../orders/pieces'
 import { contractsSection } from '../contracts/pieces'
 import { dialAddress, documentsSection, KIND_WORD, wan } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
@@ -103,16 +103,17 @@ function ordersSection({ orders }: PartyFile) {
   if (!orders.length) return nothing
   return card(
     `关联订单（${orders.length}）`,
-    rows(orders.slice(0, 5), ({ id, st, prod, qty, amount, del }) =>
-      row({
+    rows(orders.slice(0, 5), (order) => {
+      const { id, prod, qty, amount, del } = order
+      return row({
         title: id,
-        mark: tag(st, ORDER_STATES[st].tone),
+        mark: orderTag(order),
         text: [
           [prod, qty, ...(amount === undefined ? [] : [yuan(amount)])].join(' ｜ '),
           `交期 ${del || '—'}`,
         ],
-      }),
-    ),
+      })
+    }),
   )
 }
 
