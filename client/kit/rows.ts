@@ -156,7 +156,8 @@ export function countedRows<Record>(
   draw: (record: Record) => View,
   none?: string,
   more?: View,
+  key?: RecordKey,
 ): View {
   if (!records.length && !none) return nothing
-  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more)
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more, key)
 }

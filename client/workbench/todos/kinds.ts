@@ -244,7 +244,10 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   follow: {
     colour: 'blue',
-    open: (item) => (item ? show('vEntityDetail', 'customer', item.party) : show('vEntityAdmin', 'customer')),
+    open: (item) =>
+      item
+        ? bringIntoSight(show('vEntityDetail', 'customer', item.party), 'follows')
+        : show('vEntityAdmin', 'customer'),
     text: ({ customer, contact, due }) => [customer, contact, given('约定跟进', due)],
   },
   contract: {

@@ -1,6 +1,6 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { common, sum, toCents } from '../../../api/money'
+import { common, sum } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
 import { dayOf } from '../../base/twins'
 import { boughtWithTax, forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
@@ -16,11 +16,10 @@ import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from
  */
 export async function linesFor(
   change: Posting,
-  { invoice, own: { name: who, ids }, purpose, payment }: Proposed,
+  { invoice, cents: total, own: { name: who, ids }, purpose, pays, ahead }: Proposed,
 ): Promise<VoucherLine[]> {
   const { held, on, isPaid } = purpose
-  const { pays, ahead } = payment
-  const [total, tax] = [toCents(invoice.total), taxOf(invoice, purpose)]
+  const tax = taxOf(invoice, purpose)
   const before = isPaid ? total : costOf(held)
   const cents = total - tax - before
   const owed = total - before - pays - (ahead?.cents ?? 0)

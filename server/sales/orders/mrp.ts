@@ -31,6 +31,7 @@ import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
 import { whenOrdered } from '../../purchasing/requested'
 import { usableLevels } from '../../warehouse/levels'
 import { materialsByCode } from '../../warehouse/materials'
+import { onGoodsIn } from '../../warehouse/telling'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { needsOf, PRODUCT_BILLS } from './product-bills'
@@ -160,13 +161,15 @@ async function shortForOrders(reading: InCompany) {
   return rows.filter(isShort)
 }
 
-// The buyers have done what they were told of once nothing lacks any more, by whichever book they have ordered it.
-whenOrdered(async (change) => {
+/** Once the orders lack nothing any more, for whatever reason, the buyers have done what they were told of. */
+export async function endShortage(change: InCompany) {
   const [told] =
     await change.sql`select id from notices where company = ${change.session.company} and is_read = 0
     and kind = ${'缺料' satisfies NoticeKind} and record = ${ORDERS_LACK} limit 1`
   if (told && !(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
-})
+}
+whenOrdered(endShortage)
+onGoodsIn(endShortage)
 
 /** An order to each supplier of the materials, and one without a supplier for the rest. */
 async function placeOrders(change: Acting, short: readonly MaterialRow[]) {

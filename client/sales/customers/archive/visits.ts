@@ -79,6 +79,7 @@ export function followsSection({ party, follows }: PartyFile) {
     ({ by, at, txt }) => row({ title: by, end: shortTime(at).replace(/^0/, ''), text: txt }),
     '暂无跟进记录',
     link('＋ 添加跟进', () => followAdd(party.id)),
+    'follows',
   )
 }
 
