@@ -41,7 +41,9 @@ export async function reprice(
     const [gain, isOwn] = [gainOf(paper), more.has(id) || never.includes(id)]
     const got = records.get(record) ?? { cost: 0, more: 0 }
     let own = more.get(id) ?? 0
-    if (!isOwn && !priced) own = Math.round(gainBy(now, moved) - gainBy(was, moved))
+    // What was used before anything else had come was of these goods, which are entered anew.
+    const isUnknown = never.length > 0 && now.cents <= 0 && !now.last
+    if (!isOwn && !priced) own = isUnknown ? 0 : Math.round(gainBy(now, moved) - gainBy(was, moved))
     else if (!isOwn && moved > 0 && record && reason !== 'purchase') {
       // What comes back from a record brings back its share of what that has got.
       if (!got.isWhole) got.cost += await gotBefore(change, sku, record, first)
