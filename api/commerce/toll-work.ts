@@ -17,7 +17,7 @@ export const NewTollOrder = Type.Object({
   due_date: DayOrNone('交期'),
 })
 /** Running totals, which replace the stored ones. */
-export const TollProgress = Type.Object({
+const TollProgress = Type.Object({
   used_qty: Figure('累计领料数量'),
   out_qty: Figure('累计产出数量'),
   loss_qty: Figure('累计损耗数量'),
