@@ -1,6 +1,6 @@
 /** The page of point checks and faults, and the form of a point check. */
 import { html, nothing } from 'lit-html'
-import type { Repair } from '../../../../api/equipment/devices/records'
+import type { PointCheck, Repair } from '../../../../api/equipment/devices/records'
 import {
   isDue,
   isStopped,
@@ -9,7 +9,7 @@ import {
   ITEM_RESULTS,
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { shortDay } from '../../../../api/times'
+import { dayText, shortDay } from '../../../../api/times'
 import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
@@ -79,6 +79,11 @@ export async function vDevices() {
           ['日期', ({ at }) => shortDay(at)],
           ['项数', ({ items }) => items, 'n'],
           ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing], 'state'],
+          checks.rows.some(mayWithdraw) && [
+            '操作',
+            (check) => (mayWithdraw(check) ? link('撤回', () => withdrawCheck(check)) : nothing),
+            'acts',
+          ],
         ],
         { none: '暂无点检记录' },
       ),
@@ -158,6 +163,16 @@ function nextSteps(repair: Repair) {
     keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !waiting) : nothing,
     keeps || isOwn ? link('撤回', () => withdrawFault(repair)) : nothing,
   )
+}
+
+/** What found a fault is taken back with its repair. */
+const mayWithdraw = ({ result, before, byId, at }: PointCheck) =>
+  result === '合格' && before && (may('device.edit') || (byId === myUser().id && at === dayText()))
+
+async function withdrawCheck(check: PointCheck) {
+  const { id } = check
+  if (await ask(`撤回 ${id} ${deviceName(check)} 的点检？\n点错设备时，撤回后设备仍为待点检`))
+    await act(apiPost('/device/check/undo', { id }), `${id} 已撤回`)
 }
 
 async function withdrawFault(repair: Repair) {
