@@ -59,6 +59,7 @@ export const INNER_VIEWS = {
   purchase: 'vPurchase',
   invledger: 'vInvoiceLedger',
   officeassets: 'vOfficeAssets',
+  logi: 'vLogiHome',
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',
