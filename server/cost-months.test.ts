@@ -28,8 +28,9 @@ const LATE = {
   'all of it is known': ['invoices', 'purchase', 'material'],
   'the prices in 采购付款 are put right, and paid': ['hub'],
   'the piece rates are put right': ['rates'],
+  'the prices typed on the floor are put right': ['floor'],
 } as const
-type Late = readonly ('invoices' | 'purchase' | 'material' | 'unpriced' | 'hub' | 'rates')[]
+type Late = readonly ('invoices' | 'purchase' | 'material' | 'unpriced' | 'hub' | 'rates' | 'floor')[]
 
 const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
 const INPUT = { sku: '', kind: '原料', name: '螺丝', qty: 1, unit: '个', basis: 'batch' }
@@ -172,6 +173,19 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
   const move = (as: Movement['as'], sku: string, qty: number, rel: string) =>
     inside((change) => bookStock(change, [{ sku, wh: 'WH-01', qty }], { as, rel }))
 
+  /** Somebody on the floor has taken goods in, and said what they had cost. */
+  async function noteOnFloor(sku: string, qty: number) {
+    const price = 19 + random(4)
+    const typed = errs('floor') ? price * 10 : price
+    const { name: mat_name } = (await inside((change) => stockAt(change, sku, 'WH-01')))!
+    await post('/ops/save', { kind: 'in', mat_name, sku, qty, price: typed, wh: 'WH-01' }, 'staff')
+    const [{ id }] = (await get('/ops/list?pending=1')).list
+    await post('/ops/handle', { id, action: 'pass' })
+    const paper = (await get(`/wms/docs?sku=${sku}`)).list[0].id
+    if (typed !== price)
+      waiting.push(() => post('/wms/doc/price', { id: paper, was: { price: typed }, now: { price } }))
+  }
+
   const steps: Record<string, (own: (typeof orders)[0], sku: string, qty: number) => Promise<unknown>> = {
     async pick({ no }, sku, qty) {
       await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty, by: '' })
@@ -196,7 +210,10 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
       own.sent += qty
     },
     takeOut: (_, sku, qty) => post('/wms/doc/book', { ...paper, kind: '出库', sku, qty }),
-    bringIn: (_, sku, qty) => post('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
+    bringIn: (_, sku, qty) =>
+      late.includes('floor')
+        ? noteOnFloor(sku, qty)
+        : post('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
     async count(_, sku, qty) {
       const { qty: sys } = (await inside((change) => stockAt(change, sku, 'WH-01')))!
       const real = Math.max(0, sys + (qty % 2 ? 1 : -1))
@@ -253,6 +270,7 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     (name) => (name !== 'work' || routes.length) && !late.includes(untold[name as keyof typeof untold]),
   )
   for (const own of routes.length ? orders : []) for (const qty of [1, 2]) await steps.work!(own, '', qty)
+  if (late.includes('floor')) await noteOnFloor(goods[0]!, 30)
   for (const from of atHub.keys()) await buyAtHub(from, goods[from]!, 40, 22)
   for (const { no } of orders)
     for (const sku of goods) await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty: 4, by: '' })

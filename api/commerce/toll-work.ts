@@ -17,12 +17,14 @@ export const NewTollOrder = Type.Object({
   due_date: DayOrNone('交期'),
 })
 /** Running totals, which replace the stored ones. */
-export const TollProgress = Type.Object({
+const TollProgress = Type.Object({
   used_qty: Figure('累计领料数量'),
   out_qty: Figure('累计产出数量'),
   loss_qty: Figure('累计损耗数量'),
   status: OneOf<TollStatus>('状态', Object.keys(TOLL_STATES) as TollStatus[]),
 })
+/** A price that was mistyped is put right as well. */
+export const TollEdit = Type.Object({ ...TollProgress.properties, price: NewTollOrder.properties.price })
 /** A customer with a record goes by its present name. */
 export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof TollProgress> {
   id: number
@@ -57,7 +59,7 @@ export interface TollWorkApi {
   'GET /oem/stats': { data: TollStats }
   'GET /oem/orders': { data: TollOrder[] }
   'POST /oem/orders': { body: Static<typeof NewTollOrder>; data: { order_no: string } }
-  'POST /oem/orders/update': { body: Editing<ById, Static<typeof TollProgress>>; data: null }
+  'POST /oem/orders/update': { body: Editing<ById, Static<typeof TollEdit>>; data: null }
   'POST /oem/orders/del': { body: ById; data: null }
   'GET /oem/unbilled': { data: UnbilledToll }
   /** Each order becomes a receivable, booked in the month in which its work was done. */

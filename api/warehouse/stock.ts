@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ById, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
+import { Adding, type ById, type Editing, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 
 /** What one warehouse holds of one material or product. */
 export interface StockRow {
@@ -66,7 +66,10 @@ export interface StockDocument {
   st: string
   /** It can be taken back, as when its quantity was mistyped. */
   undoable?: true
+  /** What one was priced at when it came in by hand. Only for who may see prices. */
+  price?: number
 }
+export const DocumentPrice = Type.Object({ price: Figure('单价') })
 
 export const Booking = Type.Object({
   kind: OneOf('类型', ['入库', '出库', '调拨']),
@@ -117,6 +120,8 @@ export interface DocumentsApi {
   'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
   /** Takes back what a document has moved. The record for which it moved follows. */
   'POST /wms/doc/undo': { body: ById; data: null }
+  /** The price was mistyped. What came in at it has cost the right one, also where it was used since. */
+  'POST /wms/doc/price': { body: Editing<ById, Static<typeof DocumentPrice>>; data: null }
   /** Takes a `DocumentQuery`. */
   'GET /wms/docs': { data: DocumentPage }
   /** How many documents there are, today's inbound and outbound ones, and the newest of today's. */

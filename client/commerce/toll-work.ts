@@ -5,7 +5,7 @@ import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { foldedName } from '../../api/names'
 import { dayText } from '../../api/times'
-import { adding, button, ways } from '../kit/buttons'
+import { adding, button, link, ways } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { askText, askWhich } from '../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../kit/figures'
@@ -109,7 +109,10 @@ function orderRow(order: TollOrder, reload: () => unknown) {
           class="toll-loss"
           >（${loss}）</span
         >`,
-      dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
+      [
+        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order, reload)) : `加工费 ¥${fee}`,
+        due_date && ` · 交期 ${due_date}`,
+      ],
     ],
     buttons: may('oem.edit') && [
       button('登记加工', () => noteProgress(order, reload), done && !unbilled ? 'small' : 'small main'),
@@ -172,6 +175,12 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
     done: ({ order_no }) => `已创建：${order_no}`,
     next,
   })
+}
+
+async function correctPrice({ id, price: was }: TollOrder, next: () => unknown) {
+  const price = await askNumber('加工单价录错了？请输入正确的单价（元/件）', was)
+  if (price === null) return
+  await saveAndShow(apiPost('/oem/orders/update', { id, ...editOf({ price: was }, { price }) }), next)
 }
 
 /** The answers replace the order's totals, so they are asked beside those that stand there now. */

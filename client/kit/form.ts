@@ -53,6 +53,8 @@ export interface Form<F extends Fields> {
   /** What stands there now, complete or not. */
   readonly draft: Draft<F>
   set(values: Partial<Draft<F>>): void
+  /** As `set`, for what the user has chosen elsewhere on the page: it is kept like what they type. */
+  enter(values: Partial<Draft<F>>): void
   /** After something that its fields are drawn from has changed, such as a list of choices. */
   redraw(): void
   /** Back to how it opened. */
@@ -169,6 +171,10 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     set(values) {
       for (const [name, value] of Object.entries(values)) held[name] = fields[name]!.hold(value)
       redraw()
+    },
+    enter(values) {
+      halfWritten.state = 'typed'
+      self.set(values)
     },
     redraw,
     reset() {

@@ -1,12 +1,8 @@
 /** What several of purchasing's screens draw and do alike. */
 import { html, nothing } from 'lit-html'
-import type { Edit } from '../../api/edits'
-import type { PurchasePrice } from '../../api/purchasing/orders/orders'
 import type { Colour } from '../kit/colours'
-import { askText } from '../kit/dialogs'
 import { locked, note, page, type View } from '../kit/page'
-import { drawPage, redraw } from '../shell/routing'
-import { saved } from '../shell/saving'
+import { drawPage } from '../shell/routing'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
@@ -28,19 +24,6 @@ export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}<
 export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
-
-/** Asks for the right price, and stores the edit of it by `save`. */
-export async function correctPrice(
-  price: number,
-  save: (edit: Edit<PurchasePrice>) => Parameters<typeof saved>[0],
-) {
-  const now = Number(await askText('单价录错了？请输入正确的单价（元）', String(price)))
-  if (now)
-    await saved(save({ was: { price }, now: { price: now } }), {
-      done: '单价已更正，库存、成本和应付随之更正',
-      next: redraw,
-    })
-}
 
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string, ...below: View[]) {

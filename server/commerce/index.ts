@@ -11,7 +11,6 @@ import { catalogue, catalogueTables } from './shop/catalogue'
 import { connections, connectionsTables } from './shop/connections'
 import { couponsTables, marketing } from './shop/marketing'
 import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
-import { shopReturns } from './shop/returns'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
 import { tollBills, tollCheck } from './toll-bills'
@@ -22,7 +21,6 @@ export const commerce: Subsystem<CommerceApi> = {
     shops,
     catalogue,
     shopOrders,
-    shopReturns,
     marketing,
     connections,
     branches,

@@ -81,6 +81,14 @@ test('the fee of toll work is billed once, in the month of the work, whoever typ
   await bill()
   keep(next, { 1122: 20, 6001: -20 })
   await books.expectAlike()
+
+  // The price was mistyped.
+  await post('/oem/orders/update', { id: first, was: { price: 5 }, now: { price: 4 } })
+  await bill()
+  keep(next, { 1122: -20, 6001: 20 })
+  keep(month, { 1122: -80, 6001: 80 })
+  expect(await owed()).toBe(400)
+  await books.expectAlike()
 })
 
 test('an order that was marked as settled without a bill is offered, and billed unless its fee is in the books', async () => {

@@ -1,5 +1,5 @@
 /** Toll orders, and what is left of each customer's material. */
-import { NewTollOrder, type TollOrder, TollProgress, type TollWorkApi } from '../../api/commerce/toll-work'
+import { NewTollOrder, TollEdit, type TollOrder, type TollWorkApi } from '../../api/commerce/toll-work'
 import { groupBy } from '../../api/groups'
 import { BOOKKEEPING } from '../../api/finance/duties'
 import { round, roundedYuan, sum } from '../../api/money'
@@ -123,7 +123,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
 
   'POST /oem/orders/update': {
     right: edit,
-    body: Editing({ id: Id }, TollProgress),
+    body: Editing({ id: Id }, TollEdit),
     async run(change) {
       const { sql, session, body } = change
       const order = found(
@@ -131,7 +131,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
           select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, fee, status, billed, done_day from toll_orders
           where company = ${session.company} and id = ${body.id}`,
       )
-      const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollProgress, order, body)
+      const { id, order_no, price, used_qty, out_qty, loss_qty, status } = edited(TollEdit, order, body)
       const fee = round(price * out_qty)
       const [before, now] = [TOLL_STATES[order.status], TOLL_STATES[status]]
       const isNewlyDone = now.unbilled && !before.unbilled
@@ -139,16 +139,16 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       const isMore = isNewlyDone && out_qty > order.out_qty
       const done_day = before.done && !isMore ? order.done_day : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
-        fee = ${fee}, status = ${status}, done_day = ${done_day}
+        price = ${price}, fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`
       await audit(
         change,
         '登记加工',
-        `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}`,
+        `${order_no} 已领 ${used_qty} 产出 ${out_qty} 损耗 ${loss_qty} ${status}${price === order.price ? '' : ` 单价 ${price}`}`,
       )
       const isCorrected = order.billed > 0 && fee !== order.fee
       if ((isNewlyDone || isCorrected) && fee !== order.billed) {
-        const title = isCorrected ? '🏭 来料加工数量有变，请更正应收' : '🏭 来料加工完成，请登记应收'
+        const title = isCorrected ? '🏭 来料加工费有变，请更正应收' : '🏭 来料加工完成，请登记应收'
         const billed = isCorrected ? `，已登记应收 ${roundedYuan(order.billed)}` : ''
         const text = `${(await presentNames(change))(order)} ${order_no} 加工费 ${roundedYuan(fee)}${billed}`
         await notifyThoseWho(change, BOOKKEEPING, title, text, '加工费', order_no)

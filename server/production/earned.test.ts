@@ -230,6 +230,18 @@ test('nobody loses worked days, or hours, without being named', async () => {
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
 })
 
+test('whoever has a salary on record is named once their pieces are worth more than half of it', async () => {
+  const { post, get, rt } = await newPlant([{}])
+  await post('/hr/emp/enrol')
+  const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  await post('/hr/emp/save', { no, was: { pos, salary: 0 }, now: { pos: '焊工', salary: 6000 } })
+  const named = async () => (await post('/hr/pay/auto', { month: thisMonth(), dept: '全部部门' })).salaried
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
+  expect(await named()).toEqual([])
+  await post('/proc/report', { rt, step: 1, qty: 10_000, by: WORKER })
+  expect(await named()).toEqual(['李小满（¥5,005）'])
+})
+
 test('a piece worker is named for the days on which they came and reported nothing, however often they report', async () => {
   const month = thisMonth()
   const days = daysOfMonth(month).filter(isWorkDay).slice(0, 15)
@@ -262,13 +274,19 @@ test('whoever goes over from pieces to a salary gets both, each for its days, an
   const month = thisMonth()
   const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })
   on('01')
-  const { post, get, rt } = await newPlant([{ outUnit: '箱' }, { name: '装配', rate: 2, outUnit: '个' }])
+  const steps = [
+    { outUnit: '箱' },
+    { name: '装配', rate: 2, outUnit: '个' },
+    { name: '搬运', rate: 0, unpaid: true },
+  ]
+  const { post, get, rt } = await newPlant(steps)
   await post('/hr/emp/enrol')
   const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
   await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
   on('09')
   await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
   await post('/proc/report', { rt, step: 2, qty: 400, by: WORKER })
+  await post('/proc/report', { rt, step: 3, qty: 400, by: WORKER })
   on('12')
   await post('/hr/emp/save', { no, was: { pos: '操作工', salary: 0 }, now: { pos: '计划员', salary: 6000 } })
   await post('/proc/report', { rt, step: 2, qty: 100, by: WORKER })

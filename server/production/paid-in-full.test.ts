@@ -1,12 +1,13 @@
 /** However work is set up, reported and paid, its month equals what a plain page gives. */
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { round } from '../../api/money'
-import { thisMonth } from '../../api/times'
+import { dayText, instantOf, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
 
 const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
 let companies = 9900
 const COLLEAGUE = { id: 'u2', name: '陈国梁' }
 type Plant = Awaited<ReturnType<typeof openPlant>>
@@ -58,6 +59,16 @@ const JOBS: Record<string, (plant: Plant) => Promise<Job>> = {
     return { no, op: await add(plant, no, 90) }
   },
   业务全链路: ({ chain }) => chain(),
+  async 来料加工({ post }) {
+    const dates = { in_date: null, due_date: null }
+    await post('/oem/orders', { customer: '远山', material: '钢材', in_qty: 100, price: 3, ...dates })
+    return { no: '' }
+  },
+  async 返工(plant) {
+    const no = await plant.dispatch('货架', 100)
+    await plant.post('/proc/report', { rt: plant.rt, step: 1, qty: 100, hours: 1, wo: no, by: COLLEAGUE })
+    return { no }
+  },
 }
 
 type Report = (plant: Plant, job: Job, qty: number, hours: number) => Promise<unknown>
@@ -93,7 +104,7 @@ const ROADS: Record<string, Report> = {
 }
 
 const ON_OPERATION = ['生产报工', '工单工序']
-const WITHOUT_OPERATION = ['没有工单', '工单没有工序', '业务全链路']
+const WITHOUT_OPERATION = ['没有工单', '工单没有工序', '业务全链路', '来料加工', '返工']
 const PAYS = Object.keys(PAY) as (keyof typeof PAY)[]
 const TABLE = Object.keys(JOBS).flatMap((job, first) => {
   const roads = Object.keys(ROADS).filter(
@@ -101,18 +112,24 @@ const TABLE = Object.keys(JOBS).flatMap((job, first) => {
   )
   // Each with piece pay, and with one more way of pay in turn.
   return roads.flatMap((road, at) =>
-    [...new Set([PAYS[0]!, PAYS[(first + at) % PAYS.length]!])].map((pay) => [job, road, pay] as const),
+    [...new Set([PAYS[0]!, PAYS[(first + at) % PAYS.length]!])].map(
+      (pay, place) => [job, road, pay, (first + at + place) % 2 ? '夜班' : '白班'] as const,
+    ),
   )
 })
 
-test.each(TABLE)('%s, by %s, %s', async (job, road, pay) => {
+test.each(TABLE)('%s, by %s, %s, %s', async (job, road, pay, shift) => {
   const [step, wageOf] = PAY[pay]
   const plant = await openPlant(app, ++companies, '货架', [step])
   const { post, get, order } = plant
   await post('/hr/emp/enrol')
   const made = await JOBS[job]!(plant)
   const hours = pay === '实际工时' ? [3, 2] : [0, 0]
+  const at = (time: string, days = 0) =>
+    shift === '夜班' && vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${dayText(days)} ${time}`) })
+  at('23:40')
   await ROADS[road]!(plant, made, 70, hours[0]!)
+  at('00:20', 1)
   // More than the order lacks. An operation that has ended takes no more.
   const ops: WorkOrder['ops'] = made.op ? (await order(made.no)).ops : []
   const hasEnded = ops.some(({ id, st }) => id === made.op && st === '已完成')

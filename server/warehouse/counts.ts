@@ -26,7 +26,7 @@ import { askIfCorrected, enteredCount, noteMistake } from './corrected'
 import { freeAtLine } from './line-store'
 import { addDocument } from './document-log'
 import { type Booked, bookStock } from './stock'
-import { stockAt } from './stock-rows'
+import { stockAt, stockRowOf } from './stock-rows'
 import { everHeld } from './values'
 import { keepersOf, warehouseOf, WAREHOUSES } from './warehouses'
 
@@ -218,8 +218,10 @@ async function approversOf(reading: InCompany, { byId, filedBy }: StockCount) {
 async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
   const moved = []
   for (const { sku, wh, sys } of diffs) {
-    const row = (await stockAt(change, sku, wh)) ?? refuse(`该仓库没有物料 ${sku}`)
-    if (row.qty !== sys) moved.push(`${row.name} ${sys} → ${row.qty} ${row.unit}`)
+    const known = (await stockAt(change, sku, wh)) ?? (await stockRowOf(change, sku))
+    const row = known ?? refuse(`该仓库没有物料 ${sku}`)
+    const qty = row.wh === wh ? row.qty : 0
+    if (qty !== sys) moved.push(`${row.name} ${sys} → ${qty} ${row.unit}`)
   }
   if (moved.length)
     refuse(`盘点期间库存有变动，系统数量已更新，请核对实盘数后重新提交：\n${moved.join('\n')}`)

@@ -1,19 +1,26 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
+import { round, yuan } from '../../api/money'
+import { ById, Editing } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import {
   type Booking,
+  DocumentPrice,
   type DocumentsApi,
   type Moved,
   NewBooking,
   type StockDocument,
 } from '../../api/warehouse/stock'
+import type { Caller } from '../base/caller'
+import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
+import { correctCosts } from '../finance/ledger/later-costs'
 import { levelOf } from './levels'
 import { freeAtLine } from './line-store'
+import type { Costing } from './papers'
 import { VENDORS } from './vendors'
 import { addDocument, documentNumber } from './document-log'
 import { bookStock } from './stock'
@@ -44,13 +51,29 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
     },
   },
 
+  'POST /wms/doc/price': {
+    right: { ...edit, prices: true },
+    body: Editing(ById.properties, DocumentPrice),
+    async run(change) {
+      const { sql, session, body } = change
+      const [paper] = await sql<Columns>`
+        select * from stock_docs where company = ${session.company} and id = ${body.id}`
+      const { id, no, sku, mat, qty, cost } = paper ?? refuse('单据不存在')
+      const was = typedPrice(paper!) ?? refuse('这张单据没有手填的单价')
+      const { price } = edited(DocumentPrice, { price: was }, body)
+      const more = new Map([[id, Math.round((price * qty - cost) * 100)]])
+      await correctCosts(change, { sku, more, summary: `更正单价 ${no} ${mat}` })
+      await audit(change, '更正入库单价', `${no} ${mat} ${yuan(was)} → ${yuan(price)}`)
+    },
+  },
+
   // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
   'GET /wms/docs': {
     right: read,
     async run(reading) {
+      const { sql, session } = reading
+      const { company } = session
       const {
-        sql,
-        session: { company },
         query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
       } = reading
       const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
@@ -60,17 +83,17 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
           select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
         const [all] =
           await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
-        return { list: rows.map(documentOf), total: all!.total }
+        return { list: rows.map(documentFor(session)), total: all!.total }
       }
       if (vid !== undefined) {
         const rows = await sql<Columns & Total>`select *, (
             select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
           from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
           order by id desc limit ${most}`
-        return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+        return { list: rows.map(documentFor(session)), total: rows[0]?.total ?? 0 }
       }
       const page = (rows: Columns[], total: number) => ({
-        list: rows.map(documentOf),
+        list: rows.map(documentFor(session)),
         total: rows.length && total,
       })
       // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
@@ -107,7 +130,8 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
 
   'GET /wms/docs/today': {
     right: read,
-    async run({ sql, session: { company } }) {
+    async run({ sql, session }) {
+      const { company } = session
       const today = dayText()
       const [all] = await sql<Total>`
         select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
@@ -117,7 +141,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const newest = await sql<Columns>`
         select * from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ('入库', '出库', '调拨')
         order by at desc, id desc limit 10`
-      return { ...all!, ...counts!, newest: newest.map(documentOf) }
+      return { ...all!, ...counts!, newest: newest.map(documentFor(session)) }
     },
   },
 
@@ -177,9 +201,32 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
 onUndo('hand', (change, _, papers) => moveBack(change, papers, { as: 'hand', vid: papers[0].vid }))
 
 type Total = { total: number }
-type Columns = Omit<StockDocument, 'by'> & { handler: string; undo: string }
+type Columns = Omit<StockDocument, 'by' | 'undoable' | 'price'> &
+  Pick<Costing, 'reason' | 'priced' | 'moved' | 'cost' | 'undo'> & { handler: string }
 
-function documentOf({ handler: by, undo, ...row }: Columns): StockDocument {
-  const { id, no, kind, mat, sku, qty, unit, loc, wh, rel, at, st } = row
-  return { id, no, kind, mat, sku, qty, unit, loc, wh, by, rel, at, st, undoable: undo ? true : undefined }
-}
+const documentFor =
+  ({ seesPrices }: Pick<Caller, 'seesPrices'>) =>
+  ({ handler: by, undo, ...row }: Columns): StockDocument => {
+    const { id, no, kind, mat, sku, qty, unit, loc, wh, rel, at, st } = row
+    const price = seesPrices ? typedPrice(row) : undefined
+    return {
+      id,
+      no,
+      kind,
+      mat,
+      sku,
+      qty,
+      unit,
+      loc,
+      wh,
+      by,
+      rel,
+      at,
+      st,
+      undoable: undo ? true : undefined,
+      price,
+    }
+  }
+
+const typedPrice = ({ reason, priced, moved, cost, qty }: Omit<Columns, 'handler' | 'undo'>) =>
+  reason === 'hand' && priced === 'own' && moved > 0 ? round(cost / qty, 4) : undefined

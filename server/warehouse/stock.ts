@@ -145,7 +145,7 @@ export interface Booked {
 }
 
 export interface Booker extends InCompany {
-  session: Pick<Caller, 'company' | 'user' | 'name'>
+  session: Pick<Caller, 'company' | 'user' | 'name'> & Partial<Caller>
   entry?: Entry
 }
 
@@ -283,7 +283,7 @@ async function bookLine(
       refuse((short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`) + spoiltNote(expired, unit))
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, converted: 0 }
+  if (!before && line.qty < 0) return { row: undefined, moved: 0, converted: 0 }
 
   const row = {
     ...(before ?? (await freshRow(change, line, oldest))),

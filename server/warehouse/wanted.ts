@@ -63,22 +63,19 @@ export const wanted: Endpoints<WantedApi> = {
       const found = await Promise.all(
         orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
       )
-      return found.flat().filter(({ way }) => way !== '发货' || !isOutwork(text))
+      return found.flat()
     },
   },
 
   'GET /wms/sent': {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
-      const { goods, named, text } = await asked(reading)
+      const { goods, named } = await asked(reading)
       const found = await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
-      return found.flat().filter(({ way }) => way !== '退货' || !isOutwork(text))
+      return found.flat()
     },
   },
 }
-
-/** Parts go out to be painted, and come back: no customer gets them, whichever order the paper names. */
-const isOutwork = (text: string) => /委外|外协|外发|外加工|委托加工/.test(text)
 
 async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
   const { sku = '', text = '' } = reading.query

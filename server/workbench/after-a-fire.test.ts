@@ -38,8 +38,8 @@ test('an order whose goods were written off is no longer to be sent, but to be m
   }
   // What is left goes to the order that is due first.
   expect(await states()).toMatchObject([
-    { ready: true, missing: 0, makeable: false },
-    { ready: true, missing: 50, makeable: true },
+    { ready: true, missing: [], makeable: false },
+    { ready: true, missing: [{ qty: 50 }], makeable: true },
   ])
   expect(await unread('业务员')).toEqual([
     expect.stringMatching(/^⚠️ 订单的货不够了：SO-\d+-\d+ 青禾学校 · 餐椅 50 把 已不在库，请重新安排生产$/),

@@ -1,7 +1,7 @@
 /** A seller finds an order's goods wherever they lie, and replaces what came back cracked. */
 import { expect, test } from 'vitest'
 import { material } from '../../server/testing/materials'
-import { openHouse, press, sees, tapInSheet } from '../browser'
+import { openHouse, press, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -73,10 +73,25 @@ test('goods that a customer has ordered come into the store they are sold from, 
   await press(page, '多仓库管理')
   await press(page, '库存盘点')
   await page.getByLabel('门锁 实盘数量').fill('600')
-  await sees(page, '要卖给客户的成品不在这里盘盈，请入到「成品仓」')
-  await press(page, '开入库单')
-  await page.getByLabel('物料').selectOption({ index: 1 })
-  const store = page.getByLabel('选择仓库').locator('option:checked')
+  await press(page, '提交盘点单')
+  await press(page, '盘到「成品仓」')
+  await press(page, '确定')
+  await sees(page, /盘点单已提交：\S+\s*成品仓/)
+  await press(page, '知道了')
+  await press(page, '通过')
+  await press(page, '确定')
+  await sees(page, '已通过，库存已调整')
+  const { list } = await owner.send('GET /stock/list')
+  expect(list).toMatchObject([
+    { wh: '原料仓', qty: 0 },
+    { wh: '成品仓', qty: 600 },
+  ])
+
+  const papers = await owner.open('go=wms')
+  await tap(papers, '出入库管理')
+  await tap(papers, '📥 入库单')
+  await papers.getByLabel('物料').first().selectOption({ index: 1 })
+  const store = papers.getByLabel('选择仓库').locator('option:checked')
   await expect.poll(() => store.innerText()).toBe('成品仓（WH-02）')
 
   const plan = { rt: '', qty: 100, unit: '把', machine: '', team: '', plan: '', due: '' }

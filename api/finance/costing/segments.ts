@@ -63,6 +63,8 @@ export interface Flow {
   segs: Segment[]
   step_count: number
   checkpoint_count: number
+  /** The log's number of the newest report, where the caller may take it back. */
+  undo?: string
 }
 
 export interface FlowCosts {

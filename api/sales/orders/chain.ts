@@ -1,6 +1,7 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
+import type { Amount } from '../../warehouse/units'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { ChainOrderStatus, ChainWorkStatus, Kept } from './states'
 
@@ -100,14 +101,16 @@ export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'credited' | 'b
 export interface ListedOrder extends OrderSummary {
   /** Something of it has no work order yet. */
   makeable: boolean
+  /** It is made by production's own work orders, not by the chain's. */
+  dispatched: boolean
   /** Goods of it can be delivered. */
   ready: boolean
   /** Goods of it have left, and are to be billed. */
   unbilled: boolean
-  /** How much is still to be made, all lines together. */
-  missing: number
+  /** How much is still to be made. */
+  missing: Amount[]
   /** How much came back after its bill, and has neither been replaced nor taken off the bill. */
-  back: number
+  back: Amount[]
 }
 
 interface Trade {
@@ -159,6 +162,8 @@ export const Delivery = Adding(
     close: Type.Optional(Type.Boolean()),
     /** The store that gives the goods first. Without it, only 成品仓 does, and where they came in. */
     wh: Type.Optional(Text('发货仓库', 20)),
+    /** What lies in yet another store stays there, and is made anew. */
+    anew: Type.Optional(Type.Boolean()),
     confirmed: Type.Optional(Type.Boolean()),
   }),
 )
@@ -229,7 +234,7 @@ export interface ChainOrdersApi {
   /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: number } & Partial<Question>
+    data: { amount: number; again?: Amount[] } & Partial<Question>
   }
 }
 

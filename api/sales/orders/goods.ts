@@ -14,11 +14,16 @@ export const partOfLine = (goods: readonly Fitting[], line: number) =>
 
 /** Where goods lie that can't leave, and why. */
 export function keptText(goods: readonly Fitting[]) {
-  const alike = groupBy(
+  const reasons = groupBy(
     goods.filter(({ kept }) => kept),
-    ({ store, sku, kept }) => `${store} ${sku} ${kept}`,
+    ({ kept }) => KEPT[kept!],
   )
-  return [...alike.values()].map((same) => `${lyingText(same)}，${KEPT[same[0]!.kept!]}`).join('\n')
+  return [...reasons]
+    .map(([why, own]) => {
+      const alike = groupBy(own, ({ store, sku }) => `${store} ${sku}`)
+      return `${[...alike.values()].map(lyingText).join('、')}，${why}`
+    })
+    .join('\n')
 }
 
 function lyingText(same: readonly Fitting[]) {

@@ -96,7 +96,7 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
           { next, refused: next },
         ),
       ),
-      ORDER_STATES[status].cancelled ? nothing : button('部分退货', () => takeBack(order, next), 'small'),
+      ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order, next), 'small'),
     ]),
   })
 }

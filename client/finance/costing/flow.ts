@@ -8,12 +8,13 @@ import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costi
 import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
-import { callout, card, empty, note, page } from '../../kit/page'
+import { callout, card, empty, note, page, type View } from '../../kit/page'
 import { FULL_COST } from '../../production/orders/pieces'
 import { begunBy, ifMay, may } from '../../shell/may'
-import { apiGet } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
+import { takeBack } from '../../shell/taking-back'
 import { consumeOnlyTag, line, stepRating } from './pieces'
 import { reportSegment } from './segment-report'
 
@@ -37,15 +38,22 @@ export function vOpFlow(wo_no: string) {
       ),
     load: () =>
       together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
-    content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
+    content([{ wo, segs, step_count, checkpoint_count, undo }, costs], { reload }) {
       sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} ${wo.unit}`
       const waiting = segs.filter(isWaiting).length
+      const last = segs.findLast(({ done }) => done)
+      const mistyped =
+        undo && may('mes.edit')
+          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), reload, `段${last?.seg_no}的报工`)
+          : nothing
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
           wo.unit,
           costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
           () => reportSegment(wo, segment, costs?.cfg.energy_price, reload),
+          // Once it has been inspected, that comes first.
+          segment === last && (isWaiting(segment) || !segment.good_qty) ? mistyped : nothing,
         ),
       )
       return [
@@ -89,7 +97,13 @@ function costFigures(costs: FlowCosts) {
   ]
 }
 
-function segmentCard(segment: Segment, made: string, cost: SegmentCost | undefined, report: () => void) {
+function segmentCard(
+  segment: Segment,
+  made: string,
+  cost: SegmentCost | undefined,
+  report: () => void,
+  undo: View,
+) {
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
   const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
@@ -99,7 +113,7 @@ function segmentCard(segment: Segment, made: string, cost: SegmentCost | undefin
     </h2>
     <div>${steps.map((step, at) => stepLine(step, at, steps, made))}</div>
     ${cost ? costBox(steps, made, cost) : nothing}
-    ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)}`) : nothing}
+    ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)} ${undo}`) : nothing}
     ${dueAction(segment, made, report)}
   </section>`
 }

@@ -45,9 +45,9 @@ export async function vLeave() {
     },
     () => followDates(),
   )
-  /** A leave counts against the years in which its days lie. */
+  /** A leave counts against the years in which its days lie. While one is typed, it is the year 2 or 20 for a moment. */
   const years = () => [
-    ...new Set([entry.draft.from, entry.draft.to].flatMap((day) => (day ? yearOf(day) : []))),
+    ...new Set([entry.draft.from, entry.draft.to].flatMap((day) => (day && day > '1' ? yearOf(day) : []))),
   ]
 
   async function followDates() {

@@ -43,16 +43,11 @@ export async function editSession(centre: Centre, id = 0, after: () => unknown =
   openEditor(centre, users, bookings, session, after)
 }
 
-/** What the sheet holds beside the fields of its form. */
 interface Editing {
   centre: Centre
   people: Person[]
   /** Missing for a new meeting. */
   session?: Session
-  attendees: Set<number>
-  materials: Material[]
-  items: Session['agenda_items']
-  seating: Session['seat_mode']
   query: string
   booking?: Booking
   form: ReturnType<typeof sessionForm>
@@ -69,10 +64,6 @@ function newEditing(
     centre,
     people,
     session,
-    attendees: new Set(session?.attendees.map(({ id }) => id)),
-    materials: [...(session?.materials ?? [])],
-    items: structuredClone(session?.agenda_items ?? []),
-    seating: session?.seat_mode ?? 'free',
     query: '',
     booking: bookings.find(({ id }) => id === session?.booking_id),
     form: sessionForm(session, bookings, ({ booking_id = 0 }) => {
@@ -99,20 +90,17 @@ function linkBooking(editing: Editing, chosen?: Booking) {
   })
 }
 
-function meetingOf({ form, attendees, session, items, seating, materials }: Editing) {
-  const { mtype = '', mform = 'offline', booking_id = 0, start_at, end_at, ...texts } = form.draft
+function meetingOf({ form, session }: Editing) {
+  const { mtype = '', mform = 'offline', booking_id = 0, start_at, end_at, items, ...others } = form.draft
   return structuredClone({
-    ...texts,
+    ...others,
     mtype,
     mform,
     booking_id,
     start_at: start_at.replace('T', ' '),
     end_at: end_at.replace('T', ' '),
-    attendees: [...attendees],
     agenda: session?.agenda ?? '',
     agenda_items: agendaByIds(items),
-    seat_mode: seating,
-    materials,
   })
 }
 
@@ -139,12 +127,12 @@ function openEditor(
 
   const box = sheet(
     session ? '编辑会议' : '发起会议',
-    ({ redraw }) => [
+    () => [
       form.fields('title', 'mtype', 'mform', 'booking_id', 'location', 'online_url', 'start_at', 'end_at'),
-      attendeesEditor(editing, redraw),
-      agendaOf(editing, redraw),
-      editing.booking ? seatingEditor(editing, redraw) : nothing,
-      materialsEditor(editing, redraw),
+      attendeesEditor(editing),
+      agendaOf(editing),
+      editing.booking ? seatingEditor(editing) : nothing,
+      materialsEditor(editing),
       form.fields('note'),
       actionBar(button(session ? '保存修改' : '发起会议', save, 'main')),
     ],
@@ -152,31 +140,34 @@ function openEditor(
   )
 }
 
-function attendeesEditor(editing: Editing, redraw: () => void) {
-  const { people, attendees, query } = editing
+function attendeesEditor(editing: Editing) {
+  const { people, query, form } = editing
+  const attendees = new Set(form.draft.attendees)
   return block(`参会人（${attendees.size} 人）`, [
-    search(query, '搜索姓名', (text) => ((editing.query = text), redraw())),
+    search(query, '搜索姓名', (text) => ((editing.query = text), form.redraw())),
     ticks(
       people.filter(({ name }) => name.includes(query.trim())),
       attendees,
       whereabouts,
-      redraw,
+      () => form.enter({ attendees: [...attendees] }),
       note('没有可选人员'),
     ),
   ])
 }
 
-function agendaOf({ items, people, form, booking, centre }: Editing, redraw: () => void) {
+function agendaOf({ people, form, booking, centre }: Editing) {
+  const { items, start_at: start, end_at: end } = form.draft
+  const redraw = () => form.enter({ items })
   const layout = booking && (centre.rooms.find(({ id }) => id === booking.room_id)?.seat_layout ?? [])
-  return agendaEditor({ items, people, start: form.draft.start_at, end: form.draft.end_at, layout, redraw })
+  return agendaEditor({ items, people, start, end, layout, redraw })
 }
 
-function seatingEditor(editing: Editing, redraw: () => void) {
-  const { seating } = editing
+function seatingEditor({ form }: Editing) {
+  const { seat_mode } = form.draft
   return block('座位安排', [
-    chips(SEATING, seating, (mode) => ((editing.seating = mode), redraw())),
+    chips(SEATING, seat_mode, (chosen) => form.enter({ seat_mode: chosen })),
     note(
-      seating === 'seat'
+      seat_mode === 'seat'
         ? '固定座位：可以按议程给每个人安排座位，签到时提示坐哪'
         : '自由选座：不限座位，到了随便坐',
     ),
@@ -233,13 +224,19 @@ function sessionForm(
         check: (end): string | false => end < editor.draft.start_at && '结束时间不能早于开始时间',
       }),
       note: field.text('备注', { value: session?.note, hint: '选填', max: 1000 }),
+      // The sheet has a part of its own for each of these.
+      attendees: field.custom('参会人', session?.attendees.map(({ id }) => id) ?? [], () => nothing),
+      items: field.custom('会议议程', structuredClone(session?.agenda_items ?? []), () => nothing),
+      seat_mode: field.custom<Session['seat_mode']>('座位安排', session?.seat_mode ?? 'free', () => nothing),
+      materials: field.custom<Material[]>('会议材料', session?.materials ?? [], () => nothing),
     },
     changed,
   )
   return editor
 }
 
-function materialsEditor({ materials }: Editing, redraw: () => void) {
+function materialsEditor({ form }: Editing) {
+  const { materials } = form.draft
   const addMaterial = async () => {
     const [file] = await chooseFiles()
     if (!file) return
@@ -247,15 +244,14 @@ function materialsEditor({ materials }: Editing, redraw: () => void) {
     toast('上传中…')
     const stored = await upload(file)
     if (!stored) return
-    materials.push(stored)
-    redraw()
+    form.enter({ materials: [...form.draft.materials, stored] })
     toast('已上传')
   }
   return block('会议材料', [
     materials.map(({ name, size }, at) =>
       line(
         `📎 ${name} · ${sizeText(size)}`,
-        removeButton(name, () => (materials.splice(at, 1), redraw())),
+        removeButton(name, () => form.enter({ materials: materials.toSpliced(at, 1) })),
       ),
     ),
     button('＋ 上传材料（PDF/Word/Excel/PPT/图片，≤20MB）', addMaterial, 'small'),

@@ -180,23 +180,23 @@ export function permissionLabel(permission: string) {
 
 export function editRole(id: number) {
   const role = ROLES.find((each) => each.id === id)
-  const entry = form({
-    name: field.text('角色名称', {
-      value: role?.name,
-      hint: '如：车间主任',
-      max: 30,
-      required: '请填写角色名称',
-    }),
-    note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
-    // The boxes below show these, and change them.
-    perms: field.custom('权限分配', role?.perms.toSorted() ?? [], () => nothing),
-  })
+  const entry = form(
+    {
+      name: field.text('角色名称', {
+        value: role?.name,
+        hint: '如：车间主任',
+        max: 30,
+        required: '请填写角色名称',
+      }),
+      note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
+      // The boxes below show these, and change them.
+      perms: field.custom('权限分配', role?.perms.toSorted() ?? [], () => nothing),
+    },
+    () => draw(),
+  )
   const everything = PERMISSIONS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
   const ticked = () => new Set(entry.draft.perms.includes('*') ? everything : entry.draft.perms)
-  function tick(perms: Iterable<Permission>) {
-    entry.set({ perms: [...perms].toSorted() })
-    draw()
-  }
+  const tick = (perms: Iterable<Permission>) => entry.enter({ perms: [...perms].toSorted() })
 
   const saveRole = () =>
     entry.submit(async () => {

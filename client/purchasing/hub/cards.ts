@@ -34,23 +34,9 @@ import { offsetForm, refundForm, takeBackRefund } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
-  const {
-    no,
-    sup,
-    createdAt,
-    by,
-    st,
-    items,
-    amount,
-    payable,
-    paid,
-    settled,
-    isFull,
-    transitQty,
-    expectDate,
-  } = order
+  const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
-  const isDue = transitQty > 0 || expectDate <= dayText()
+  const isDue = isExpected(order)
   const { over, placed, says } = HUB_ORDER_STATES[st]
   const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
   // A payment order covers the goods before anybody has paid it.
@@ -89,6 +75,10 @@ export function orderCard(order: Order & Figures) {
     ],
   })
 }
+
+/** Its goods are on their way, or should have come. Until then, the supplier is to send them. */
+export const isExpected = ({ transitQty, expectDate }: Pick<Order & Figures, 'transitQty' | 'expectDate'>) =>
+  transitQty > 0 || expectDate <= dayText()
 
 function deliveryLine({ date, expectDate, isFull, st }: Order & Figures) {
   const dates = `下单 ${date} ｜ 预计到货 ${expectDate}`

@@ -27,9 +27,10 @@ import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { barred, below, correctPrice, hint, pair, stack } from '../pieces'
-import { defective, stockedLines } from './cards'
-import { receiptForm } from './deliveries'
+import { correctPrice } from '../../warehouse/stock/pieces'
+import { barred, below, hint, pair, stack } from '../pieces'
+import { defective, isExpected, stockedLines } from './cards'
+import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
 import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
@@ -50,6 +51,7 @@ export async function vPoDetail(no: string) {
   const { placed } = HUB_ORDER_STATES[order.st]
   const mayCome = placed && lines.some((line) => line.mayCome)
   const isDue = exceeds(payable, paid)
+  const isToSend = mayCome && !isDue && !isExpected({ ...order, ...figures })
   const pay =
     placed &&
     ifMay(
@@ -91,7 +93,13 @@ export async function vPoDetail(no: string) {
             BUYING,
             button('不再到货', () => end(lines, no)),
           ),
-      mayCome ? receive(isDue ? undefined : 'main') : nothing,
+      mayCome ? receive(isDue || isToSend ? undefined : 'main') : nothing,
+      isToSend
+        ? ifMay(
+            BUYING,
+            button('🚚 登记发货', () => shipmentForm(no), 'main'),
+          )
+        : nothing,
       isDue ? pay : nothing,
     ),
   )

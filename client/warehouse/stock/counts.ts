@@ -1,13 +1,13 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
 import { html, nothing } from 'lit-html'
 import { round, signed, sum } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
-import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import { actionBar, button, decision, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
-import { ask, askText, say } from '../../kit/dialogs'
+import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -21,7 +21,7 @@ import { decidesOn, ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, drawPage, here, to } from '../../shell/routing'
+import { backTo, drawPage, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import {
@@ -35,7 +35,8 @@ import {
   type Shelved,
 } from './counting'
 import { amount, firstReceipt, named } from './pieces'
-import { rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
+import { goodsStoreFor } from './wanted'
+import { keyOf, rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
   await ready([STOCK_COUNTS, WSTOCK, WAREHOUSES], loadEmployees())
@@ -62,19 +63,27 @@ export async function vWhCheck() {
   const submit = () =>
     head.submit(async ({ wh, by }) => {
       const entered = shelf(wh).filter(({ real }) => real)
-      const lines = entered.map(({ sku, qty, real }) => ({ sku, sys: qty, real: typedNumber(real) }))
-      await submitCount(
-        { wh, by, lines },
-        {
-          next: () => (forget(entered), refresh()),
-          // The stock may have moved while somebody counted. What was typed stays.
-          async refused() {
-            await here(loadLists(WSTOCK))
-            compareAgain(entered)
-            draw()
+      const goods = await goodsAmong(entered)
+      if (!goods) return
+      for (const [place, own] of groupBy(entered, (held) => goods.get(held) ?? wh)) {
+        const lines = own.map(({ sku, qty, real }) => {
+          // What belongs into another store comes to what lies there.
+          const sys = place === wh ? qty : (stockByKey(keyOf({ sku, wh: place }))?.qty ?? 0)
+          return { sku, sys, real: round(sys - qty + typedNumber(real), 6) }
+        })
+        await submitCount(
+          { wh: place, by, lines },
+          {
+            next: () => (forget(own), refresh()),
+            // The stock may have moved while somebody counted. What was typed stays.
+            async refused() {
+              await here(loadLists(WSTOCK))
+              compareAgain(own)
+              draw()
+            },
           },
-        },
-      )
+        )
+      }
     })
   let query = ''
   const found = (rows: Shelved[]) => {
@@ -112,7 +121,6 @@ export async function vWhCheck() {
             ],
             { none: query ? '没有找到' : empty('该仓库暂无库存', firstReceipt()) },
           ),
-          goodsNote(head.draft.wh),
           keptNote(shelf(head.draft.wh), () => draw()),
         ]),
         actionBar(button('提交盘点单', submit, 'main')),
@@ -122,12 +130,24 @@ export async function vWhCheck() {
   draw()
 }
 
-/** Where goods are found of which the system knows none, they may be finished ones, which are sold from their own stores. */
-function goodsNote(wh = '') {
-  const isNew = shelf(wh).some(({ qty, real }) => !qty && typedNumber(real) > 0)
-  if (!isNew || holdsGoods(whOf(wh))) return nothing
-  const way = link('开入库单', to('vWNewDoc', '入库'))
-  return note(html`要卖给客户的成品不在这里盘盈，请入到「${whOf(GOODS_STORE).name}」 ${way}`)
+/**
+ * Of goods that nobody knew to be there, some may be finished ones, which are sold from their own stores. Answers where these are
+ * counted, and nothing for who goes back to the page.
+ */
+async function goodsAmong(entered: readonly Shelved[]) {
+  const stores = new Map<Shelved, string>()
+  for (const held of entered) {
+    const store = !held.qty && typedNumber(held.real) > 0 ? await goodsStoreFor(held) : undefined
+    if (store) stores.set(held, store)
+  }
+  if (!stores.size) return stores
+  const names = [...stores.keys()].map(({ name }) => name).join('、')
+  const [[held, store]] = [...stores] as [[Shelved, string]]
+  const isGoods = await askWhich(`${names} 是要卖给客户的成品，只能从成品仓发货。盘到哪个仓库？`, [
+    [true, `盘到「${whOf(store).name}」`],
+    [false, `仍盘到「${whOf(held.wh).name}」`],
+  ])
+  return isGoods === false ? new Map<Shelved, string>() : isGoods && stores
 }
 
 function keptNote(rows: Shelved[], cleared: () => unknown) {

@@ -2,9 +2,9 @@
 import { inUnit } from '../../../api/warehouse/units'
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
-import { GOODS_STORE, holdsGoods, isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
@@ -23,7 +23,15 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { MATERIALS } from '../materials/records'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
+import {
+  amount,
+  correctPrice,
+  loadDocuments,
+  movedAmount,
+  named,
+  olderDocuments,
+  documentKindTag,
+} from './pieces'
 import {
   categoryName,
   keyOf,
@@ -35,7 +43,7 @@ import {
   whOf,
   WSTOCK,
 } from './records'
-import { askForOrder, askWhoReturns, isOrdered } from './wanted'
+import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
 import { seenOf } from '../../kit/edits'
 import { askWhich } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
@@ -115,16 +123,17 @@ export async function vWInOut() {
             ['经手', ({ by }) => by],
             ['时间', ({ at }) => shortTime(at)],
             may('wms.edit') &&
-              documents.list.some(({ undoable }) => undoable) && [
+              documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
                 '操作',
-                (each) =>
-                  each.undoable
-                    ? takeBack(
-                        () => apiPost('/wms/doc/undo', { id: each.id }),
-                        redraw,
-                        ` ${each.no} ${goodsOf(each.no)}`,
-                      )
-                    : nothing,
+                ({ id, no, undoable, price }) =>
+                  links(
+                    undoable &&
+                      takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${no} ${goodsOf(no)}`),
+                    price !== undefined &&
+                      link('更正单价', () =>
+                        correctPrice(price, (edit) => apiPost('/wms/doc/price', { id, ...edit })),
+                      ),
+                  ),
               ],
           ],
           { key: ({ no }) => no },
@@ -282,16 +291,13 @@ function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, 
   if (paper.kind === '入库' && stock !== before.stock) void proposeGoodsStore(paper, entry)
 }
 
-/** What production has made, or a customer has ordered, is sold from the stores of finished goods. So it comes in there. */
+/** Finished goods come into the store from which they are sold. */
 async function proposeGoodsStore(paper: Paper, entry: Form<PaperFields>) {
   const { stock, wh } = paper.chosen
-  const row = stockByKey(stock)
-  if (!row || holdsGoods(whOf(row.wh))) return
-  const isSold = row.cat === '成品' || (await isOrdered(row.sku))
+  const store = await goodsStoreFor(stockByKey(stock)!)
   // The user may have gone on meanwhile.
-  if (!isSold || paper.chosen.stock !== stock || paper.chosen.wh !== wh) return
-  const known = WSTOCK.find((each) => each.sku === row.sku && holdsGoods(whOf(each.wh)))
-  followChoices(paper, entry, { ...entry.draft, wh: known?.wh ?? GOODS_STORE })
+  if (!store || paper.chosen.stock !== stock || paper.chosen.wh !== wh) return
+  followChoices(paper, entry, { ...entry.draft, wh: store })
 }
 
 function pickVendor(paper: Paper, entry: Form<PaperFields>, id = '') {

@@ -1,12 +1,15 @@
 /** What several of the warehouse's screens draw alike. */
 import { html, nothing } from 'lit-html'
+import type { Edit } from '../../../api/edits'
 import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
+import { askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
 import { begunBy } from '../../shell/may'
 import { loaded } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { to } from '../../shell/routing'
+import { redraw, to } from '../../shell/routing'
+import { saved } from '../../shell/saving'
 import type { View } from '../../kit/page'
 import '../warehouse.css'
 
@@ -49,4 +52,17 @@ export function olderDocuments(shown: DocumentPage, query: DocumentQuery, draw: 
     shown.list.push(...data.list)
     return draw()
   })
+}
+
+/** Asks for the right price, and stores the edit of it by `save`. */
+export async function correctPrice(
+  price: number,
+  save: (edit: Edit<{ price: number }>) => Parameters<typeof saved>[0],
+) {
+  const now = Number(await askText('单价录错了？请输入正确的单价（元）', String(price)))
+  if (now)
+    await saved(save({ was: { price }, now: { price: now } }), {
+      done: '单价已更正，库存、成本和应付随之更正',
+      next: redraw,
+    })
 }

@@ -1,24 +1,27 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import type { Reply } from '../../../api/contract'
+import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
 import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { askWhich } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
 import { fmt } from '../../kit/figures'
+import { whOf, WSTOCK } from './records'
 
 /** More would hide the question. The order that wants just so many comes first. */
 const SHOWN = 5
 
 /**
  * The order's number, an empty text for none, and nothing when the user goes back to the form. Nobody is asked about the one
- * that `text` names.
+ * that `text` names, unless it is a customer's: what goes out to be painted names that, too, and comes back.
  */
 export async function askForOrder(sku: string, handed: number, text = '') {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
-  if (meant.length === 1) return meant[0]!.no
+  if (meant.length === 1 && meant[0]!.way !== '发货') return meant[0]!.no
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
@@ -27,30 +30,36 @@ export async function askForOrder(sku: string, handed: number, text = '') {
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
       return [no, `${way === '领料' ? '工单' : '发给客户，订单'} ${no} ${whose}${missing}`] as const
     }),
-    ['', '另外的用途'] as const,
+    ['', '另外的用途，如委外加工'] as const,
   ])
 }
 
-/** Whether a customer waits for these goods. */
-export async function isOrdered(sku: string) {
-  const { data = [] } = await here(apiGet(`/wms/wanted?${new URLSearchParams({ sku })}`))
-  return data.some(({ way }) => way === '发货')
+/**
+ * Where goods belong that lie in another kind of store: what production has made, or a customer has ordered, is sold from the
+ * stores of finished goods.
+ */
+export async function goodsStoreFor({ sku, cat, wh }: StockRow) {
+  if (holdsGoods(whOf(wh))) return undefined
+  const { data = [] } =
+    cat === '成品' ? {} : await here(apiGet(`/wms/wanted?${new URLSearchParams({ sku })}`))
+  if (cat !== '成品' && !data.some(({ way }) => way === '发货')) return undefined
+  return WSTOCK.find((row) => row.sku === sku && holdsGoods(whOf(row.wh)))?.wh ?? GOODS_STORE
 }
 
 /**
  * The shipment or the work order from which goods come back, an empty text for other goods, and nothing for the form. Nobody is
- * asked about the one that `text` names.
+ * asked about the work order that `text` names.
  */
 export async function askWhoReturns(sku: string, text = '') {
   const data = await found(apiGet(`/wms/sent?${new URLSearchParams({ sku, text })}`))
   if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
-  if (meant.length === 1) return meant[0]!.no
+  if (meant.length === 1 && meant[0]!.way !== '退货') return meant[0]!.no
   return askWhich('这批货是退回来的吗？', [
     ...[...meant, ...data.filter(({ named }) => !named)]
       .slice(0, SHOWN)
       .map((each) => [each.no, returnText(each)] as const),
-    ['', '不是，另外的货'] as const,
+    ['', '不是，另外的货，如委外加工回来的'] as const,
   ])
 }
 

@@ -6,6 +6,7 @@ import { editOf } from '../../../api/edits'
 import type { Card } from '../../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
 import { callout } from '../../kit/page'
 import { saved } from '../../shell/saving'
 import { toast } from '../../kit/toast'
@@ -18,15 +19,13 @@ export async function editCards(redraw: () => unknown) {
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const { list, default_cards } = reply.data
   const before = structuredClone(list)
-  const cards = list.length ? list : default_cards
-
   const next = async (box: Layer) => {
     box.close()
     await loadDashboard()
     redraw()
   }
   const save = (box: Layer) => {
-    const items = cards.filter(({ name }) => name.trim())
+    const items = entry.draft.cards.filter(({ name }) => name.trim())
     if (!items.length) return toast('至少保留一张卡片', false)
     return saved(apiPost('/ind/cards/save', editOf({ items: before }, { items })), {
       done: ({ count }) => `已保存 ${count} 张`,
@@ -38,47 +37,48 @@ export async function editCards(redraw: () => unknown) {
     await saved(apiPost('/ind/cards/reset'), { done: '已恢复默认', next: () => next(box) })
   }
 
-  sheet('自定义工作台卡片', (box) => {
-    const block = (card: Card, at: number) =>
-      html`<div class="card-block field">
-        <input
-          aria-label="图标"
-          maxlength="16"
-          .value=${live(card.icon)}
-          @input=${(event: Event) => (card.icon = valueOf(event))}
-        />
-        <input
-          aria-label="名称"
-          placeholder="卡片名称"
-          maxlength="20"
-          .value=${live(card.name)}
-          @input=${(event: Event) => (card.name = valueOf(event))}
-        />
-        <select aria-label="入口" @change=${(event: Event) => (card.act = valueOf(event))}>
-          ${choices(card.act).map(
-            ([act, label]) =>
-              html`<option value=${act} .selected=${live(act === card.act)}>${label}</option>`,
-          )}
-        </select>
-        <span>
-          ${moveButtons(cards, at, card.name, box.redraw)}
-          <button class="icon" aria-label="删除" @click=${() => (cards.splice(at, 1), box.redraw())}>
-            ×
-          </button>
-        </span>
-      </div>`
-    const add = () => {
-      cards.push({ icon: '📌', name: '', act: OFFERED_ACTIONS[0][0] })
-      box.redraw()
-    }
-    return html`<p class="note">名称、图标、入口都能改，改完点保存</p>
-      ${DASHBOARD.layout?.length ? callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber') : nothing}
-      ${cards.map(block)}
-      <div class="buttons">
-        ${button('＋ 添加卡片', add, 'small')} ${button('恢复行业默认', () => reset(box), 'small')}
-      </div>
-      ${actionBar(button('保存', () => save(box), 'main'))}`
+  const entry = form({
+    cards: field.custom('名称、图标、入口都能改，改完点保存', list.length ? list : default_cards, cardFields),
   })
+  sheet('自定义工作台卡片', (box) => [
+    DASHBOARD.layout?.length
+      ? callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber')
+      : nothing,
+    entry.fields(),
+    button('恢复行业默认', () => reset(box), 'small'),
+    actionBar(button('保存', () => save(box), 'main')),
+  ])
+}
+
+function cardFields(cards: Card[], change: (next: Card[]) => void) {
+  const set = (at: number, part: Partial<Card>) => change(cards.with(at, { ...cards[at]!, ...part }))
+  const block = (card: Card, at: number) =>
+    html`<div class="card-block field">
+      <input
+        aria-label="图标"
+        maxlength="16"
+        .value=${live(card.icon)}
+        @input=${(event: Event) => set(at, { icon: valueOf(event) })}
+      />
+      <input
+        aria-label="名称"
+        placeholder="卡片名称"
+        maxlength="20"
+        .value=${live(card.name)}
+        @input=${(event: Event) => set(at, { name: valueOf(event) })}
+      />
+      <select aria-label="入口" @change=${(event: Event) => set(at, { act: valueOf(event) })}>
+        ${choices(card.act).map(
+          ([act, label]) => html`<option value=${act} .selected=${live(act === card.act)}>${label}</option>`,
+        )}
+      </select>
+      <span>
+        ${moveButtons(cards, at, card.name, () => change(cards))}
+        <button class="icon" aria-label="删除" @click=${() => change(cards.toSpliced(at, 1))}>×</button>
+      </span>
+    </div>`
+  const add = () => change([...cards, { icon: '📌', name: '', act: OFFERED_ACTIONS[0][0] }])
+  return [cards.map(block), button('＋ 添加卡片', add, 'small')]
 }
 
 /** A card may hold an action that the list doesn't offer; it stays until another is chosen. */

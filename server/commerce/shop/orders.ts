@@ -3,6 +3,7 @@ import type { TodoItems } from '../../../api/workbench/todos'
 import { Type } from '@sinclair/typebox'
 import { isOpen, ORDER_STATES, type OrderStatus, UNLIMITED } from '../../../api/commerce/rules'
 import {
+  GoodsBack,
   type OrderLine,
   OrderStep,
   PickupCode,
@@ -58,7 +59,7 @@ export interface StoredOrder extends ShopOrder {
   consumed: number
 }
 
-export const shopOrders: Endpoints<Omit<ShopOrdersApi, 'POST /shop/order/return'>> = {
+export const shopOrders: Endpoints<ShopOrdersApi> = {
   'GET /shop/stats': {
     right: view,
     async run({ sql, session: { company } }) {
@@ -104,10 +105,8 @@ export const shopOrders: Endpoints<Omit<ShopOrdersApi, 'POST /shop/order/return'
     right: edit,
     body: Editing({ id: Id, confirmed: Type.Optional(Type.Boolean()) }, OrderStep),
     async run(change) {
-      const { sql, session, body } = change
-      const order = found(
-        await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
-      )
+      const { body } = change
+      const order = await orderOf(change)
       const { status } = edited(OrderStep, order, body)
       const missing =
         ORDER_STATES[order.status].cancelled && !ORDER_STATES[status].cancelled
@@ -115,6 +114,48 @@ export const shopOrders: Endpoints<Omit<ShopOrdersApi, 'POST /shop/order/return'
           : ''
       if (missing && !body.confirmed) return { question: `${missing}\n仍要恢复这个订单吗？` }
       await moveOrder(change, order, status)
+    },
+  },
+
+  // Whoever brings back all of it has a cancelled order.
+  'POST /shop/order/return': {
+    right: edit,
+    body: GoodsBack,
+    async stands(change) {
+      const { total } = await orderOf(change)
+      return { total }
+    },
+    async run(change) {
+      const { sql, session, body } = change
+      const order = await orderOf(change)
+      const { cancelled, done } = ORDER_STATES[order.status]
+      if (cancelled) refuse('该订单已取消')
+      const refund = round(body.refund)
+      if (refund > order.total) refuse(`退款不能超过订单金额 ¥${order.total}`)
+
+      const back = new Map(body.lines.map(({ id, qty }) => [id, qty]))
+      const before: OrderLine[] = JSON.parse(order.lines)
+      const kept: OrderLine[] = []
+      const returned: string[] = []
+      for (const line of before) {
+        const more = back.get(line.id) ?? 0
+        if (more > line.qty) refuse(`「${line.name}」只有 ${line.qty} 份，不能退 ${more} 份`)
+        if (more) returned.push(`${line.name}×${more}`)
+        const qty = line.qty - more
+        const held = Math.min(line.held ?? 0, qty)
+        await sql`update shop_products set stock = stock + ${(line.held ?? 0) - held}
+          where company = ${session.company} and id = ${line.id} and stock >= 0`
+        if (qty) kept.push({ ...line, qty, held })
+      }
+      if (returned.length < back.size) refuse('订单里没有这种商品，请刷新后再试')
+      if (!kept.length) refuse('全部退回的，请把订单改为「已取消」')
+
+      const total = round(order.total - refund)
+      const items = `${order.items}（退 ${returned.join('，')}）`
+      await sql`update shop_orders set lines = ${JSON.stringify(kept)}, items = ${items}, total = ${total}
+        where company = ${session.company} and id = ${order.id}`
+      if (done) await lowerTakings(change, saleOf(order), refund)
+      await audit(change, '网店退货', `${order.order_no} ${returned.join('，')} 退款 ¥${refund}`)
     },
   },
 
@@ -153,6 +194,14 @@ export const waitingOrders: Waiting<'shop'> = {
   },
 }
 
+const orderOf = async ({ sql, session, body }: InCompany & { body: { id: number } }) =>
+  found(
+    await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
+  )
+
+/** What tells the order from all others among the takings. */
+const saleOf = ({ id }: StoredOrder) => `shop ${id}`
+
 /** Ingredients are used up once, at the first completion; no later step brings them back or takes them again. */
 async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus) {
   if (status === order.status) return
@@ -171,11 +220,10 @@ async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus
       )
     }
   }
-  const sale = `shop ${order.id}`
   // A customer who brings everything back gets the money back today. Any other step puts a mistaken one right.
   if (ORDER_STATES[order.status].done && ORDER_STATES[status].cancelled)
-    await lowerTakings(change, sale, order.total)
-  else await setTakings(change, sale, isDone ? { amount: order.total } : undefined)
+    await lowerTakings(change, saleOf(order), order.total)
+  else await setTakings(change, saleOf(order), isDone ? { amount: order.total } : undefined)
   await change.sql`update shop_orders set status = ${status}, is_open = ${isOpen({ status })}, consumed = ${isDone || order.consumed > 0},
       lines = ${JSON.stringify(lines)}
     where company = ${change.session.company} and id = ${order.id}`

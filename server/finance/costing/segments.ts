@@ -10,11 +10,14 @@ import {
 import { INSPECTION_STATES } from '../../../api/equipment/states'
 import { percent, round, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
+import { PLANNING } from '../../../api/production/duties'
+import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import { timeText } from '../../../api/times'
+import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { dropInspection, onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { dropLog } from '../../production/structure/process-logs'
+import { dropLog, PROCESS_LOGS } from '../../production/structure/process-logs'
 import { onSegmentTakenBack } from '../../production/taking-back'
 import { bookWork } from '../../production/work'
 import { configOf } from './config'
@@ -30,7 +33,11 @@ export const segments: Endpoints<SegmentsApi> = {
       const shown = seesPrices ? steps : steps.map((step) => ({ ...step, wage: 0 }))
       const segs = segmentsOf(shown, reports)
       const wo = { wo_no, product: product_name, qty, unit }
-      return { wo, segs, step_count: steps.length, checkpoint_count: segs.length }
+      const logs = await PROCESS_LOGS.all(reading, { of: wo_no })
+      const last = logs.findLast((log) => takenBackWith(log) === 'segment')
+      const isOwn = last && (isOwnOfToday(last, reading.session.user) || mayUse(reading.session, PLANNING))
+      const undo = isOwn ? last.no : undefined
+      return { wo, segs, step_count: steps.length, checkpoint_count: segs.length, undo }
     },
   },
 

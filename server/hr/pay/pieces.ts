@@ -3,7 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import { isPieceWorker, unreportedDays } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
-import { round, sum, toYuan } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import type { Employee } from '../../../api/org/people'
 import { dayText, instantOf, lastDayOf, monthText, thisMonth } from '../../../api/times'
@@ -74,12 +74,14 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
     const ids = workersOf(no, userOf.get(no))
     const own = ids.flatMap((worker) => byWorker.get(worker) ?? [])
     for (const [of, rows] of groupBy(own, (row) => row.month)) {
-      const covered = await coveredBySalary(reading, employee, of, ids)
-      const made = inEachUnit(
-        [...rows, ...covered.map(({ unit, qty }) => ({ unit, qty: -qty }))].map(inSingles),
-      )
-      const wages = toYuan(sum(rows, ({ cents }) => cents)) - sum(covered, ({ wage }) => wage)
-      work.set(no + of, { made: made.filter(({ qty }) => qty), wages: round(wages) })
+      const covered = (await coveredBySalary(reading, employee, of, ids)).map(({ unit, qty, wage }) => {
+        return { unit, qty: -qty, cents: -toCents(wage) }
+      })
+      const all = [...rows, ...covered]
+      // Beside paid pieces, those that earned nothing would only puzzle whoever reckons the wages again.
+      const paid = all.filter(({ cents }) => cents)
+      const made = inEachUnit((paid.length ? paid : all).map(inSingles)).filter(({ qty }) => qty)
+      work.set(no + of, { made, wages: round(toYuan(sum(all, ({ cents }) => cents))) })
     }
   }
   return (no: string, of = month) => work.get(no + of) ?? NOTHING

@@ -121,11 +121,12 @@ async function addToMonth({ sql, session }: InCompany, { worker, ...log }: Proce
       qty = month_wages.qty + excluded.qty, cents = month_wages.cents + excluded.cents`
 }
 
-/** What workers made and earned from one month to another. */
+/** What workers made and earned from one month to another, apart from what earned nothing. */
 export const monthWages = ({ sql, session }: InCompany, from: string, to: string) =>
   sql<{ month: string; worker: string; unit: string; qty: number; cents: number }>`
     select month, worker, unit, sum(qty) as qty, sum(cents) as cents from month_wages
-    where company = ${session.company} and month >= ${from} and month <= ${to} group by month, worker, unit`
+    where company = ${session.company} and month >= ${from} and month <= ${to}
+    group by month, worker, unit, cents <> 0`
 
 /** The same for one of them, who may have reported under two ids: by the routing, the step and its price. */
 export const wagesByStep = ({ sql, session }: InCompany, month: string, [one, other]: [string, string]) =>

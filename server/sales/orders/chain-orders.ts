@@ -40,9 +40,9 @@ import {
   newestAndOpen,
   workSummary,
 } from './records'
-import { earnedBy, orderOf, storeOrder, toReplace } from './chain-store'
+import { earnedBy, inUnitsOf, orderOf, storeOrder, toReplace } from './chain-store'
 import { unplanned } from './chain-making'
-import { isReady, unbilledOf } from './chain-delivery'
+import { isReady, isToBill, unbilledOf } from './chain-delivery'
 import { goodsFor } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
@@ -223,11 +223,12 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
   const { open, unmade } = SO_STATES[order.status]
   return {
     ...orderSummary(order),
+    dispatched: isDispatched(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
-    unbilled: Boolean(open) && unbilledOf(order) > 0,
-    missing: sum(order.items, unmadeOf),
-    back: sum(toReplace(order)),
+    unbilled: Boolean(open) && isToBill(order),
+    missing: inUnitsOf(order, order.items.map(unmadeOf)),
+    back: inUnitsOf(order, toReplace(order)),
   }
 }
 

@@ -6,7 +6,7 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { timeText } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
+import { inEachUnit, inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -49,8 +49,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     if (at > reached) return at === reached + 1 ? [step, '进行中', 'cur'] : [step, '', '']
     return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
   })
-  const units = [...groupBy(items, ({ unit }) => unit)]
-  const amounts = units.map(([unit, own]) => ({ qty: sum(own, ({ qty }) => qty), unit }))
+  const amounts = inEachUnit(items)
   await ORDERS.put(change, {
     id,
     cus: order.customer_name,
@@ -171,6 +170,10 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
     order_no,
   )
 }
+
+/** So much of each line, without adding up 箱 and 瓶. */
+export const inUnitsOf = ({ items }: Pick<ChainOrder, 'items'>, quantities: readonly number[]) =>
+  inEachUnit(items.map(({ unit }, item) => ({ qty: quantities[item]!, unit }))).filter(({ qty }) => qty > 0)
 
 export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
 

@@ -109,3 +109,12 @@ test('goods that were received without a report bear their part of the cost', as
   await deliver(50)
   expect(await sold()).toEqual([500])
 })
+
+test('equal deliveries cost the same, though more was made than ordered', async () => {
+  const { pick, report, receive, deliver, sold } = await openOrder()
+  await pick(120)
+  await report(100)
+  await receive(120)
+  for (const _ of [1, 2]) await deliver(50)
+  expect(await sold()).toEqual([480, 480])
+})

@@ -60,7 +60,7 @@ export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: 
   const cost = await costOfGoods(reading, order, billed)
   if (cost) return (await costOfGoods(reading, order, goods)) / cost
   const worth = (parts: readonly number[]) => sum(order.items.map(({ price }, item) => price * parts[item]!))
-  return worth(goods) / worth(billed)
+  return worth(billed) && worth(goods) / worth(billed)
 }
 
 /** What so much of each of the order's lines has taken in production, in yuan. */
@@ -71,8 +71,14 @@ export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: 
 async function costsOf(reading: InCompany, order: ChainOrder) {
   return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
     (own) => {
-      const pieces = sum(own, (each) => each.pieces)
-      return { item: own[0]!.item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
+      const { item } = own[0]!
+      const { qty, lost_qty = 0 } = order.items[item]!
+      // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
+      const pieces = Math.min(
+        sum(own, (each) => each.pieces),
+        qty + lost_qty,
+      )
+      return { item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
     },
   )
 }

@@ -240,6 +240,9 @@ test('a mistaken delivery whose bill was lowered isn’t taken off the bill of a
   const paper = (await get('/wms/docs')).list[0]
   await deliver()
   await expect(post('/wms/doc/undo', { id: paper.id })).rejects.toThrow('把应收金额改回 ¥5,000')
+  // A storekeeper who may see no amounts is told none.
+  await post('/stock/perm/set', { user_id: 2, see_price: 0 })
+  await expect(post('/wms/doc/undo', { id: paper.id }, 'manager')).rejects.toThrow('把应收金额改回原来的数')
   expect(await bills()).toEqual([15_000, 4500])
 })
 

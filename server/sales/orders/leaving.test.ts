@@ -285,20 +285,13 @@ test('a work order that got all by a wrong bill of materials gets what the right
 })
 
 test('parts that go out to be painted and come back are no delivery, also where the paper names the order', async () => {
-  const { post, get, shelve, sell, ship, lineOf, bills } = await openDairy(7113)
+  const { post, shelve, sell, lineOf, bills } = await openDairy(7113)
   await shelve('Y', '奶罐', 50)
   const { id, order_no } = await sell('奶罐', 50)
   const rel = `委外喷漆 ${order_no}`
-  const meant = (way: 'wanted' | 'sent', text: string) =>
-    get(`/wms/${way}?${new URLSearchParams({ sku: 'Y', text })}`)
-  expect(await meant('wanted', order_no)).toMatchObject([{ no: order_no, named: true }])
-  expect(await meant('wanted', rel)).toEqual([])
   for (const kind of ['出库', '入库'])
     await post('/wms/doc/book', { kind, sku: 'Y', wh: 'WH-02', qty: 50, loc: '', rel, by: '' })
   expect([await lineOf(id), await bills()]).toMatchObject([{ delivered_qty: 0 }, []])
-  await ship('Y', 50, order_no)
-  expect(await meant('sent', order_no)).toHaveLength(1)
-  expect(await meant('sent', rel)).toEqual([])
 })
 
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {

@@ -513,7 +513,7 @@ test('an order whose goods were shipped for another one is made again', async ()
   const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: 70, qty: '70 本' }
   await send('POST /sales/shipment/save', { ...from, party: customer.id, order: other.order_no, amount: 700 })
   expect([await deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 300 }, 0])
-  expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: 70 })
+  expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: [{ qty: 70 }] })
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 30 })
   await send('POST /so/deliver', { order_id: other.id })
 })
@@ -601,7 +601,7 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
   await send('POST /wo/issue', { wo_id })
   await send('POST /wo/finish', { wo_id, good_qty: 98, bad_qty: 2 })
   expect(await work()).toMatchObject([{ status: 2, done_qty: 98 }])
-  expect(await listed()).toMatchObject({ status: 1, makeable: true, ready: true, missing: 2 })
+  expect(await listed()).toMatchObject({ status: 1, makeable: true, ready: true, missing: [{ qty: 2 }] })
   expect([await missing(), await deliver()]).toEqual([0, { amount: 980 }])
 
   expect(await send('POST /so/to-wo', { order_id })).toEqual({ created: 1 })

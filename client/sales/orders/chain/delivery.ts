@@ -5,6 +5,7 @@ import { round, sum, yuan } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { deliveredWorth } from '../../../../api/sales/orders/rules'
+import { amountsText } from '../../../kit/amounts'
 import { button, ways } from '../../../kit/buttons'
 import { ask, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
@@ -36,7 +37,11 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   // The answer tells where the goods are.
   if (!leaving.some(Boolean))
     return own.some(({ kept }) => kept === '别仓')
-      ? fromStore(own, (chosen) => deliverOrder(listed, next, chosen))
+      ? fromStore(
+          own,
+          (chosen) => deliverOrder(listed, next, chosen),
+          () => deliver({ order_id, anew: true }, next, shown),
+        )
       : deliver({ order_id }, next, shown)
   const entry = form(
     Object.fromEntries(
@@ -60,8 +65,10 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
       kept ? callout(kept, 'amber') : nothing,
-      missing ? note(`还差 ${fmt(missing)} 没有完工入库，入库后再发。`) : nothing,
-      back ? note(`客户退回的 ${fmt(back)} 要补发的，请先在订单上点「补发」，否则会少发。`) : nothing,
+      missing.length ? note(`还差 ${amountsText(missing)} 没有完工入库，入库后再发。`) : nothing,
+      back.length
+        ? note(`客户退回的 ${amountsText(back)} 要补发的，请先在订单上点「补发」，否则会少发。`)
+        : nothing,
       offer ? ways(button(`${offer.text}，先从库存发货`, () => show('vShipNew', offer), 'small')) : nothing,
       storesOf(own).length > 1
         ? ways(
@@ -86,9 +93,16 @@ const storesOf = (goods: readonly Fitting[]) => [
 ]
 
 /** A dealer's store, or another one, gives its goods only where somebody chooses it. */
-export async function fromStore(goods: readonly Fitting[], go: (wh: string) => unknown) {
-  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), storesOf(goods))
-  return wh && go(wh)
+export async function fromStore(
+  goods: readonly Fitting[],
+  go: (wh: string) => unknown,
+  anew?: () => unknown,
+) {
+  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), [
+    ...storesOf(goods),
+    ...(anew ? [['', '那里的货不动，重新生产'] as const] : []),
+  ])
+  return wh ? go(wh) : wh === '' && anew?.()
 }
 
 function billText(items: Detail['items'], goods: readonly number[], unbilled: number) {
@@ -105,12 +119,12 @@ export const billSent = (order_id: number, next: Reload) => deliver({ order_id, 
 export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, next: Reload) {
   const text = ready
     ? '不再发货，就此结单？\n已做好、还没发的货留在成品库，不生成应收，可以卖给别的客户。'
-    : `还差 ${fmt(missing)} 没有完工入库。不再生产，就此结单？`
+    : `还差 ${amountsText(missing)} 没有完工入库。不再生产，就此结单？`
   if (await ask(text)) await deliver({ order_id, close: true, goods: [] }, next)
 }
 
 function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reload, shown = { delivered: 0 }) {
-  const { goods, close } = delivery
+  const { goods, close, anew } = delivery
   const send = (confirmed?: boolean) =>
     apiPost('/so/deliver', { ...delivery, confirmed, seen: seenOf(shown, 'delivered') })
   return savedAfterAsking(send, {
@@ -118,7 +132,9 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
       const rest = close ? '已结单' : again ? '没有可发的货' : '已发货，不再收款'
       const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : rest
-      return again ? `${message}；${fmt(again)} 的成品已被其他订单发走或已过期，请重新生产` : message
+      if (!again) return message
+      const why = anew ? '' : '的成品已被其他订单发走或已过期，'
+      return `${message}；${amountsText(again)} ${why}请重新生产`
     },
     next,
   })

@@ -1,9 +1,10 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
-import type { ListedOrder } from '../../../../api/sales/orders/chain'
+import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
+import { amountsText } from '../../../kit/amounts'
 import { adding, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, askText, askWhich, sheet } from '../../../kit/dialogs'
@@ -20,7 +21,7 @@ import { begunBy, ifMay, may } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { loaded } from '../../../shell/ready'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { show, to } from '../../../shell/routing'
 import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
@@ -53,8 +54,11 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               ),
             )
           : nothing,
+        status === SO.making && !order.makeable && !order.ready && !order.unbilled
+          ? button('去生产', order.dispatched ? to('vWorkOrders') : showWork, 'small main')
+          : nothing,
         SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
-        order.back
+        order.back.length
           ? ifMay(
               'chain.edit',
               button('补发', () => replaceGoods(order, reload), 'small'),
@@ -74,7 +78,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
 
 /** The customer has sent goods back, and wants others for them. */
 async function replaceGoods({ id, back }: ListedOrder, next: Reload) {
-  const question = `客户退回的 ${fmt(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
+  const question = `客户退回的 ${amountsText(back)} 要补发？\n订单会重新打开，补发的货不再收款。\n退款的不用补发，请财务在「应收账款」调低应收。`
   if (await ask(question, '补发'))
     await saved(apiPost('/so/replace', { order_id: id }), { done: '订单已重新打开，请安排补发', next })
 }
@@ -94,7 +98,7 @@ function leavingButtons(order: ListedOrder, reload: Reload) {
           button('结算', () => billSent(order.id, reload), 'small main'),
         )
       : nothing,
-    !ready && missing
+    !ready && missing.length
       ? ifMay(
           'erp.edit',
           button('发货', () => shipFromStock(order, reload), 'small'),
@@ -216,40 +220,41 @@ async function showOrder(id: number) {
 }
 
 /** What is in stock already can be sent at once. */
-async function isToBeMade({ id }: ListedOrder) {
-  const { data } = await settled(apiGet(`/so/detail?id=${id}`))
-  const offers = data && may('erp.edit') ? offersFrom(data).filter(({ of }) => !of) : []
-  const [offer] = offers
-  if (!offer) return ask(`${data ? keptText(data.goods) : ''}\n\n${TO_PRODUCTION}`.trim())
-  const there = offers.map(({ text }) => text).join('，')
-  const way = await askWhich(`${there}，可以直接发货。\n\n${TO_PRODUCTION}`, [
-    ['ship', '从库存发货'],
+async function isToBeMade(order: ListedOrder, next: Reload) {
+  const { data } = await settled(apiGet(`/so/detail?id=${order.id}`))
+  if (!data) return ask(TO_PRODUCTION)
+  const there = offersFrom(data).filter(({ of }) => !of)
+  const lying = [...there.map(({ text }) => text), keptText(data.goods)].filter(Boolean).join('\n')
+  const question = `${lying}\n\n${TO_PRODUCTION}`.trim()
+  if (!may('erp.edit') || (!there.length && !data.goods.some(isElsewhere))) return ask(question)
+  const way = await askWhich(question, [
+    ['ship', '先从库存发货'],
     ['make', '生成生产工单'],
   ])
-  if (way === 'ship') await show('vShipNew', offer)
+  if (way === 'ship') await shipFromStock(order, next)
   return way === 'make'
 }
 
-/** Nothing was made for the order yet, but its goods may lie in the store. */
+/** Nothing was made for the order yet, but its goods may lie in a store. */
 async function shipFromStock(order: ListedOrder, next: Reload, wh = ''): Promise<unknown> {
   const detail = await loaded(apiGet(`/so/detail?id=${order.id}&wh=${wh}`))
   if (!detail) return
-  const {
-    order: { order_no },
-    goods,
-  } = detail
+  const { goods } = detail
   // They have come in since the page was drawn.
-  if (goods.some((lot) => lot.of === order_no && mayLeave(lot))) return deliverOrder(order, next)
+  if (goods.some((lot) => lot.of === order.order_no && mayLeave(lot))) return deliverOrder(order, next)
   const [offer] = offersFrom(detail)
-  if (!offer && !wh && goods.some(({ kept }) => kept === '别仓'))
+  // Before another order's goods leave, those of another store do.
+  if ((!offer || offer.of) && !wh && goods.some(isElsewhere))
     return fromStore(goods, (chosen) => shipFromStock(order, next, chosen))
   if (!offer) return toast(keptText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
   if (offer.of && !(await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`))) return undefined
   return show('vShipNew', offer)
 }
 
+const isElsewhere = ({ kept, of }: Fitting) => kept === '别仓' && !of
+
 async function makeWorkOrders(order: ListedOrder, next: Reload) {
-  if (await isToBeMade(order))
+  if (await isToBeMade(order, next))
     await saved(apiPost('/so/to-wo', { order_id: order.id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
       next,

@@ -97,8 +97,8 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
   const { unit } = work
   const left = rest(work.qty, work.done_qty)
   const entry = form({
-    good_qty: field.number('完工数量（合格品）', { min: 0 }),
-    bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
+    good_qty: field.number('完工数量（合格品）', { min: 0, hint: `${unit}，还差 ${fmt(left)}` }),
+    bad_qty: field.number('不良数量', { min: 0, hint: unit, note: '报废的也算完工，工单不再补做' }),
     wh: field.select(
       '入库仓库',
       stores.map(({ id, name }) => [id, name] as const),
@@ -115,7 +115,7 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
         const made = { wo_id: work.id, good_qty, bad_qty, wh, seen: seenOf(work, 'done_qty') }
         return saved(apiPost('/wo/finish', made), {
           done: ({ batch_no, unissued }) =>
-            (batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`) +
+            (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
             (unissued ? '。未领料，成本不含材料' : ''),
           next: () => (box.close(), next()),
         })

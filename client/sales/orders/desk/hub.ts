@@ -4,11 +4,11 @@ import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, ways } from '../../../kit/buttons'
+import { button, link, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -71,6 +71,11 @@ function shipmentTable(shipments: readonly Shipment[]) {
       ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['日期', ({ at }) => shortDay(at)],
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
+      may('wms.edit') && [
+        '操作',
+        ({ no }) => link('送货单', () => show('vLogiOrderNew', undefined, no)),
+        'acts',
+      ],
     ],
     { none: '暂无发货' },
   )

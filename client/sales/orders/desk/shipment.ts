@@ -240,10 +240,12 @@ interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
 async function leadOn({ no, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
   const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
   const next = detail && offersFrom(detail).find(({ of }) => !of)
+  const isElsewhere = !next && detail?.goods.some(({ kept }) => kept === '别仓')
   const place = order_id ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [
     ...(next ? [['more', `${next.text}，再发一批`] as const] : []),
+    ...(isElsewhere ? [['else', '还差的在别的仓库，去选仓发货'] as const] : []),
     ...(order_id && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
     ...(!order_id && may(BOOKKEEPING) ? [['owed', '登记这笔应收账款'] as const] : []),
     ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
@@ -255,6 +257,7 @@ async function leadOn({ no, customer, amount, order, order_id, billers = [], bey
     ways,
   )
   if (way === 'more') return show('vShipNew', next!)
+  if (way === 'else') return bringIntoSight(show('vChain', 'so'), order)
   if (way === 'bill') return billSent(order_id!, () => bringIntoSight(show('vChain', 'so'), order))
   if (way === 'owed') return billFor({ customer, amount, order_no: no, bill_date: ymd() })
   return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
