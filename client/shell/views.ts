@@ -60,6 +60,7 @@ export const INNER_VIEWS = {
   invledger: 'vInvoiceLedger',
   officeassets: 'vOfficeAssets',
   logi: 'vLogiHome',
+  oem: 'vOEM',
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',
