@@ -91,11 +91,8 @@ test('the data check leads from last month’s open cost to books that agree', a
   })
   await press(page, '保存')
   await press(page, /^入账$/)
-  await sees(page, '入账 1 张发票')
-  await page
-    .locator('dialog')
-    .getByRole('button', { name: /^入账$/ })
-    .click()
+  await sees(page, '把 1 张发票入账生成凭证？')
+  await press(page, '确定')
   await sees(page, '已入账 1 张')
 
   const endsOf = async (month: string) => {

@@ -4,6 +4,9 @@ import { toCents } from '../../money'
 import { Adding, type ById, Id, Newest, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
+/** In per cent, the usual one first. */
+export const TAX_RATES = [13, 9, 6, 5, 3, 1, 0] as const
+
 export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
   code: Text('发票代码'),
@@ -56,6 +59,8 @@ export interface FinanceInvoice extends InvoiceFields {
   taxOnly?: boolean
   /** Its voucher has left the price a debt, which somebody pays later. */
   owed?: boolean
+  /** The accountant has left it for later, and finds it again when booking others. */
+  later?: boolean
   /** The tax was booked by hand, in a version that couldn't do it by itself. */
   taxedByHand?: true
   /** The reimbursement whose payout has booked it. */
@@ -71,7 +76,7 @@ export interface Verdict {
 export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title: '发票' }) })
 type ByIds = Static<typeof ByIds>
 
-/** By invoice: what the accountant has chosen, where that isn't what the records propose. */
+/** What the accountant has chosen, where that isn't what the records propose: by invoice, what it is for, and by seller, how it is paid. */
 const Choices = (title: string) =>
   Type.Optional(Type.Record(Type.String(), Type.String({ maxLength: 4000 }), { title }))
 export interface Choice {
@@ -82,17 +87,32 @@ export interface Choice {
 /** `seen` has the newest payment that the sheet offered, and what it said that would be paid now. */
 export const InvoicesToBook = Adding(
   { newest: Newest, pays: Type.Number({ title: '付款合计' }) },
-  Type.Object({ ...ByIds.properties, uses: Choices('用途'), paid: Choices('付款') }),
+  Type.Object({
+    ...ByIds.properties,
+    uses: Choices('用途'),
+    paid: Choices('付款'),
+    /** The month before, while its books are open; without it, this one. */
+    month: Type.Optional(Text('记入月份', 7)),
+  }),
 )
 
-/** An open invoice, with all that it may be for and how it may be paid, the likeliest first, and what is chosen. */
+/** An open invoice, with all that it may be for, the likeliest first, and what is chosen. */
 export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 'seller' | 'total'> {
   /** The seller's, whose invoice hasn't come: several may be chosen, as "goods 1204 1207". */
   deliveries: Choice[]
   purposes: Choice[]
   chosen: string
+  /** Nothing else is likely. */
+  isSure: boolean
+}
+
+/** How the invoices of one seller may be paid, the likeliest first, and what is chosen. */
+export interface SellerToPay {
+  seller: string
   payments: Choice[]
   paid: string
+  /** In cents. */
+  pays: number
 }
 
 export interface FinanceInvoicesApi {
@@ -115,9 +135,20 @@ export interface FinanceInvoicesApi {
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
   'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
-  /** `?uses=` and `&paid=` are the choices so far, as JSON: what one invoice takes, another can't be for. Answers how much is paid now. */
+  /**
+   * `?uses=` and `&paid=` are the choices so far, as JSON: what one invoice takes, another can't be for. `&month=` is the one into which
+   * they are booked. Answers how much is paid now, and the `lastMonth`, where some of them can be booked into that.
+   */
   'GET /fin/invoice/to-book': {
-    data: { list: InvoiceToBook[]; newest: number; pays: number; tax: number; waiting: number }
+    data: {
+      list: InvoiceToBook[]
+      sellers: SellerToPay[]
+      lastMonth?: string
+      newest: number
+      pays: number
+      tax: number
+      waiting: number
+    }
   }
   /** `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {

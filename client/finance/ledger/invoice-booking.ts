@@ -2,55 +2,47 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
-import type { Choice, InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import type { Choice, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
+import { groupBy } from '../../../api/groups'
 import { toCents, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { actionBar, button, link } from '../../kit/buttons'
+import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
 import { seenOf } from '../../kit/edits'
-import { callout, facts } from '../../kit/page'
+import { callout, card, facts } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { refusedIfIdle } from './pieces'
 
-type ToBook = DataOf<'GET /fin/invoice/to-book'>
-
-/** Every invoice can be left for later. It is doubtful where it may be for more than one thing, or isn't paid now as usual. */
-const isDoubtful = ({ purposes, payments, paid }: InvoiceToBook) =>
-  purposes.length > 2 || (payments.length > 1 && paid !== 'bank')
-
 export async function bookInvoices(reload: () => unknown) {
   const { ok, msg, data } = await here(apiGet('/fin/invoice/to-book'))
   if (!ok) return toast(msg || '入账失败', false)
   if (!data.list.length) return toast('没有可入账的发票', false)
   let shown = data
+  let month: string | undefined
   const uses: Record<string, string> = {}
   const paid: Record<string, string> = {}
 
-  const book = (next: () => unknown, refused: () => unknown) =>
-    saved(
-      refusedIfIdle(
-        apiPost('/fin/invoice/to-voucher', {
-          ids: shown.list.map(({ id }) => id),
-          uses,
-          paid,
-          seen: seenOf(shown, 'newest', 'pays'),
-        }),
-      ),
-      {
-        done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
-        next: () => (next(), reload()),
-        refused,
-      },
-    )
-  const question = `把 ${shown.list.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`
-  let isShown = isDoubtful
-  if (!shown.list.some(isDoubtful)) {
-    const answer = await askWhich(question, [
+  const book = (next: () => unknown, refused: () => unknown) => {
+    const ids = shown.list.map(({ id }) => id)
+    const body = { ids, uses, paid, month, seen: seenOf(shown, 'newest', 'pays') }
+    return saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', body)), {
+      done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
+      next: () => (next(), reload()),
+      refused,
+    })
+  }
+  /** Whoever has a doubtful invoice is shown with all of theirs. */
+  let isShown = (own: readonly InvoiceToBook[]) => own.some(({ isSure }) => !isSure)
+  const now = data.list.length - data.waiting
+  if (now && data.list.every(({ isSure }) => isSure)) {
+    const answer = await askWhich(questionFor(data, now), [
       [true, '确定'],
-      [false, '有还没付的，逐张看'],
+      [false, '逐张看'],
     ])
     if (answer === undefined) return
     if (answer) return book(() => {}, reload)
@@ -60,37 +52,65 @@ export async function bookInvoices(reload: () => unknown) {
   /** What one invoice takes, another can't be for: the back end proposes anew, by the choices so far. */
   async function look() {
     const [forWhat, how] = [uses, paid].map((choices) => encodeURIComponent(JSON.stringify(choices)))
-    const asked = apiGet(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}`)
+    const asked = apiGet(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}${month ? `&month=${month}` : ''}`)
     const reply = await newest('invoices to book', asked)
     if (reply.ok) shown = reply.data
     box.redraw()
   }
-  const choose =
-    (choices: Record<string, string>, id: number) =>
-    (key = '') => {
-      choices[id] = key
-      return look()
-    }
+  const choose = (choices: Record<string, string>, of: number | string) => (key: string) => {
+    choices[of] = key
+    return look()
+  }
   const box: Layer = sheet(
-    `入账 ${shown.list.length} 张发票`,
-    ({ close }) => [
-      summary(shown),
-      html`<div class="form">
-        ${shown.list
-          .filter(isShown)
-          .map((invoice) => choices(invoice, choose(uses, invoice.id), choose(paid, invoice.id)))}
-      </div>`,
-      othersOf(shown.list.filter((invoice) => !isShown(invoice)).length, () => {
-        isShown = () => true
-        box.redraw()
-      }),
-      actionBar(
-        button('取消', close),
-        button('入账', () => book(close, look), 'main'),
-      ),
-    ],
+    `入账 ${data.list.length} 张发票`,
+    ({ close }) => {
+      const sellers = groupBy(shown.list, ({ seller }) => foldedName(seller))
+      const hidden = [...sellers.values()].filter((own) => !isShown(own)).flat().length
+      const showAll = () => ((isShown = () => true), box.redraw())
+      return [
+        shown.lastMonth
+          ? tabs(
+              [
+                [undefined, '记入本月'],
+                [shown.lastMonth, `记入 ${Number(shown.lastMonth.slice(5))} 月`],
+              ],
+              month,
+              (picked) => ((month = picked), look()),
+            )
+          : nothing,
+        summary(shown),
+        shown.sellers.map((seller) => {
+          const own = sellers.get(seller.seller)!
+          return isShown(own)
+            ? card(
+                own[0]!.seller || '没有写明销售方',
+                html`<div class="form">
+                  ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
+                  ${paymentOf(seller, choose(paid, seller.seller))}
+                </div>`,
+              )
+            : nothing
+        }),
+        hidden
+          ? callout(html`另有 ${hidden} 张没有疑问，一起入账 ${link('逐张看', showAll)}`, 'gray')
+          : nothing,
+        actionBar(
+          button('取消', close),
+          button('入账', () => book(close, look), 'main'),
+        ),
+      ]
+    },
     { id: 'invBook' },
   )
+}
+
+type ToBook = DataOf<'GET /fin/invoice/to-book'>
+
+function questionFor({ sellers, pays, waiting }: ToBook, now: number) {
+  const others = waiting ? `（另有 ${waiting} 张暂不入账）` : ''
+  const isOwed = sellers.some(({ payments, paid }) => payments.length && paid === 'owed')
+  const credited = [pays && '银行存款', isOwed && '应付账款（还没付）'].filter(Boolean).join('、')
+  return `把 ${now} 张发票入账生成凭证？${others}\n借：费用科目 + 应交税费（仅专票税额）\n贷：${credited || '已付款的科目'}`
 }
 
 const summary = ({ pays, tax, waiting }: ToBook) =>
@@ -100,53 +120,56 @@ const summary = ({ pays, tax, waiting }: ToBook) =>
     ...(waiting ? [['暂不入账', `${waiting} 张`] as const] : []),
   )
 
-const othersOf = (others: number, show: () => unknown) =>
-  others ? callout(html`另有 ${others} 张没有疑问，一起入账 ${link('逐张看', show)}`, 'gray') : nothing
+type Choose = (key: string) => unknown
 
-type Choose = (key?: string) => unknown
+const oneOf = (id: string, all: readonly Choice[], chosen: string, choose: Choose) =>
+  dropDown({
+    id,
+    choices: all.map(({ key, text }) => [key, text]),
+    chosen,
+    choose: (key) => key !== undefined && choose(key),
+    none: false,
+  })
 
-const OTHER: Choice = { key: 'other', text: '银行付款，另填金额…' }
-
-/** What an invoice is for, and whether it is paid. */
-function choices(
-  { id, number, seller, total, deliveries, purposes, chosen, payments, paid }: InvoiceToBook,
-  choosePurpose: Choose,
-  choosePayment: Choose,
-) {
-  const oneOf = (name: string, all: Choice[], chosen: string, choose: Choose) =>
-    dropDown({ id: name, choices: all.map(({ key, text }) => [key, text]), chosen, choose, none: false })
-  const pay: Choose = (key) => (key === OTHER.key ? payPart() : choosePayment(key))
+/** What an invoice is for. Several deliveries may be ticked. */
+function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceToBook, choose: Choose) {
   const ticked = /^(goods|part) /.test(chosen) ? chosen.split(' ').slice(1) : []
-  const withTick = (key: string) => {
+  function turn(key: string) {
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
-    return keys.length ? `goods ${keys.join(' ')}` : undefined
-  }
-  const tick = ({ key, text }: Choice) =>
-    html`<label class="tick"
-      ><input
-        type="checkbox"
-        .checked=${live(ticked.includes(key))}
-        @change=${() => choosePurpose(withTick(key))}
-      />
-      ${text}</label
-    >`
-  async function payPart() {
-    const typed = await askText(`${seller} ${yuan(total)}，现在付多少？`)
-    return choosePayment(Number(typed) > 0 ? `bank ${toCents(Number(typed))}` : paid)
+    return choose(keys.length ? `goods ${keys.join(' ')}` : '')
   }
   return html`<div class="field invoice-use">
-    <label for="use${id}"
-      ><span><b>${seller}</b> ${number}</span><b>${yuan(total)}</b></label
-    >
-    ${oneOf(`use${id}`, purposes, chosen, choosePurpose)}
+    <label for="use${id}"><span>${number}</span><b>${yuan(total)}</b></label>
+    ${oneOf(`use${id}`, purposes, chosen, choose)}
     ${
       deliveries.length > 1
         ? html`<details>
             <summary>选了 ${ticked.length} 批到货，共 ${deliveries.length} 批未开票</summary>
-            ${deliveries.map(tick)}
+            ${deliveries.map(
+              ({ key, text }) =>
+                html`<label class="tick"
+                  ><input type="checkbox" .checked=${live(ticked.includes(key))} @change=${() => turn(key)} />
+                  ${text}</label
+                >`,
+            )}
           </details>`
         : nothing
     }
-    ${payments.length > 1 ? [html`<label for="paid${id}">付款</label>`, oneOf(`paid${id}`, [...payments, OTHER], paid, pay)] : nothing}
+  </div>`
+}
+
+const OTHER: Choice = { key: 'other', text: '银行付款，另填金额…' }
+
+/** How a seller's invoices are paid together. */
+function paymentOf({ seller, payments, paid }: SellerToPay, choose: Choose) {
+  if (!payments.length) return nothing
+  async function pay(key: string) {
+    if (key !== OTHER.key) return choose(key)
+    const typed = Number(await askText('现在付多少？'))
+    return choose(typed > 0 ? `bank ${toCents(typed)}` : paid)
+  }
+  return html`<div class="field">
+    <label for="paid${seller}">付款</label>
+    ${oneOf(`paid${seller}`, [...payments, OTHER], paid, pay)}
   </div>`
 }

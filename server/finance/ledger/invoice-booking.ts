@@ -7,14 +7,26 @@ import {
   type Choice,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { sharedBy, sum, toCents, toYuan, yuan } from '../../../api/money'
+import { sharedBy, sum, toYuan, yuan } from '../../../api/money'
+import { closingDay, monthBefore, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { countOn } from '../../base/twins'
 import { owedByInvoice } from '../../purchasing/hub/priced'
 import { ITEMS } from '../expenses/records'
+import { firstMonth, isClosed } from './balances'
 import { knownOf } from './invoice-facts'
-import { type Choices, type Held, type Proposed, refuseGone, taxOf, withPurposes } from './invoice-purposes'
+import {
+  type Choices,
+  costOf,
+  type Held,
+  isForGoods,
+  proposalsFor,
+  type Proposed,
+  refuseGone,
+  taxOf,
+} from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
@@ -27,17 +39,21 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
     right: EDIT,
     async run(reading) {
       const open = (await openInvoices(reading)).filter(isBookable)
-      const [uses, paid] = [choicesIn(reading.query.uses), choicesIn(reading.query.paid)]
-      const { all, now: _, ...figures } = await toBook(reading, open, { uses, paid })
-      const list = all.map(({ invoice: { id, number, seller, total }, purpose, payment, ...own }) => {
-        const deliveries = own.deliveries.map(({ key, text, cents }) => {
+      const { uses, paid, month } = reading.query
+      const choices = { uses: choicesIn(uses), paid: choicesIn(paid), month }
+      const { all, now: _, payments, ...figures } = await toBook(reading, open, choices)
+      const last = await lastMonth(reading)
+      const isOfLast = ({ idate }: FinanceInvoice) =>
+        idate !== '' && last !== undefined && idate.slice(0, 7) <= last
+      const list = all.map(({ invoice: { id, number, seller, total }, own, ...each }) => {
+        const deliveries = own.open.filter(isForGoods).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
-        const [purposes, payments] = [own.purposes.map(asChoice), own.payments.map(asChoice)]
-        const about = { id, number, seller, total, deliveries }
-        return { ...about, purposes, chosen: purpose.key, payments, paid: payment.key }
+        const about = { id, number, seller, total, deliveries, isSure: isSure(each) }
+        return { ...about, purposes: each.purposes.map(asChoice), chosen: each.purpose.key }
       })
-      return { list, ...figures }
+      const sellers = payments.map((each) => ({ ...each, payments: each.payments.map(asChoice) }))
+      return { list, sellers, lastMonth: open.some(isOfLast) ? last : undefined, ...figures }
     },
   },
 
@@ -52,8 +68,13 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       return { newest, pays, why: isNewer ? '刚有新的付款登记' : `这次要付的金额变为 ${yuan(pays)}` }
     },
     async run(change) {
+      const { month } = change.body
+      if (month && month !== (await lastMonth(change))) refuse(`${month} 已结转损益，发票请记入本月`)
+      if (month) countOn(change, closingDay(month))
       const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body)
       refuseGone(all)
+      for (const { invoice, purpose } of all)
+        if (purpose.key === 'later') await putInvoice(change, { ...invoice, later: true })
       const [first] = now
       if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
       const lines: VoucherLine[] = []
@@ -63,13 +84,13 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
       for (const each of now) {
-        const { invoice, purpose, payment } = each
-        const paidBy = payment.ahead?.voucher ?? purpose.held[0]?.voucher ?? 0
+        const { invoice, purpose, pays, ahead } = each
+        const owed = each.isOwed || (!purpose.isPaid && purpose.held.some(({ atHub }) => atHub))
+        const paidBy = ahead?.voucher ?? purpose.held[0]?.voucher ?? 0
         // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
-        const owed = payment.key === 'owed'
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !payment.pays, owed })
+        await putInvoice(change, { ...invoice, expense_id, taxOnly: !pays, owed, later: undefined })
         await noteInvoiced(change, each)
       }
       const vno = posted?.vno ?? first.purpose.held[0]?.vno ?? ''
@@ -79,12 +100,20 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   },
 }
 
+/** Its goods cost just that, or are still to come, or it can be for nothing else. */
+const isSure = ({
+  cents,
+  purposes,
+  purpose: { key, held },
+}: Pick<Proposed, 'cents' | 'purposes' | 'purpose'>) =>
+  purposes.length < 3 || key === 'awaited' || (held.some(({ goods }) => goods) && costOf(held) === cents)
+
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
-async function noteInvoiced(change: Posting, { invoice, purpose, payment }: Proposed) {
+async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {
   const { held, isPaid } = purpose
   const costs = held.map(({ cents }) => cents)
-  const shares = sharedBy(isPaid ? 0 : toCents(invoice.total) - sum(costs), costs)
-  const all: Partial<Held>[] = [...held, { ...payment.ahead }]
+  const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
+  const all: Partial<Held>[] = [...held, { ...ahead }]
   for (const [at, { goods, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
     const record = goods?.id ?? voucher
     const more = atHub ? shares[at]! : 0
@@ -107,22 +136,39 @@ const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
 const openOnes = async (change: InCompany & { body: { ids: number[] } }) =>
   (await chosen(change, change.body.ids)).filter(isBookable)
 
+/** The month before this one, while its books are open. */
+async function lastMonth(reading: InCompany) {
+  const month = monthBefore(thisMonth())
+  const isOpen = month >= ((await firstMonth(reading)) ?? thisMonth()) && !(await isClosed(reading, month))
+  return isOpen ? month : undefined
+}
+
 /** What these invoices are for, which of them are booked now, and how much is paid and deducted with them. */
-async function toBook(reading: InCompany, invoices: FinanceInvoice[], choices: Choices) {
+async function toBook(
+  reading: InCompany,
+  open: FinanceInvoice[],
+  { month = thisMonth(), ...choices }: Choices & { month?: string },
+) {
+  const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
     subjects.get(itemId) ?? expenseSubject(category)
-  const all = withPurposes(invoices, await knownOf(reading, invoices, expenseOn), choices)
+  const { all, payments } = proposalsFor(
+    invoices,
+    await knownOf(reading, invoices, expenseOn, month),
+    choices,
+  )
   const now = all.filter(({ purpose }) => !purpose.waits)
-  const entered = all.flatMap(({ purposes, payments }) => [
-    ...purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher)),
-    ...payments.map(({ ahead }) => ahead?.voucher ?? 0),
-  ])
+  const entered = [
+    ...all.flatMap(({ purposes }) => purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher))),
+    ...payments.flatMap((each) => each.payments.map(({ ahead }) => ahead?.voucher ?? 0)),
+  ]
   return {
     all,
     now,
+    payments,
     newest: entered.reduce((one, other) => Math.max(one, other), 0),
-    pays: toYuan(sum(now, ({ payment }) => payment.pays)),
+    pays: toYuan(sum(now, (each) => each.pays)),
     tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),
     waiting: all.length - now.length,
   }

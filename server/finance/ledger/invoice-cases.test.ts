@@ -1,6 +1,7 @@
 /** Whatever order an invoice, its goods and their payment come in, the seller's account nets itself. */
 import { afterEach, expect, test, vi } from 'vitest'
-import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import type { Choice, InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import { foldedName } from '../../../api/names'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
@@ -19,8 +20,8 @@ async function opened() {
   on(`${months[1]}-20`)
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '公斤', price: 10 }))
   const steel = await books.supplier('金桥钢材')
-  async function enter(total: number, category = '', seller = '金桥钢材', itype = 'special') {
-    const blank = { code: '', idate: '', seller_taxno: '', check_code: '', applicant: '' }
+  async function enter(total: number, category = '', seller = '金桥钢材', itype = 'special', idate = '') {
+    const blank = { code: '', idate, seller_taxno: '', check_code: '', applicant: '' }
     const amount = Math.round((total / 1.13) * 100) / 100
     const tax = Math.round((total - amount) * 100) / 100
     const paper = {
@@ -36,8 +37,11 @@ async function opened() {
     return (await post('/fin/invoice/save', { ...paper, category })).id as number
   }
   const offer = async () => (await get('/fin/invoice/to-book')).list[0] as InvoiceToBook
-  const book = (id: number, uses?: string, paid?: string) =>
-    post('/fin/invoice/to-voucher', { ids: [id], uses: uses && { [id]: uses }, paid: paid && { [id]: paid } })
+  async function book(id: number, uses?: string, how?: string) {
+    const { seller } = (await offer()) ?? {}
+    const paid = how && { [foldedName(seller)]: how }
+    return post('/fin/invoice/to-voucher', { ids: [id], uses: uses && { [id]: uses }, paid })
+  }
   async function ends() {
     const { list } = await get(`/fin/trial?period=${thisMonth()}`)
     const all = list.map(({ code, end }: { code: string; end: number }) => [code, end])
@@ -47,10 +51,11 @@ async function opened() {
 }
 
 test('goods on credit stay owed, and so do the next ones, until somebody pays them', async () => {
-  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  const { sku, steel, enter, book, ends, get, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
   const first = await enter(1130)
-  expect((await offer()).payments.map(({ key }) => key)).toEqual(['bank', 'owed'])
+  const [{ payments }] = (await get('/fin/invoice/to-book')).sellers
+  expect(payments.map(({ key }: Choice) => key)).toEqual(['bank', 'owed'])
   expect(await book(first, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
   await books.buy(steel, sku, 200, 11.3)
@@ -200,4 +205,50 @@ test.each([1017, 1130])('what the seller has waived is not paid, with an invoice
   await books.buy(steel, sku, 200, 11.3)
   expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 2260 })
   expect((await ends())[1002]).toBe(-3277)
+})
+
+test('whom the company pays after 30 days, by their record, is proposed as owed', async () => {
+  const { sku, enter, book, ends, post, ...books } = await opened()
+  const texts = { cat: '', contact: '', phone: '', addr: '', mats: [] }
+  const { id } = await post('/pur/vendor/save', { ...texts, name: '南坡五金', term: '月结 30 天' })
+  await books.buy(id, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
+})
+
+test('an invoice that is left for later stays so, until somebody takes it up again', async () => {
+  const { enter, offer, book, ends, get } = await opened()
+  const id = await enter(113, '办公费', '电信')
+  expect(await book(id, 'later')).toMatchObject({ created: 0 })
+  expect(await offer()).toMatchObject({ id, chosen: 'later' })
+  expect(await book(id)).toMatchObject({ created: 0 })
+  const { items } = await get('/fin/health')
+  const check = items.find(({ name }: { name: string }) => name === '发票入账')
+  expect(check).toMatchObject({ state: 'ok', hint: '1 张暂不入账，其余都已入账' })
+  expect(await book(id, 'expense')).toMatchObject({ created: 1, total: 113 })
+  expect(await ends()).toEqual({ 6602: 100, 2221: -13, 1002: -113 })
+})
+
+test('an invoice of last month is booked into it while that is open', async () => {
+  const { sku, steel, enter, post, get, months, ...books } = await opened()
+  const [month, next] = months
+  on(`${month}-20`)
+  await books.buy(steel, sku, 100, 11.3)
+  const id = await enter(1130, '', '金桥钢材', 'special', `${month}-20`)
+  on(`${next}-05`)
+  await books.buy(steel, sku, 100, 11.3)
+  const own = await enter(1130, '', '金桥钢材', 'special', `${next}-05`)
+  expect((await get('/fin/invoice/to-book')).lastMonth).toBe(month)
+  const { list } = await get(`/fin/invoice/to-book?month=${month}`)
+  expect(list).toMatchObject([{ id, deliveries: [{}] }])
+  expect(await post('/fin/invoice/to-voucher', { ids: [id, own], month })).toMatchObject({ created: 1 })
+  const endOf = async (code: string) =>
+    (await get(`/fin/trial?period=${month}`)).list.find((each: { code: string }) => each.code === code).end
+  expect([await endOf('1403'), await endOf('2221'), await endOf('1002')]).toEqual([1000, -130, -1130])
+  on(`${month}-28`)
+  await books.voucher('6602', '1002', 10, '付快递费')
+  await books.voucher('4103', '6602', 10, '结转损益')
+  on(`${next}-05`)
+  expect((await get('/fin/invoice/to-book')).lastMonth).toBeUndefined()
+  await expect(post('/fin/invoice/to-voucher', { ids: [own], month })).rejects.toThrow('已结转损益')
 })

@@ -7,6 +7,8 @@ import { foldedName } from '../../../api/names'
 import { rest } from '../../../api/purchasing/amounts'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { daysOfTerm } from '../../../api/sales/customers/party-rules'
+import { VENDORS } from '../../warehouse/vendors'
 import { dayText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { awaitedByHub, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
@@ -22,35 +24,33 @@ import type { VoucherLine } from './vouchers'
 const A_YEAR = 366
 /** Who never enters invoices has thousands of deliveries without one. */
 const MOST = 200
+const LONG = 93
 
 export async function knownOf(
   reading: InCompany,
   invoices: readonly FinanceInvoice[],
   expenseOn: Known['expenseOn'],
+  month: string,
 ): Promise<Known> {
   const claims = new Map<string, VoucherLine>()
   for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
   const { entries, advances } = await enteredWithout(reading)
   return {
-    accounts: await accountsOf(reading, invoices, entries),
+    ...(await accountsOf(reading, invoices, entries, month)),
     entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
     advances,
     assets: await assetsToInvoice(reading),
-    onCredit: await leftOwed(reading),
+    onCredit: await termsOf(reading),
     unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
     claims,
     expenseOn,
   }
 }
 
-/** By seller: whether their last invoice was left a debt, and not paid at once. */
-async function leftOwed({ sql, session }: InCompany) {
-  const rows = await sql<{ data: string }>`select data from fin_invoices
-    where company = ${session.company} and voucher <> 0 order by id desc limit 500`
-  const booked = rows
-    .map(({ data }): FinanceInvoice => JSON.parse(data))
-    .filter(({ owed, taxOnly }) => owed || !taxOnly)
-  return new Map(booked.toReversed().map(({ seller, owed }) => [foldedName(seller), owed === true]))
+/** By supplier: whether their record gives the company time to pay. */
+async function termsOf(reading: InCompany) {
+  const known = (await VENDORS.all(reading)).filter(({ term }) => term)
+  return new Map(known.map(({ name, term = '' }) => [foldedName(name), daysOfTerm(term) > 0]))
 }
 
 /** By supplier: what ordered goods cost that are still to come. */
@@ -65,20 +65,28 @@ async function awaitedGoods(reading: InCompany) {
   return new Map([...suppliers].map(([who, own]) => [who, toCents(sum(own, ({ worth }) => worth))]))
 }
 
-async function accountsOf(reading: InCompany, invoices: readonly FinanceInvoice[], entries: readonly Held[]) {
+async function accountsOf(
+  reading: InCompany,
+  invoices: readonly FinanceInvoice[],
+  entries: readonly Held[],
+  month: string,
+) {
   const accounts = new Map<string, Account>()
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
   const toCome = await awaitedGoods(reading)
   // After a year, nobody expects an invoice any more.
-  const deliveries = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
+  const all = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
+  const [deliveries, later] = [
+    all.filter(({ at }) => at.slice(0, 7) <= month),
+    all.filter(({ at }) => at.slice(0, 7) > month),
+  ]
   const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
   for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
-    const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: '', ids: [] }
-    if (!name) continue
+    const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: seller, ids: [] as string[] }
     accounts.set(seller, {
       name,
       ids,
-      owed: -(owed.get(seller)?.end ?? 0),
+      owed: -(owed.get(seller)?.end ?? 0) - sum(later, (each) => (ids.includes(each.vid) ? each.owed : 0)),
       // 采购付款 settles its own prepayments.
       ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, (id) => toCents(prepaidBalance(prepaid.get(id) ?? []))),
       open: [
@@ -89,14 +97,8 @@ async function accountsOf(reading: InCompany, invoices: readonly FinanceInvoice[
     })
   }
   const open = await deliveriesOf(reading, deliveries, [''], '没有写明供应商')
-  return accounts.set('', {
-    name: '',
-    ids: [''],
-    owed: await unnamedDebt(reading),
-    ahead: 0,
-    open,
-    toCome: 0,
-  })
+  const nobody = { name: '', ids: [''], owed: await unnamedDebt(reading), ahead: 0, open, toCome: 0 }
+  return { accounts, nobody }
 }
 
 async function deliveriesOf(
@@ -121,8 +123,9 @@ async function deliveriesOf(
       atHub: note !== undefined,
     })
   }
-  // The deliveries and returns of an order stand together.
-  return all.toSorted((one, other) => (one.order ?? '').localeCompare(other.order ?? ''))
+  // The deliveries and returns of an order stand together. What came long ago hardly gets an invoice any more.
+  const place = ({ day, order = '' }: Held) => `${day < dayText(-LONG) ? 1 : 0} ${order}`
+  return all.toSorted((one, other) => place(one).localeCompare(place(other)))
 }
 
 /** The material planning doesn't always know a supplier. */

@@ -3,9 +3,9 @@
  * by hand, by claim and by 采购付款, and invoices before and after goods and money. They end like a plain ledger.
  */
 import { afterAll, expect, test, vi } from 'vitest'
-import type { Choice, InvoiceToBook } from '../../../api/finance/ledger/invoices'
+import type { InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { round } from '../../../api/money'
+import { round, toCents } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
@@ -255,42 +255,44 @@ async function play(company: number, seed: number) {
     const [uses, paid]: Record<string, string>[] = [{}, {}]
     const look = async () => {
       const [forWhat, how] = [uses, paid].map((choices) => encodeURIComponent(JSON.stringify(choices)))
-      return (await get(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}`)).list as InvoiceToBook[]
+      const { list, sellers } = await get(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}`)
+      return { list: list as InvoiceToBook[], sellers: sellers as SellerToPay[] }
     }
     let shown = await look()
-    const choose = async (choices: Record<string, string> | undefined, id: number, key: string) => {
-      choices![id] = key
+    const choose = async (choices: Record<string, string> | undefined, of: number | string, key: string) => {
+      choices![of] = key
       changed++
       shown = await look()
     }
     // What is chosen for one may change what is proposed for another.
     for (let before = -1; before < changed;) {
       before = changed
-      for (const { id, docs = [], isHere, pays } of waiting) {
-        const own = () => shown.find((each) => each.id === id)!
-        const meant = own()
-          .deliveries.map(({ key }) => key)
-          .filter((key) => docs.includes(Number(key)))
+      for (const { id, docs = [], isHere } of waiting) {
+        const own = shown.list.find((each) => each.id === id)!
+        const meant = own.deliveries.map(({ key }) => key).filter((key) => docs.includes(Number(key)))
         const isRight = (key: string) =>
           isHere()
             ? !isWaiting(key) &&
               isForGoods(key) === docs.length > 0 &&
               (!docs.length || key === 'booked' || key.split(' ').slice(1).join() === meant.join())
             : isWaiting(key)
-        if (!isRight(own().chosen)) {
-          const other = own().purposes.find(({ key }) => isRight(key))
-          await choose(uses, id, other?.key ?? `goods ${meant.join(' ')}`)
-        }
-        const amountOf = ({ text }: Choice) =>
-          Number(/银行付款 ¥([\d,.]+)/.exec(text)?.[1]?.replaceAll(',', '') ?? 0)
-        const { payments, paid: proposed } = own()
-        const isSo = (each: Choice) => round(amountOf(each) - pays()) === 0
-        if (isHere() && !isSo(payments.find(({ key }) => key === proposed)!))
-          await choose(paid, id, payments.find(isSo)?.key ?? `bank ${Math.round(pays() * 100)}`)
+        if (isRight(own.chosen)) continue
+        const other = own.purposes.find(({ key }) => isRight(key))
+        await choose(uses, id, other?.key ?? `goods ${meant.join(' ')}`)
+      }
+      for (const { seller, pays, payments } of shown.sellers) {
+        const own = waiting.filter(({ id }) => shown.list.find((each) => each.id === id)!.seller === seller)
+        const meant = own.reduce((all, each) => all + (each.isHere() ? toCents(each.pays()) : 0), 0)
+        if (payments.length && pays !== meant)
+          await choose(
+            paid,
+            seller,
+            meant ? `bank ${meant}` : payments.find(({ key }) => key !== 'bank')!.key,
+          )
       }
     }
-    await post('/fin/invoice/to-voucher', { ids: shown.map(({ id }) => id), uses, paid })
-    const left = new Set((await look()).map(({ id }) => id))
+    await post('/fin/invoice/to-voucher', { ids: shown.list.map(({ id }) => id), uses, paid })
+    const left = new Set((await look()).list.map(({ id }) => id))
     for (const each of waiting.splice(0))
       if (left.has(each.id)) waiting.push(each)
       else each.booked()

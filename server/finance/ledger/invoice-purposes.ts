@@ -2,9 +2,9 @@
  * A received invoice tells two things: what it is for, and whether it is paid. The records propose both, and the accountant may
  * choose otherwise. Its price goes through the seller's account, which thus nets itself, whatever comes first.
  */
-import { deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { FIXED_ASSET, type SubjectCode } from '../../../api/finance/ledger/subjects'
-import { roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
+import { type Choice, deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
+import { FIXED_ASSET, PREPAID, type SubjectCode } from '../../../api/finance/ledger/subjects'
+import { common, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { DAY, instantOf } from '../../../api/times'
@@ -17,8 +17,6 @@ const MUCH = 0.2
 const LITTLE = 0.1
 /** Days between an invoice and what names nobody, but has the same amount. */
 const NEAR = 31
-/** Days after which hardly an invoice comes for goods. */
-const LONG = 93
 
 /** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand or claimed. */
 export interface Held {
@@ -59,15 +57,19 @@ export interface Account {
   toCome: number
 }
 
+type Advance = VoucherLine & { cents: number; voucher?: number }
+
 export interface Known {
+  /** By seller. */
   accounts: ReadonlyMap<string, Account>
+  nobody: Account
   /** Expenses and assets that were entered without an invoice. */
   entries: Held[]
   /** What was paid ahead to nobody by name. */
-  advances: (VoucherLine & { voucher: number; text: string; day: string; cents: number })[]
+  advances: (Advance & Pick<Held, 'text' | 'day'>)[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
-  /** By seller: whether the last invoice was left a debt. */
-  onCredit: Map<string, boolean>
+  /** By supplier: whether their record gives the company time to pay. */
+  onCredit: ReadonlyMap<string, boolean>
   /** Payment orders of 采购付款 that wait for their money. */
   unpaid: ReadonlySet<string>
   /** Where a reimbursement stands that an invoice came with. */
@@ -86,27 +88,41 @@ export interface Purpose {
   isPaid?: true
 }
 
-/** How an invoice is paid: so much from the bank now, or from what was paid ahead. The rest stays a debt. */
-export interface Payment {
-  key: string
-  text: string
+/** How a seller's invoices are paid: so much from the bank now, or from what was paid ahead. The rest stays a debt. */
+interface Payment extends Choice {
   pays: number
-  ahead?: VoucherLine & { cents: number; voucher?: number }
+  ahead?: Advance
+}
+
+/** An invoice, with all that it may be for, the likeliest first, and its part of what its seller is paid. */
+export interface Proposed {
+  invoice: FinanceInvoice
+  cents: number
+  own: Account
+  purposes: Purpose[]
+  purpose: Purpose
+  /** What was chosen isn't there any more. */
+  isGone: boolean
+  due: number
+  pays: number
+  ahead?: Advance
+  /** Nothing of it is paid yet. */
+  isOwed: boolean
 }
 
 /** The tax that its voucher deducts, in cents: none where the books have deducted it with the price. */
 export const taxOf = (invoice: FinanceInvoice, { held }: Purpose) =>
   held.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
 
-export const costOf = (held: readonly Pick<Held, 'cents'>[]) => sum(held, ({ cents }) => cents)
-const isForGoods = ({ goods, cents }: Held) => goods !== undefined || cents < 0
+export const costOf = (held: readonly { cents: number }[]) => sum(held, ({ cents }) => cents)
+export const isForGoods = ({ goods, cents }: Held) => goods !== undefined || cents < 0
 const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 const waiting = (key: string, text: string): Purpose => ({ key, text, held: [], waits: true })
 const daysTo = (day: string, { idate }: FinanceInvoice) =>
   Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
 
 /** Neighbours whose sum comes nearest to the total. */
-function nearest(all: readonly (readonly Held[])[], total: number) {
+function nearest<Of extends { cents: number }>(all: readonly (readonly Of[])[], total: number) {
   const costs = all.map(costOf)
   let best = { gap: Infinity, start: 0, end: 0 }
   for (const start of all.keys()) {
@@ -119,16 +135,17 @@ function nearest(all: readonly (readonly Held[])[], total: number) {
   return all.slice(best.start, best.end).flat()
 }
 
-/** An invoice is for just these deliveries, or else for whole orders, whose price may be another one. */
+const single = <Of>(all: readonly Of[]) => all.map((each) => [each])
+
+/** An invoice is for just these papers, or else for whole orders, whose price may be another one. */
 function likeliest(all: readonly Held[], total: number) {
-  const exact = nearest(
-    all.map((each) => [each]),
-    total,
-  )
-  const orders = [...groupBy(all, ({ order, key }) => order ?? key).values()]
-  const whole = nearest(orders, total)
-  const isNear = Math.abs(total - costOf(whole)) <= Math.abs(total) * LITTLE
-  return costOf(exact) !== total && isNear ? whole : exact
+  const exact = nearest(single(all), total)
+  if (costOf(exact) === total) return exact
+  // What the seller has waived is no part of a price that isn't just that.
+  const goods = all.filter((one) => one.goods)
+  const orders = nearest([...groupBy(goods, ({ order, key }) => order ?? key).values()], total)
+  const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * LITTLE
+  return isNear ? orders : nearest(single(goods), total)
 }
 
 /** The first so many cents of it. */
@@ -139,30 +156,39 @@ const cut = (held: readonly Held[], cents: number) =>
     return { ...each, cents: part }
   })
 
+/** By paper: what other invoices of the sheet are for. */
+type Taken = Map<string, number>
+const without = (all: readonly Held[], taken: Taken) =>
+  all
+    .map((each) => ({ ...each, cents: each.cents - (taken.get(each.key) ?? 0) }))
+    .filter(({ cents }) => cents)
+
 /** Everything that an invoice may be for, the likeliest first. */
-function purposesOf(invoice: FinanceInvoice, known: Known, own: Account, wanted = ''): Purpose[] {
+function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, wanted = ''): Purpose[] {
   const { category, payment, claim } = invoice
+  const own = accountOf(invoice, known)
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true } as const
   if (claim) return [{ ...booked, held: [], on: known.claims.get(claim)! }]
   // An invoice below 0 is for what went back, or was waived.
-  const deliveries = own.open.filter((each) => isForGoods(each) && (total > 0 || each.cents < 0))
-  // Where another one fits as well, it isn't for what came long ago.
-  const isOld = ({ day }: Held) => daysTo(day, invoice) > LONG
-  const meant = likeliest([...deliveries.filter((each) => !isOld(each)), ...deliveries.filter(isOld)], total)
-  const [here, more] = [costOf(deliveries), total - costOf(meant)]
+  const open = without(own.open, taken).filter((each) => isForGoods(each) && (total > 0 || each.cents < 0))
+  const meant = likeliest(open, total)
+  const [here, more] = [costOf(open), total - costOf(meant)]
   const isForMore = more > 0 && own.toCome > 0 && Math.abs(total - here - own.toCome) < more
   const tooMuch = here > 0 && !own.toCome && more > costOf(meant) * MUCH
   const wrong = tooMuch ? [waiting('tooMuch', `等供应商换票：比到货多 ${inYuan(more)}`)] : []
   if (payment) {
     // Until then, the price that it tells is a debt.
     const isOwed = known.unpaid.has(payment) && meant.length > 0 && meant.every(({ atHub }) => atHub)
-    const isPaid = isOwed ? undefined : true
-    return [...wrong, { ...booked, isPaid, held: cut(meant, total) }]
+    return [...wrong, { ...booked, isPaid: isOwed ? undefined : true, held: cut(meant, total) }]
   }
 
-  const assets = known.assets.filter(({ origin_value }) =>
-    [total - tax, total].includes(toCents(origin_value)),
+  const isPaidAhead = own.ahead > 0 || own.owed < 0
+  const awaited = waiting('awaited', `${isPaidAhead ? '已预付，' : ''}等${here ? '其余的' : ''}货入库后入账`)
+  const goods = [...(isForMore ? [awaited] : wrong), ...forGoods(meant, total)]
+  const assets = known.assets.filter(
+    ({ id, origin_value }) =>
+      !taken.has(`asset ${id}`) && [total - tax, total].includes(toCents(origin_value)),
   )
   const expense = {
     key: 'expense',
@@ -170,13 +196,9 @@ function purposesOf(invoice: FinanceInvoice, known: Known, own: Account, wanted 
     held: [],
     on: { code: known.expenseOn(invoice) },
   }
-  const isPaidAhead = own.ahead > 0 || own.owed < 0
-  const awaited = waiting('awaited', `${isPaidAhead ? '已预付，' : ''}等${here ? '其余的' : ''}货入库后入账`)
-  const chosen = deliveries.filter(({ key }) => wanted.split(' ').includes(key))
-  const goods = [...(isForMore ? [awaited] : wrong), ...forGoods(meant, total)]
   const all = [
     ...(isForMore || Math.abs(more) <= Math.abs(total) * MUCH ? goods : []),
-    ...entered(invoice, known, own),
+    ...entered(invoice, without([...own.open, ...known.entries], taken)),
     ...assets.map(({ id, code, name, origin_value }) => ({
       key: `asset ${id}`,
       text: `固定资产 ${code} ${name}（原值 ${yuan(origin_value)}）`,
@@ -187,7 +209,10 @@ function purposesOf(invoice: FinanceInvoice, known: Known, own: Account, wanted 
     ...goods,
     ...(!category && !here && (isPaidAhead || own.toCome) ? [awaited] : []),
     expense,
-    ...forGoods(chosen, total),
+    ...forGoods(
+      open.filter(({ key }) => wanted.split(' ').includes(key)),
+      total,
+    ),
     waiting('later', '暂不入账'),
   ]
   return all.filter(({ key }, at) => all.findIndex((each) => each.key === key) === at)
@@ -207,20 +232,18 @@ function forGoods(held: readonly Held[], total: number): Purpose[] {
 }
 
 /** What somebody has entered for this seller, or by the same amount for nobody by name. */
-function entered(invoice: FinanceInvoice, { entries }: Known, { open }: Account): Purpose[] {
-  const [total, tax] = [toCents(invoice.total), deductible(invoice)]
+function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
   const { seller } = invoice
+  const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const isFor = ({ cents, debt }: Pick<Held, 'cents' | 'debt'>) =>
     cents === total || cents === total - tax || (debt && Math.abs(total - cents) <= total * MUCH)
-  const all = [...open.filter((each) => !isForGoods(each)), ...entries]
+  const all = open.filter((each) => !isForGoods(each))
   const named = all.filter(({ text, debt }) => seller && (text.includes(seller) || debt?.who === seller))
   // One payment serves one month: where several bills of this amount were paid without an invoice, an old one isn't this one's.
   const isBill = ({ cents, debt }: Held) => cents === total && !debt
   const isMonthly = named.filter(isBill).length > 1
-  const parts = likeliest(
-    named.filter((each) => !isMonthly || !isBill(each) || daysTo(each.day, invoice) <= NEAR),
-    total,
-  )
+  const own = named.filter((each) => !isMonthly || !isBill(each) || daysTo(each.day, invoice) <= NEAR)
+  const parts = nearest(single(own), total)
   const alike = all.filter(
     (each) =>
       isFor({ cents: each.cents }) &&
@@ -238,115 +261,47 @@ function entered(invoice: FinanceInvoice, { entries }: Known, { open }: Account)
   })
 }
 
-/** How much of this is unpaid. What is owed are the deliveries that come nearest to that sum, the newest first. */
-function unpaidOf(held: readonly Held[], { owed, open }: Account) {
-  const newest = open.toReversed()
-  let left = Math.max(0, owed)
-  return sum([...new Set([...likeliest(newest, owed), ...newest])], ({ key, cents }) => {
-    const part = Math.min(left, cents)
-    left -= part
-    return held.some((each) => each.key === key) ? part : 0
-  })
-}
-
-/** An accrual may be owed to nobody by name, or to whoever has paid it. */
-const isOwedTo = ({ name }: Account, { held: [first] }: Purpose) =>
-  !first || first.goods !== undefined || first.debt?.who === name
-
-/** Whether an invoice is paid, the likeliest first. The accountant may type another amount than the one that the bank pays. */
-function paymentsOf(
-  invoice: FinanceInvoice,
-  purpose: Purpose,
-  known: Known,
-  own: Account,
-  wanted = '',
-): Payment[] {
-  const { held, isPaid, waits } = purpose
-  const total = toCents(invoice.total)
-  const [first] = held
-  const isOwnDebt = isOwedTo(own, purpose)
-  const whole = own.open.filter(({ key }) => held.some((each) => each.key === key))
-  const paid = isOwnDebt
-    ? costOf(whole) - unpaidOf(held, own) + Math.max(0, -own.owed)
-    : first?.debt
-      ? 0
-      : costOf(held)
-  const owedThen = isOwnDebt ? own.owed + total - costOf(held) : total
-  const rest = Math.max(0, Math.min(total - paid, owedThen))
-  if (isPaid || waits) return [{ key: 'paid', text: '已付', pays: 0 }]
-  if (held.some(({ atHub }) => atHub)) return [{ key: 'owed', text: '由「采购付款」付款', pays: 0 }]
-  const before = known.advances.filter((each) => each.cents === rest && daysTo(each.day, invoice) <= NEAR)
-  const { name: who, ids } = own
-  const [, typed] = /^bank (\d+)$/.exec(wanted) ?? []
-  const paying = (pays: number): Pick<Payment, 'pays' | 'ahead'> => {
-    const cents = isOwnDebt ? Math.min(own.ahead, Math.min(total, owedThen) - pays) : 0
-    return { pays, ahead: cents > 0 ? { code: '1123', party: ids[0], who, cents } : undefined }
-  }
-  const left = rest - (isOwnDebt ? Math.min(rest, Math.max(0, own.ahead)) : 0)
-  const now = typed ? Math.min(total, Number(typed)) : left || total
-  const bank = {
-    key: typed ? wanted : 'bank',
-    text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(now)}`,
-    ...paying(now),
-  }
-  const owed = {
-    ...(left
-      ? { key: 'owed', text: '还没付，记应付' }
-      : { key: 'paid', text: total < 0 ? '冲减应付' : '已付' }),
-    ...paying(0),
-  }
-  // A little that is left may be the price of other goods.
-  const isOfOthers = isOwnDebt && rest < total * MUCH && own.open.length > whole.length
-  const isOnCredit = known.onCredit.get(foldedName(invoice.seller)) ?? Boolean(first?.debt)
-  return [
-    ...before.map((each) => ({
-      key: `ahead ${each.voucher}`,
-      text: `已付：${each.text}`,
-      pays: 0,
-      ahead: each,
-    })),
-    ...(!left || isOfOthers || isOnCredit ? [owed, bank] : [bank, owed]),
-  ]
-}
-
-/** What was chosen for each invoice, by its id. */
+/** What was chosen: by an invoice's id, what it is for, and by a seller's name, how it is paid. */
 export interface Choices {
   uses?: Readonly<Record<string, string>>
   paid?: Readonly<Record<string, string>>
 }
 
 /** What one invoice takes, the next can't be for, so those with a choice come first, and then those that fit best. */
-export function withPurposes(
+export function proposalsFor(
   invoices: readonly FinanceInvoice[],
   known: Known,
   { uses = {}, paid = {} }: Choices,
 ) {
-  const first = new Map(
-    invoices.map((invoice) => {
-      const [own, total] = [accountOf(invoice, known), toCents(invoice.total)]
-      const isChosen = uses[invoice.id] ?? paid[invoice.id]
-      const gap = isChosen ? -1 : Math.abs(total - costOf(likeliest(own.open, total)))
-      return [invoice, { gap, deliveries: own.open.filter(isForGoods), all: purposesOf(invoice, known, own) }]
-    }),
-  )
-  const inTurn = invoices.toReversed().toSorted((one, other) => first.get(one)!.gap - first.get(other)!.gap)
-  const found = inTurn.map((invoice) => {
-    const own = accountOf(invoice, known)
-    const { deliveries, all } = first.get(invoice)!
-    const [use, how] = [uses[invoice.id], paid[invoice.id]]
-    const left = purposesOf(invoice, known, own, use)
-    const purposes = [...left, ...all.filter(({ key }) => left.every((each) => each.key !== key))]
-    const wanted = left.find(({ key }) => key === use)
+  const gapOf = (invoice: FinanceInvoice) => {
+    const total = toCents(invoice.total)
+    const gap = Math.abs(total - costOf(likeliest(accountOf(invoice, known).open, total)))
+    return { invoice, cents: total, gap: uses[invoice.id] ? -1 : gap }
+  }
+  const taken: Taken = new Map()
+  const found = new Map<FinanceInvoice, Proposed>()
+  const inTurn = invoices.toReversed().map(gapOf)
+  for (const { invoice, cents } of inTurn.toSorted((one, other) => one.gap - other.gap)) {
+    const use = uses[invoice.id] ?? (invoice.later ? 'later' : undefined)
+    const left = purposesOf(invoice, known, taken, use)
+    const others = purposesOf(invoice, known, new Map())
+    const purposes = [...left, ...others.filter(({ key }) => left.every((each) => each.key !== key))]
+    const wanted = purposes.find((each) => each.key === use && (each.waits || left.includes(each)))
     const purpose = wanted ?? left[0]!
-    const payments = paymentsOf(invoice, purpose, known, own, how)
-    const payment = payments.find(({ key }) => key === how) ?? payments[0]!
-    if (!purpose.waits) take(invoice, purpose, payment, known, own, how !== undefined)
-    return { invoice, own, deliveries, purposes, purpose, payments, payment, isGone: Boolean(use) && !wanted }
-  })
-  return found.toSorted((one, other) => invoices.indexOf(one.invoice) - invoices.indexOf(other.invoice))
+    if (!purpose.waits)
+      for (const each of [{ key: purpose.key, cents: 0 }, ...purpose.held])
+        taken.set(each.key, (taken.get(each.key) ?? 0) + each.cents)
+    const isGone = Boolean(uses[invoice.id]) && !wanted
+    const own = accountOf(invoice, known)
+    const due = dueOf(cents, purpose)
+    found.set(invoice, { invoice, cents, own, purposes, purpose, isGone, due, pays: 0, isOwed: false })
+  }
+  const sellers = [...groupBy([...found.values()], ({ invoice }) => foldedName(invoice.seller))]
+  return {
+    all: invoices.map((invoice) => found.get(invoice)!),
+    payments: sellers.map(([seller, all]) => ({ seller, ...paymentsTo(all, known, taken, paid[seller]) })),
+  }
 }
-
-export type Proposed = ReturnType<typeof withPurposes>[number]
 
 /** Two people may have chosen one delivery for two invoices, or somebody has deleted an entry since. */
 export function refuseGone(found: readonly Proposed[]) {
@@ -354,33 +309,83 @@ export function refuseGone(found: readonly Proposed[]) {
   if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
 }
 
-function accountOf({ seller, category }: FinanceInvoice, { accounts }: Known): Account {
-  const nobody = accounts.get('')!
-  const unknown = { name: seller, ids: [], owed: 0, ahead: 0, open: [], toCome: 0 }
+function accountOf({ seller, category }: FinanceInvoice, { accounts, nobody }: Known): Account {
+  const own = accounts.get(foldedName(seller))!
   // An invoice with a category isn't for goods of nobody.
-  return (seller && accounts.get(foldedName(seller))) || (category || !nobody.open.length ? unknown : nobody)
+  return own.ids.length || category || !nobody.open.length ? own : nobody
 }
 
-function take(
-  { total, seller }: FinanceInvoice,
-  purpose: Purpose,
-  { pays, ahead }: Payment,
-  known: Known,
-  own: Account,
-  isChosen: boolean,
-) {
-  const { held, key, isPaid } = purpose
-  if (!isPaid && (pays || isChosen)) known.onCredit.set(foldedName(seller), !pays)
-  const taken = new Map(held.map((each) => [each.key, each.cents]))
-  const left = (all: readonly Held[]) =>
-    all
-      .map((each) => ({ ...each, cents: each.cents - (taken.get(each.key) ?? 0) }))
-      .filter(({ cents }) => cents)
-  if (!isPaid && isOwedTo(own, purpose))
-    own.owed += toCents(total) - costOf(held) - pays - (ahead?.cents ?? 0)
-  own.open = left(own.open)
-  known.entries = left(known.entries)
-  if (ahead?.voucher) known.advances = known.advances.filter(({ voucher }) => voucher !== ahead.voucher)
-  else own.ahead -= ahead?.cents ?? 0
-  known.assets = known.assets.filter(({ id }) => key !== `asset ${id}`)
+/** So much of it is to be paid with this sheet, unless it is paid already: nothing of what 采购付款 pays, or somebody has paid at once. */
+function dueOf(cents: number, { held, isPaid, waits }: Purpose) {
+  const [first] = held
+  if (isPaid || waits || first?.atHub) return 0
+  return first && !first.goods && !first.debt ? cents - costOf(held) : cents
+}
+
+/** What goods have cost whose invoice is still to come. */
+const openAt = ({ open }: Account, taken: Taken = new Map()) =>
+  sum(without(open, taken), ({ cents }) => Math.max(0, cents))
+
+/** What these invoices leave to be paid. They are paid before goods without an invoice, unless those have cost just what was paid. */
+function unpaidOf(own: Account, all: readonly Proposed[], taken: Taken) {
+  const booked = all.filter(
+    ({ purpose: { held, waits, isPaid } }) =>
+      !waits &&
+      !isPaid &&
+      // An accrual may be owed to nobody by name, or to whoever has paid it.
+      held.every(({ goods, debt }) => goods ?? debt?.who === own.name),
+  )
+  own.owed += sum(booked, ({ cents, purpose }) => cents - costOf(purpose.held))
+  const left = own.owed - own.ahead
+  const due = sum(booked, (each) => each.due)
+  const rest = costOf(booked) - due + openAt(own, taken)
+  const isRestPaid = left <= due && due - left < Math.abs(left - rest)
+  const unpaid = isRestPaid ? left : Math.min(due, left - rest)
+  return Math.max(0, unpaid) + sum(all, (each) => each.due) - due
+}
+
+/** How one seller's invoices are paid, the likeliest first. Each of them gets its part of what is chosen. */
+function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen = '') {
+  const [{ own, invoice }] = all as [Proposed]
+  // Where earlier invoices are unpaid, or somebody has noted the debt, this one isn't paid either.
+  const isOwed = own.owed > openAt(own) || all.some(({ purpose }) => purpose.held[0]?.debt)
+  const unpaid = sum([...groupBy(all, (each) => each.own)], ([account, its]) => unpaidOf(account, its, taken))
+  const total = sum(all, ({ due }) => due)
+  // The accountant may type another amount.
+  const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
+  const pays = typed ? Math.min(total, Number(typed)) : unpaid || total
+  const how = total < 0 ? '退款' : '付款'
+  const bank = { key: typed ? chosen : 'bank', text: `银行${how} ${inYuan(pays)}`, pays }
+  const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
+  const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
+  const isOnCredit = known.onCredit.get(foldedName(invoice.seller)) ?? isOwed
+  const before = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
+  const payments: Payment[] = [
+    ...before.map((ahead) => {
+      return { key: `ahead ${ahead.voucher}`, text: `已付：${ahead.text}`, pays: 0, ahead }
+    }),
+    ...(!unpaid || isOnCredit ? [later, bank] : [bank, later]),
+  ]
+  const payment = payments.find(({ key }) => key === chosen) ?? payments[0]!
+
+  const room = Math.max(0, Math.min(own.ahead, own.owed - payment.pays, total - payment.pays))
+  const from = payment.ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
+  let [money, advance] = [payment.pays, from.cents]
+  // The money is for what costs just that. Otherwise a deposit was for the goods, and so is an amount that somebody types.
+  const inTurn = all.toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
+  const exact = nearest(single(inTurn), money)
+  for (const each of new Set([
+    ...(costOf(exact) === money ? exact : []),
+    ...(typed ? inTurn.toReversed() : inTurn),
+  ])) {
+    each.pays = common(money, each.due)
+    const cents = common(advance, each.due - each.pays)
+    if (cents) each.ahead = { ...from, cents }
+    each.isOwed = payment.key !== 'paid' && each.due > 0 && !each.pays && !cents
+    money -= each.pays
+    advance -= cents
+  }
+  if (!payment.ahead) own.ahead -= room
+  own.owed -= payment.pays + from.cents
+  return { payments: total ? payments : [], paid: payment.key, pays: payment.pays }
 }

@@ -10,6 +10,7 @@ import {
   InvoiceDraft,
   type InvoiceFields,
   isBooked,
+  TAX_RATES,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
@@ -70,7 +71,6 @@ const TYPES = new Map([
 ])
 const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
   Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
-const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -260,7 +260,8 @@ function fromRow({ voucher, data }: Stored): FinanceInvoice {
 export const invoiceChecks: Check = async (reading) => {
   const { count, wait, bad } = await invoiceSums(reading)
   const open = await openInvoices(reading)
-  const unbooked = open.filter((invoice) => !isBooked(invoice)).length
+  const unbooked = open.filter((invoice) => !isBooked(invoice) && !invoice.later).length
+  const later = open.filter((invoice) => invoice.later).length
   const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
   const unused: Finding | false = !count && ['na', '还没有录入发票']
   return {
@@ -271,7 +272,7 @@ export const invoiceChecks: Check = async (reading) => {
       wait && ['part', `${wait} 张待查验`],
     ),
     发票入账: judged(
-      '都已入账',
+      later ? `${later} 张暂不入账，其余都已入账` : '都已入账',
       unused,
       !!twice && [
         'missing',
