@@ -73,7 +73,7 @@ export function handOverChecked() {
 }
 
 /** The forms of a sheet, or of the page. */
-export const formsIn = (place: ParentNode) =>
+const formsIn = (place: ParentNode) =>
   [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
 
 /**
