@@ -143,6 +143,8 @@ export interface Named {
   unpriced: string[]
   /** Time pay for which nobody has said how long the work took. */
   untimed: string[]
+  /** They get a salary, though their pieces are worth more than half of it: whoever is paid by the piece has none on record. */
+  salaried: string[]
   /** They stayed away without leave. */
   absent: string[]
   /** Their reports wait to be confirmed. */

@@ -1,7 +1,6 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { formsIn, handOver } from './half-written'
 import type { View } from './page'
 import { render } from './render'
 
@@ -36,7 +35,7 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   const self: Layer = {
     redraw: () => void render(view(self), dialog),
     close() {
-      formsIn(dialog).forEach(handOver)
+      dialog.dispatchEvent(new Event('finished'))
       self.leave()
     },
     leave() {

@@ -73,7 +73,7 @@ export function handOverChecked() {
 }
 
 /** The forms of a sheet, or of the page. */
-export const formsIn = (place: ParentNode) =>
+const formsIn = (place: ParentNode) =>
   [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
 
 /**
@@ -103,6 +103,8 @@ async function keepAll() {
   for (const form of onPage) if (!fieldOf(form)) onPage.delete(form)
 }
 setInterval(keepAll, 1000)
+// A sheet has done what it was for, or its "取消" was pressed.
+addEventListener('finished', ({ target }) => formsIn(target as Element).forEach(handOver), true)
 addEventListener('pagehide', () => void keepAll())
 
 /** Where a page has several forms that begin alike, such as the steps of a routing, their order tells them apart. */

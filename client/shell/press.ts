@@ -15,7 +15,11 @@ export const lastPress = () => last
 /** What a screen is called until it has drawn itself: the tile, row or button that has just opened it. */
 export function nameOfOpener() {
   if (!last || performance.now() - pressedAt > 2000) return ''
-  const name = (last.button.querySelector('b') ?? last.button).textContent!.replace(/\s+/g, ' ').trim()
+  const text = (last.button.querySelector('b') ?? last.button).textContent!
+  const name = text
+    .replace(/^[^\p{L}\d]+/u, '')
+    .replace(/\s+/g, ' ')
+    .trim()
   return name.length <= 16 ? name : ''
 }
 

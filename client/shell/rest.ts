@@ -1,10 +1,8 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
-import { isQuestion } from '../../api/question'
 import { isMomentary } from '../../api/shell/momentary'
 import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
-import { handOverChecked } from '../kit/half-written'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
 import type { Changes } from './unanswered'
@@ -107,8 +105,7 @@ export async function request(
   options?: Options,
 ): Promise<Reply> {
   const reply = await answerTo(method, path, body, options)
-  const isRefused = !reply.ok && !reply.offline
-  if (method !== 'GET' && !isRefused && !isQuestion(reply.data)) handOverChecked()
+  if (method !== 'GET') changeAnswered(reply)
   return reply
 }
 
@@ -235,6 +232,13 @@ export function stopSending() {
 
 export function isStopped() {
   return stopped
+}
+
+let changeAnswered = (_reply: Reply) => {}
+
+/** Hears of each change what became of it, also that no answer came. */
+export function onChangeAnswered(hear: typeof changeAnswered) {
+  changeAnswered = hear
 }
 
 let refused = (_method: Method) => {}

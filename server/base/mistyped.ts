@@ -4,11 +4,14 @@
  */
 import { type Entering, isSame } from './twins'
 
-/** `what` has the price, and `used` says what was entered with the former one: "3 条报工". */
-export const wasMistyped = (change: Entering, { what, used }: Record<'what' | 'used', string>) =>
+/** `what` has the price, or another `figure`, and `used` says what was entered with the former one: "3 条报工". */
+export const wasMistyped = (
+  change: Entering,
+  { what, used, figure = '单价' }: { what: string; used: string; figure?: string },
+) =>
   isSame(change, {
     id: `price ${what}`,
-    question: `「${what}」已有${used}按原来的单价计算。新单价从什么时候算起？`,
+    question: `「${what}」已有${used}按原来的${figure}计算。新${figure}从什么时候算起？`,
     same: `一直就是（更正${used}）`,
     other: '从今天起',
     again: true,

@@ -230,6 +230,18 @@ test('nobody loses worked days, or hours, without being named', async () => {
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
 })
 
+test('whoever has a salary on record is named once their pieces are worth more than half of it', async () => {
+  const { post, get, rt } = await newPlant([{}])
+  await post('/hr/emp/enrol')
+  const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  await post('/hr/emp/save', { no, was: { pos, salary: 0 }, now: { pos: '焊工', salary: 6000 } })
+  const named = async () => (await post('/hr/pay/auto', { month: thisMonth(), dept: '全部部门' })).salaried
+  await post('/proc/report', { rt, step: 1, qty: 10, by: WORKER })
+  expect(await named()).toEqual([])
+  await post('/proc/report', { rt, step: 1, qty: 10_000, by: WORKER })
+  expect(await named()).toEqual(['李小满（¥5,005）'])
+})
+
 test('a piece worker is named for the days on which they came and reported nothing, however often they report', async () => {
   const month = thisMonth()
   const days = daysOfMonth(month).filter(isWorkDay).slice(0, 15)

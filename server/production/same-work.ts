@@ -3,6 +3,7 @@
  * the 30 are among them, the leader says yes, and only 20 are booked. `told.ts` keeps who has told of which pieces.
  */
 import { round, sum, takenInTurn } from '../../api/money'
+import { userOf } from '../../api/production/floor/crews'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import type { StepInput } from '../../api/production/structure/routings'
 import { dayText, HOUR, instantOf } from '../../api/times'
@@ -114,7 +115,9 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
   if (!newest) return []
   // Who tells of an earlier day tells of all that a report of then has.
   const isPart = newest.date < day && qty < piecesOf([newest], unit)
-  const areOthers = isPart || (by && !isRest && (await enterOthers(change, [filedBy, newest.filedBy])))
+  // What workers say of their own reports doesn't speak for their leader.
+  const users = by && newest.filedBy === userOf(by) ? [filedBy] : [filedBy, newest.filedBy]
+  const areOthers = isPart || (by && !isRest && (await enterOthers(change, users)))
   return areOthers ? inFull(others, qty, unit) : others
 }
 

@@ -6,7 +6,13 @@ import { round } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
 import { isRunning } from '../../api/production/orders/rules'
 import type { Consumed, Known, ProcessLog } from '../../api/production/structure/process-logs'
-import { batchAt, goodOutput, inStepUnit, stepUnit } from '../../api/production/structure/routing-rules'
+import {
+  asksForHours,
+  batchAt,
+  goodOutput,
+  inStepUnit,
+  stepUnit,
+} from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
 import { timeText } from '../../api/times'
 import { measureOf, piecesIn } from '../../api/warehouse/units'
@@ -93,7 +99,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
     worker: by?.id || undefined,
   }
   const counted = { ...entry, wo, until: corrects?.at }
-  const planned = by && at && !at.step.stdH ? await plannedHours(change, counted) : undefined
+  const planned = by && at && asksForHours(at.step) ? await plannedHours(change, counted) : undefined
   const pay = by
     ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours || planned, day })))
     : UNPAID

@@ -7,6 +7,7 @@ import type { Disposal } from '../../api/production/materials/usage/lots'
 import { DAY, dayText, instantOf, timeText } from '../../api/times'
 import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../api/warehouse/batches'
 import type { StockRow } from '../../api/warehouse/stock'
+import { isDivisible } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
@@ -286,8 +287,8 @@ export async function returnToBatches(
       and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
     group by batch_no having sum(qty) < 0 order by min(id)`
   // Whole pieces stay whole: 3 of 5 and 5 are 2 and 1.
-  const whole = [...drawn.map(({ qty }) => qty), round(sum(drawn, ({ qty }) => qty) * share, 6)]
-  const digits = whole.every(Number.isInteger) ? 0 : 6
+  const isWhole = drawn.every(({ qty }) => Number.isInteger(qty))
+  const digits = isWhole && !isDivisible((await stockRowOf(change, sku))?.unit ?? '') ? 0 : 6
   let all = 0
   const shares = drawn.map(({ qty, ...batch }) => {
     const before = round(all * share, digits)

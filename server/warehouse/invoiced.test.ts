@@ -3,6 +3,7 @@ import { shareTestApp } from '../testing/app'
 import { openBooks } from '../testing/hand-kept'
 import { material } from '../testing/materials'
 import { noteInvoice, openDeliveries } from './invoiced'
+import { valueOf } from './values'
 
 const app = await shareTestApp()
 
@@ -20,4 +21,22 @@ test('an invoice that names its delivery leaves the others open, also where it i
   expect(dearer).toEqual({ corrections: new Map([[sku, new Map([[second!.id, 4000]])]]), rest: 0 })
   await named(third!.id, 20_000, 0)
   expect(await owed()).toEqual([20_000, 40_000])
+})
+
+test('a tax that is booked by hand is that of the deliveries whose rate it has', async () => {
+  const { post, inside, buy, supplier, voucher } = await openBooks(app, 8821)
+  const vid = await supplier('北林')
+  const skus: string[] = []
+  for (const name of ['钢板', '木料']) {
+    const { sku } = await post('/mat/save', material({ name, price: 109 }))
+    await buy(vid, sku, 10, 109, 'WH-01')
+    skus.push(sku)
+  }
+  await buy(vid, skus[0]!, 10, 113, 'WH-01')
+  const worth = () =>
+    Promise.all(skus.map((sku) => inside(async (change) => (await valueOf(change, sku)).cents / 100)))
+  await voucher('2221', '1403', 180, '进项税额 北林')
+  expect(await worth()).toEqual([2130, 1000])
+  await voucher('2221', '1403', 130, '进项税额 北林')
+  expect(await worth()).toEqual([2000, 1000])
 })

@@ -2,6 +2,7 @@
  * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
  * deducted. Who has used the goods by then is found by `reprice`.
  */
+import { TAX_RATES } from '../../api/finance/ledger/invoices'
 import { common, sharedBy, sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
@@ -144,7 +145,7 @@ export async function noteInvoice(change: InCompany, { voucher, bought, cents, d
     docs ? docs.includes(id) : !vids || vids.includes(vid),
   )
   let left = bought
-  const exact = neighboursOf(open, bought)
+  const exact = neighboursOf(open, (total) => total === bought)
   const parts = (exact ?? open).map(({ owed }) => {
     const part = exact ? owed : common(left, owed)
     left -= part
@@ -163,14 +164,27 @@ export async function noteInvoice(change: InCompany, { voucher, bought, cents, d
   return { corrections: costing(found), rest }
 }
 
-/** Those that make up just this sum, one after the other. */
-function neighboursOf(all: readonly Owed[], bought: number) {
+/** The first ones after each other whose sum is the right one. */
+function neighboursOf(all: readonly Owed[], isRight: (total: number) => boolean) {
   for (const first of all.keys()) {
-    let left = bought
-    const last = all.findIndex(({ owed }, at) => at >= first && !(left -= owed))
+    let total = 0
+    const last = all.findIndex(({ owed }, at) => at >= first && isRight((total += owed)))
     if (last >= 0) return all.slice(first, last + 1)
   }
   return undefined
+}
+
+/**
+ * What goods had cost with their tax, where only that is known: a voucher by hand doesn't tell the rate. It is the one by which the
+ * tax is that of deliveries, or else the one that nearly all pay.
+ */
+export async function boughtWithTax(reading: InCompany, tax: number, vids?: readonly string[]) {
+  const open = (await uninvoiced(reading)).filter(({ vid }) => !vids || vids.includes(vid))
+  for (const rate of TAX_RATES) {
+    const own = neighboursOf(open, (total) => Math.round((total * rate) / (100 + rate)) === tax)
+    if (own) return sum(own, ({ owed }) => owed)
+  }
+  return Math.round(tax * (1 + 100 / TAX_RATES[0]))
 }
 
 async function note({ sql, session: { company } }: InCompany, row: Invoiced) {

@@ -145,7 +145,7 @@ export interface Booked {
 }
 
 export interface Booker extends InCompany {
-  session: Pick<Caller, 'company' | 'user' | 'name'>
+  session: Pick<Caller, 'company' | 'user' | 'name'> & Partial<Caller>
   entry?: Entry
 }
 

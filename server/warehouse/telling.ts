@@ -1,6 +1,8 @@
 /** Who hears that goods have moved: the keepers of their stores, and subsystems whose finished goods have left. */
 import { groupBy } from '../../api/groups'
+import { mayUse } from '../../api/rights'
 import { holdsGoods, LINE_STORE } from '../../api/warehouse/rules'
+import type { Caller } from '../base/caller'
 import { notify } from '../messaging/notices'
 import { holdersIn, seeingTo } from '../org/people'
 import type { Booked, Booker, Movement } from './stock'
@@ -49,7 +51,9 @@ export async function tellKeepers(
   moves: readonly Booked[],
   { rel, no, undoes }: Pick<Movement, 'rel' | 'no' | 'undoes'>,
 ) {
-  const { user, name } = change.session
+  const { user, name, role } = change.session
+  // Who keeps the stores, and isn't of 管理层, needs no look at the others.
+  if (role && role !== 'admin' && mayUse(change.session as Caller, KEEPING)) return
   const stores = groupBy(moves, ({ row }) => row!.wh)
   stores.delete(LINE_STORE)
   if (!stores.size || !user) return

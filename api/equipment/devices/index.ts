@@ -86,6 +86,8 @@ export interface ChecksApi {
     body: Static<typeof NewCheck>
     data: Pick<Device, 'st' | 'next'> & { abnormal: number; reported?: Reported }
   }
+  /** Takes back a check that was entered for the wrong machine. */
+  'POST /device/check/undo': { body: Static<typeof ByKey>; data: null }
 }
 
 export interface RepairsApi {

@@ -25,11 +25,15 @@ export interface PointCheck {
   id: string
   dev: string
   by: string
+  /** The checker, or who filed it for one without an account; missing in older checks. */
+  byId?: number
   at: string
   result: '合格' | '异常'
   /** How many items the form had. */
   items: number
   note: string
+  /** The device until then. */
+  before?: Pick<Device, 'st' | 'last' | 'next'>
 }
 
 export interface LifeEvent {

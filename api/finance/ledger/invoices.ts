@@ -4,6 +4,9 @@ import { toCents } from '../../money'
 import { Adding, type ById, Id, Newest, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
+/** In per cent, the usual one first. */
+export const TAX_RATES = [13, 9, 6, 5, 3, 1, 0] as const
+
 export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
   code: Text('发票代码'),

@@ -162,6 +162,8 @@ export const Delivery = Adding(
     close: Type.Optional(Type.Boolean()),
     /** The store that gives the goods first. Without it, only 成品仓 does, and where they came in. */
     wh: Type.Optional(Text('发货仓库', 20)),
+    /** What lies in yet another store stays there, and is made anew. */
+    anew: Type.Optional(Type.Boolean()),
     confirmed: Type.Optional(Type.Boolean()),
   }),
 )

@@ -256,5 +256,7 @@ export interface DeskApi {
   'POST /sales/payment/refund': { body: Static<typeof Refund>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Question | Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
+  /** Nobody needs the invoice that was asked for. */
+  'POST /sales/invoice/withdraw': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }
 }

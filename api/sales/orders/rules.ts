@@ -100,17 +100,29 @@ export const netOf = (total: number, taxRate: number) => round(total / (1 + taxR
 export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: Converted) =>
   round(products * qty * (1 + loss_pct / 100), 6)
 
+/**
+ * What is left of a quantity. One 瓶 of 24 is 0.041667 箱, and what only this rounding has left of a 箱 after several of them is
+ * nothing.
+ */
+export function leftAfter(whole: number, taken: number) {
+  const left = round(whole - taken, 6)
+  return left > 1e-5 ? left : 0
+}
+
 /** How much of an order's line is still to be made. */
 export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produced_qty'>) =>
-  Math.max(0, round(qty - produced_qty, 6))
+  leftAfter(qty, produced_qty)
 
 /** What is there for an order's line and hasn't left yet. */
 export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
-  Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 6))
+  leftAfter(Math.min(qty, produced_qty), delivered_qty)
+
+/** What the customer hasn't got yet. */
+export const unsentOf = ({ qty, delivered_qty }: OrderLine) => leftAfter(qty, delivered_qty)
 
 /** What the delivered part of an order's line is worth. What replaces goods that came back is paid for already. */
-export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
-  delivered_qty < qty ? Math.min(amount, round(delivered_qty * price)) : amount
+export const deliveredWorth = (line: OrderLine) =>
+  unsentOf(line) ? Math.min(line.amount, round(line.delivered_qty * line.price)) : line.amount
 
 /** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
 export const ORDERS_LACK = 'orders'
@@ -120,7 +132,7 @@ export const isShort = ({ suggest_qty }: Pick<MaterialRow, 'suggest_qty'>) => su
 
 /** What a work order of the chain has still to make. What it has spoilt isn't made again. */
 export const leftOf = ({ qty, done_qty, reports }: ChainWorkOrder) =>
-  Math.max(0, round(qty - done_qty - sum(reports, ({ bad_qty }) => bad_qty), 6))
+  leftAfter(qty, done_qty + sum(reports, ({ bad_qty }) => bad_qty))
 
 /** How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. */
 export const perPiece = ({ dispatched }: Pick<OrderLine, 'dispatched'>) => dispatched?.each ?? 1

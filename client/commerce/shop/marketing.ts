@@ -4,7 +4,7 @@ import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
 import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
 import { button, link } from '../../kit/buttons'
-import { askText, say } from '../../kit/dialogs'
+import { askText, askWhich, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -120,9 +120,12 @@ async function addCoupon(next: () => unknown) {
 }
 
 async function askTerms() {
-  const kind = await askText('类型：1=满减  2=折扣', '1')
-  if (kind === null) return null
-  if (kind.trim() === '2') {
+  const kind = await askWhich('优惠券类型', [
+    ['full', '满减'],
+    ['discount', '折扣'],
+  ] as const)
+  if (!kind) return null
+  if (kind === 'discount') {
     const discount = await askNumber('折扣（如 0.88 = 8.8折）', 0.88, (value) =>
       value >= 0.01 && value < 1 ? '' : '折扣请填 0 到 1 之间的数，如 8.8 折填 0.88',
     )

@@ -10,7 +10,7 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { inLargeUnit, roughYuan, sum } from '../../../api/money'
-import { adding, button, link, links, ways } from '../../kit/buttons'
+import { adding, button, link, links, step, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes } from '../../kit/page'
@@ -178,14 +178,17 @@ function ledger() {
       ],
       [
         '操作',
-        ({ id }) =>
-          links(
+        (device) => {
+          const { id } = device
+          return links(
+            isUnchecked(device) ? step('点检', () => show('vDevCheck', id), true) : nothing,
             link('报修', () => show('vDevFix', id)),
             ifMay(
               'device.edit',
               link('编辑', () => show('vEquipEdit', id)),
             ),
-          ),
+          )
+        },
       ],
     ],
     { none: DEVICES.length ? '没有符合筛选的设备' : ['还没有登记设备', begunBy('device.edit')] },

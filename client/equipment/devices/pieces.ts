@@ -2,10 +2,14 @@
 import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
+import type { Device, Repair } from '../../../api/equipment/devices/records'
+import { isStopped } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { button } from '../../kit/buttons'
 import { empty } from '../../kit/page'
 import { begunBy } from '../../shell/may'
-import { backTo, drawPage, to } from '../../shell/routing'
+import { bringIntoSight } from '../../shell/in-sight'
+import { backTo, drawPage, show, to } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')
@@ -20,6 +24,17 @@ export const noDevices = () =>
 /** The last line of the message about a fault, where the fault has stopped a line. */
 export const lineNote = ({ stoppedLine }: Pick<Reported, 'stoppedLine'>, before: string) =>
   stoppedLine ? `${before}产线 ${stoppedLine} 已转停机维护` : ''
+
+/** A device that stands still, and has been reported, is to be repaired next. */
+export function wayToRepair(
+  device: Device,
+  repairs: readonly Repair[],
+  look: 'main' | 'small main' = 'small main',
+) {
+  const repair =
+    isStopped(device) && repairs.find(({ dev, st }) => dev === device.id && REPAIR_STATES[st].open)
+  return repair ? button('去维修', () => bringIntoSight(show('vDevices'), repair.id), look) : undefined
+}
 
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`

@@ -147,9 +147,9 @@ function drawPatrol(patrol: Patrol) {
     ]),
     patrols
       ? actionBar(
+          button('提交巡检结果', () => submitPatrol(patrol), PATROL_STATES[st].open ? 'main' : ''),
           // A finding is put right next; the results can still be corrected.
           st === '异常' ? button('🛠 去整改', () => show('vRectify'), 'main') : nothing,
-          button('提交巡检结果', () => submitPatrol(patrol), PATROL_STATES[st].open ? 'main' : ''),
         )
       : nothing,
   )

@@ -134,7 +134,7 @@ export async function vSalaryCalc() {
 function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
-    async next({ idle, unreported, unpriced, untimed, absent, waiting }) {
+    async next({ idle, unreported, unpriced, untimed, salaried, absent, waiting }) {
       await show('vSalaryCalc')
       const warnings = [
         absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
@@ -142,6 +142,8 @@ function calculateByWork() {
         unreported.length && `${unreported.join('、')} 按计件发放，没有报工的出勤或产出不计薪，漏报的请补报`,
         unpriced.length && `${unpriced.join('、')} 没有计件单价，按 ¥${PIECE_RATE}/件 计`,
         untimed.length && `${untimed.join('、')} 有计时报工没填工时，未计工资，请在报工汇总里更正`,
+        salaried.length &&
+          `${salaried.join('、')} 按月薪计，括号内的报工工资不另发；应按计件发放的，请在员工档案清空月薪`,
         waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
       ].filter(Boolean)
       if (warnings.length) await say(`请核对\n${warnings.join('\n')}`)

@@ -6,7 +6,7 @@ import { monthText } from '../../../api/times'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { inLargeUnit } from '../../../api/money'
-import { button, buttons, link } from '../../kit/buttons'
+import { button, buttons, link, step } from '../../kit/buttons'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, twoLines } from '../../kit/page'
@@ -138,14 +138,14 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   const reads = [link('记录', () => show('vPayLog', no)), link('PDF', () => printPayslip(slip))]
   if (!may('hr.edit') || slip.own) return buttons(reads)
   const last = {
-    待发放: button('发放', () => payOne(sheet, slip), 'small'),
+    待发放: button('发放', () => payOne(sheet, slip), slip.payable ? 'small main' : 'small'),
     已发放: link('撤回', () => takeBack(slip)),
     已确认: undefined,
   }[st]
   return buttons(
     link('编辑', () => show('vPayEdit', no)),
     reads,
-    slip.changed && isUnpaid(slip) ? link('提交核算', () => submitOne(slip)) : nothing,
+    slip.changed && isUnpaid(slip) ? step('提交核算', () => submitOne(slip), true) : nothing,
     last,
   )
 }

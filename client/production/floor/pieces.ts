@@ -46,9 +46,9 @@ export function listed(
   return lines.map((line) => `${'name' in line ? line.name : line.item} ${quantity(line)}`).join('、')
 }
 
-/** How long the work took, for work that is paid by the hour where nobody has planned that. */
-export const hoursField = (when: () => boolean) =>
-  field.number('实际工时 h', { above: 0, required: '本工序按工时计薪，请填写实际工时', when })
+/** For work that is paid by the hour where nobody has planned how long it takes. */
+export const HOURS_PAID = { above: 0, required: '本工序按工时计薪，请填写实际工时' }
+export const hoursField = (when: () => boolean) => field.number('实际工时 h', { ...HOURS_PAID, when })
 
 /** What a report's answer adds where its pieces moved no work order. */
 export const apartNote = ({ apart }: { apart?: true }) =>

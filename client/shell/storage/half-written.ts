@@ -1,8 +1,10 @@
 /** Keeps forms that are being filled in, on this device and for this user. */
+import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
 import type { Held } from '../../kit/fieldset'
-import { useStore } from '../../kit/half-written'
+import { handOverChecked, useStore } from '../../kit/half-written'
 import { opened } from '../openings'
+import { onChangeAnswered } from '../rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
 /** `isCut` where pictures were left out. */
@@ -14,6 +16,10 @@ const KEPT = 3 * DAY
 const LONGEST = 50_000
 
 const all = () => device.read<Kept>(personalKey(HALF_WRITTEN), {})
+
+onChangeAnswered((reply) => {
+  if (reply.ok ? !isQuestion(reply.data) : reply.offline) handOverChecked()
+})
 
 useStore({
   place() {

@@ -1,9 +1,9 @@
 /** Point checks. What they find abnormal opens a repair order. */
-import { type ChecksApi, NewCheck } from '../../../api/equipment/devices'
-import { isUnchecked } from '../../../api/equipment/devices/rules'
+import { ByKey, type ChecksApi, NewCheck } from '../../../api/equipment/devices'
+import { isUnchecked, isUsable } from '../../../api/equipment/devices/rules'
 import { dayText } from '../../../api/times'
 import { audit } from '../../base/audit'
-import type { Endpoints } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { DEVICE_CHECKS, deviceOf, DEVICES, edit, move, read } from './records'
@@ -24,11 +24,12 @@ export const checks: Endpoints<ChecksApi> = {
       const { id: checkNo } = await DEVICE_CHECKS.put(change, {
         id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
         dev: id,
-        by: who.by,
+        ...who,
         at: dates.last,
         result: abnormal ? '异常' : '合格',
         items: results.length,
         note: note || (abnormal ? `${abnormal} 项异常` : ''),
+        before: { st: before.st, last: before.last, next: before.next },
       })
       const checked = { st: device.st, next: device.next, abnormal }
       if (!abnormal) {
@@ -50,6 +51,25 @@ export const checks: Endpoints<ChecksApi> = {
       await notify(change, await supervisors(change), '🔧 设备点检异常', message, '报修', reported.fid)
       await audit(change, '设备点检异常', `${id} ${abnormal}项`)
       return { ...checked, reported }
+    },
+  },
+
+  'POST /device/check/undo': {
+    right: read,
+    body: ByKey,
+    async run(change) {
+      const { id } = change.body
+      const { dev, byId, at, result, before } =
+        (await DEVICE_CHECKS.get(change, id)) ?? refuse('点检记录不存在，可能已撤回')
+      if (byId !== change.session.user || at !== dayText()) demand(change.session, edit)
+      if (result === '异常') refuse('发现异常的点检，请撤回它的报修单')
+      const newest = (await DEVICE_CHECKS.all(change, { of: dev })).at(-1)
+      if (!before || newest?.id !== id) return refuse('这台设备之后又点检过，不能撤回')
+      await DEVICE_CHECKS.remove(change, id)
+      const device = await deviceOf(change, dev)
+      // What has stopped or sealed it since stays.
+      await DEVICES.put(change, { ...device, ...before, st: isUsable(device) ? before.st : device.st })
+      await audit(change, '撤回点检', `${id} ${device.name}`)
     },
   },
 }

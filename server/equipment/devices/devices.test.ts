@@ -142,6 +142,23 @@ test.each([
   expect((await rowsOf('repairs')).filter(({ dev }) => dev === id)).toMatchObject(order ? [order] : [])
 })
 
+test('a point check of the wrong machine is taken back, and the machine is still to be checked', async () => {
+  const id = await newDevice({ cycle: 1 })
+  const before = await rowOf('devices', id)
+  const undo = async (token = app.staff) => {
+    const [{ id: no }] = await rowsOf(`deviceChecks&of=${id}`)
+    return post('/device/check/undo', { id: no }, token)
+  }
+  await check(id, ['合格'])
+  expect(await rowOf('devices', id)).toMatchObject({ st: '运行', last: dayText() })
+  await undo()
+  const { st, last, next } = before
+  expect(await rowOf('devices', id)).toMatchObject({ st, last, next })
+  expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
+  await check(id, ['异常'])
+  expect((await undo(app.manager)).msg).toContain('报修单')
+})
+
 test('a sealed device stays out of use, and stops no line, until it is put back', async () => {
   const id = await newDevice({ line: 'L-02' })
   await post('/device/shelve', { id, as: '封存', reason: '淡季' })

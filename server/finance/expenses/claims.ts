@@ -29,6 +29,7 @@ import { firstIdAt, newId } from '../../base/ids'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
+import { isClosed } from '../ledger/balances'
 import { claimKey } from '../ledger/invoice-uses'
 import { type Posting, postVoucher, type VoucherLine } from '../ledger/vouchers'
 import {
@@ -167,7 +168,10 @@ export const claims: Endpoints<ClaimsApi> = {
   },
 }
 
-/** What the claim's vouchers hold as its expense goes over to another account or department, on the day of each. */
+/**
+ * What the claim's vouchers hold as its expense goes over to another account or department: on the day of each, or today
+ * where that month's result is carried over.
+ */
 async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debit'>, about: string) {
   const { sql, session } = change
   const [own, paid] = [hubKey(no), claimKey(no)]
@@ -177,11 +181,11 @@ async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debi
     where voucher.company = ${session.company} and debit <> 0 and code <> ${PAYABLE}
       and (source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
     group by vdate, code, dept, memo having sum(debit) <> 0`
-  for (const { vdate: date, cents, ...from } of costs)
+  for (const { vdate, cents, ...from } of costs)
     await postVoucher(change, {
       source: 'expense',
       key: `${own} ${newId()}`,
-      date,
+      date: (await isClosed(change, vdate.slice(0, 7))) ? dayText() : vdate,
       summary: `更正 ${about}`,
       lines: [
         { ...from, debit: -cents },

@@ -12,6 +12,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { wasMistyped } from '../../base/mistyped'
 import { type Entry, isSame } from '../../base/twins'
 import { renewRows } from '../../base/upgrades'
 import { audit } from '../../base/audit'
@@ -95,8 +96,8 @@ export const assets: Endpoints<AssetsApi> = {
       const { id, code } = before
         ? await FIXED_ASSETS.put(change, { ...before, ...asset })
         : await addAsset(change, { use_dept, keeper, ...asset, by: change.session.name })
-      const wasMistyped = asset.origin_value !== before?.origin_value || asset.buy_date !== before.buy_date
-      const corrected = wasMistyped ? await correctCharges(change, id) : 0
+      const corrected =
+        before && (await isCorrected(change, before, fields)) ? await correctCharges(change, id) : 0
       const booked = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep: booked }) < 0)
         refuse(`应计折旧总额不能小于已计提的 ¥${booked}`)
@@ -180,6 +181,20 @@ export const assets: Endpoints<AssetsApi> = {
     },
   },
 }
+
+/** Its cost and its day are facts. How long it will last is an estimate, which may be another one from now on. */
+async function isCorrected(change: Acting & { entry?: Entry }, before: AssetRecord, now: Terms) {
+  if (now.origin_value !== before.origin_value || now.buy_date !== before.buy_date) return true
+  const figure =
+    (now.dep_years !== before.dep_years && '折旧年限') ||
+    (now.salvage_rate !== before.salvage_rate && '残值率')
+  if (!figure) return false
+  const [charged] = await change.sql<{ months: number }>`select count(*) as months from fin_depreciations
+    where company = ${change.session.company} and asset = ${before.id}`
+  const used = `${charged!.months} 个月折旧`
+  return charged!.months > 0 && wasMistyped(change, { what: before.name, used, figure })
+}
+type Terms = Pick<AssetRecord, 'origin_value' | 'buy_date' | 'dep_years' | 'salvage_rate'>
 
 /** Asks where an asset of that name and cost is registered: several may have been bought, or a colleague has entered it. */
 async function refuseRegistered(

@@ -10,6 +10,7 @@ import {
   InvoiceDraft,
   type InvoiceFields,
   isBooked,
+  TAX_RATES,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
@@ -70,7 +71,6 @@ const TYPES = new Map([
 ])
 const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
   Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
-const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 

@@ -199,6 +199,16 @@ describe('fixed assets', () => {
     expect(await vouchersOf('2013-03')).toMatchObject([{ debit: 26.67, credit: 26.67 }])
     const dearer = { id: 1, was: { origin_value: 2000 }, now: { origin_value: 86_400 } }
     expect((await call('POST /fin/asset/save', dearer)).data).toMatchObject({ corrected: 2 })
+    // A life that was mistyped is put right; another estimate holds from now on.
+    const lasting = (was: number, now: number, answer: 'same' | 'other') => {
+      const twins = { 'price 空压机': answer }
+      return call('POST /fin/asset/save', { id: 1, was: { dep_years: was }, now: { dep_years: now }, twins })
+    }
+    expect((await lasting(6, 3, 'same')).data).toMatchObject({ corrected: 2 })
+    expect(await vouchersOf('2013-03')).toMatchObject([{ debit: 2304 }])
+    expect((await lasting(3, 6, 'other')).data).toMatchObject({ corrected: 0 })
+    expect((await lasting(6, 3, 'other')).data).toMatchObject({ corrected: 0 })
+    await lasting(3, 6, 'same')
     // It was bought a month later, so the first month takes its charge back, and has it again.
     const dated = (was: string, now: string) =>
       call('POST /fin/asset/save', { id: 1, was: { buy_date: was }, now: { buy_date: now } })

@@ -3,7 +3,7 @@ import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/f
 import { common, sum } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
 import { dayOf } from '../../base/twins'
-import { forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
+import { boughtWithTax, forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
 import { noteUnbooked } from '../../warehouse/values'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
@@ -48,9 +48,6 @@ export async function linesFor(
 const inStock = (cents: number): VoucherLine =>
   cents > 0 ? { code: MATERIAL, debit: cents } : { code: MATERIAL, credit: -cents }
 
-/** A voucher by hand doesn't say what the goods had cost with their tax; nearly all pay this rate. */
-const USUAL_TAX = 0.13
-
 /**
  * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much
  * less. This takes it off the goods in production as well, by a voucher beside that one; the part of what was sold
@@ -72,8 +69,8 @@ export async function taxOffStock(
   const text = [summary, ...lines.map(({ who }) => who)].join(' ')
   const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
   const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
-  const bought = -Math.round(cents * (1 + 1 / USUAL_TAX))
-  const invoice = { voucher: id, cents, bought, vids: ids.length ? ids : undefined }
+  const vids = ids.length ? ids : undefined
+  const invoice = { voucher: id, cents, bought: await boughtWithTax(change, -cents, vids), vids }
   await costInvoiced(change, invoice, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
 }
 

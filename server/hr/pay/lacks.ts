@@ -14,6 +14,7 @@ export const NOBODY_LACKS: Named = {
   unreported: [],
   unpriced: [],
   untimed: [],
+  salaried: [],
   absent: [],
   waiting: [],
 }
@@ -58,6 +59,9 @@ export async function lacksOf(
     unreported: withWhy(unreportedBy),
     unpriced: withWhy(unpricedOf),
     untimed: withWhy(untimedOf),
+    salaried: slips.flatMap(({ name, isPaidByPiece, reported, salary, tally }) =>
+      !isPaidByPiece && reported > salaryDue(salary, tally) / 2 ? `${name}（${money(reported)}）` : [],
+    ),
     absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
     waiting: seen.flatMap(({ no, name }) => (waiting.has(no) ? name : [])),
   }

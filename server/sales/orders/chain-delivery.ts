@@ -6,7 +6,7 @@ import { figureText } from '../../../api/numbers'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type ChainOrder, type ChainOrdersApi, Delivery, type Fitting } from '../../../api/sales/orders/chain'
 import { keptText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
-import { deliveredWorth, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
+import { deliveredWorth, undeliveredOf, unmadeOf, unsentOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -44,11 +44,12 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         : { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
     },
     async run(change) {
-      const { order_id, goods, close, confirmed, wh } = change.body
+      const { order_id, goods, close, confirmed, wh, anew } = change.body
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
-      const held = await ownGoods(change, stored, wh)
+      const own = await ownGoods(change, stored, wh)
+      const held = anew ? own.filter(({ kept }) => kept !== '别仓') : own
       const order = asInStock(stored, held)
       const leaving = held.filter(mayLeave)
       const ready = order.items.map((_, item) => partOfLine(leaving, item))
@@ -56,7 +57,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const { order_no, party } = order
       const lost = order.items.map((line, item) => round(unmadeOf(line) - unmadeOf(stored.items[item]!), 6))
       const again = lost.some(Boolean) ? inUnitsOf(order, lost) : undefined
-      if (!sum(there) && !unbilledOf(order) && !close) {
+      if (!sum(there) && !isToBill(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
@@ -72,7 +73,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
         ...line,
         delivered_qty: round(line.delivered_qty + there[item]!, 6),
       }))
-      const isWhole = sent.every((line) => line.delivered_qty >= line.qty)
+      const isWhole = hasAll({ items: sent })
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
@@ -124,6 +125,11 @@ export const isReady = ({ items }: ChainOrder) => items.some(undeliveredOf)
 /** The worth of what has left for the order and hasn't been billed yet. */
 export const unbilledOf = ({ items, billed = 0 }: ChainOrder) =>
   Math.max(0, round(sum(items, deliveredWorth) - billed))
+
+const hasAll = ({ items }: Pick<ChainOrder, 'items'>) => !items.some(unsentOf)
+
+/** Something has left without a bill. Where that only replaced other goods, the bill is for nothing, and ends the order. */
+export const isToBill = (order: ChainOrder) => unbilledOf(order) > 0 || hasAll(order)
 
 /** What the user has chosen to deliver of what is there. */
 const chosenOf = ({ items }: ChainOrder, there: readonly number[], goods: readonly number[]) =>

@@ -42,7 +42,7 @@ import {
 } from './records'
 import { earnedBy, inUnitsOf, orderOf, storeOrder, toReplace } from './chain-store'
 import { unplanned } from './chain-making'
-import { isReady, unbilledOf } from './chain-delivery'
+import { isReady, isToBill, unbilledOf } from './chain-delivery'
 import { goodsFor } from './goods-for'
 
 /** Through so many orders one looks for how a product was ordered. */
@@ -226,7 +226,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     dispatched: isDispatched(order),
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
-    unbilled: Boolean(open) && unbilledOf(order) > 0,
+    unbilled: Boolean(open) && isToBill(order),
     missing: inUnitsOf(order, order.items.map(unmadeOf)),
     back: inUnitsOf(order, toReplace(order)),
   }

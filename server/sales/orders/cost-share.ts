@@ -60,7 +60,7 @@ export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: 
   const cost = await costOfGoods(reading, order, billed)
   if (cost) return (await costOfGoods(reading, order, goods)) / cost
   const worth = (parts: readonly number[]) => sum(order.items.map(({ price }, item) => price * parts[item]!))
-  return worth(goods) / worth(billed)
+  return worth(billed) && worth(goods) / worth(billed)
 }
 
 /** What so much of each of the order's lines has taken in production, in yuan. */

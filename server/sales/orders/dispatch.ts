@@ -11,9 +11,11 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import {
   deliveredWorth,
   isDispatched,
+  leftAfter,
   perPiece,
   undeliveredOf,
   unmadeOf,
+  unsentOf,
 } from '../../../api/sales/orders/rules'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
@@ -164,7 +166,7 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
   if (parts.length) await storeOrder(change, withProduced(order, items))
   const over = (lines: readonly OrderLine[]) =>
     sum(lines, ({ qty, delivered_qty }) => Math.max(0, delivered_qty - qty))
-  return { parts, beyond: round(over(items) - over(order.items), 6) }
+  return { parts, beyond: leftAfter(over(items), over(order.items)) }
 }
 
 /**
@@ -177,10 +179,10 @@ async function sharedOut(reading: InCompany, order: ChainOrder, shipped: Shipped
   for (const line of lines)
     parts.push({ line, qty: 0, whole: await inLineUnit(reading, order.items[line]!, shipped) })
   let left = 1
-  for (const wanted of [undeliveredOf, (line: OrderLine) => line.qty - line.delivered_qty, () => Infinity])
+  for (const wanted of [undeliveredOf, unsentOf, () => Infinity])
     for (const part of parts) {
       const more = round(Math.min(left * part.whole, wanted(order.items[part.line]!) - part.qty), 6)
-      if (more <= 0) continue
+      if (!leftAfter(more, 0)) continue
       part.qty = round(part.qty + more, 6)
       left -= more / part.whole
     }
@@ -202,8 +204,9 @@ export async function orderGotBack(change: InCompany, shipment: Shipment, qty: n
   const later = own.slice(own.findIndex((other) => other.no === no) + 1)
   // A bill is for all that had left by then, so the newest shipments are those without one.
   const open = line.delivered_qty - billedOf(order, line) - sum(later, stillServed)
-  const most = Math.min(stillServed(shipment), Math.max(0, open)) / each
-  const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + Math.min(qty, most), 6)
+  const most = Math.min(stillServed(shipment), Math.max(0, open))
+  const part = leftAfter(qty * each, most) ? most / each : qty
+  const unbilledBack = round(qty < 0 ? Math.min(before, back) : before + part, 6)
   if (unbilledBack === before) return shipment
   const hasEnded = !SO_STATES[order.status].open
   // What was sent after the order's last bill is billed by itself.

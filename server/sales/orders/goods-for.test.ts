@@ -6,7 +6,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { stockAt } from '../../warehouse/stock-rows'
+import { stockAt, stockRows } from '../../warehouse/stock-rows'
 
 const app = await shareTestApp()
 let companies = 7800
@@ -222,4 +222,81 @@ test('goods that a dealer has, or that were recalled, are named and leave only w
   expect(await offers()).toEqual([])
   expect((await detail()).goods).toMatchObject([{ qty: 48, ordered: 2, store: '经销商仓', kept: '别仓' }, {}])
   expect(offersFrom(await get(`/so/detail?id=${id}&wh=${dealer}`))).toMatchObject([{ qty: 48, amount: 20 }])
+})
+
+test('a month of orders takes what lies nearest, makes the rest, and agrees with a page kept by hand', async () => {
+  const { post, get, inside, other, order, shelve, drop } = await openCosmetics()
+  const store = async (name: string) => (await post('/wms/warehouse/save', newStore(name, '成品'))).id
+  const [branch, dealer, recalled] = [
+    await store('杭州分仓'),
+    await store('经销商仓'),
+    await store('召回隔离仓'),
+  ]
+  for (const [wh, qty] of [
+    ['WH-02', 76],
+    [branch, 480],
+    [dealer, 96],
+    [recalled, 48],
+  ] as const)
+    // prettier-ignore
+    await shelve('C', wh, qty)
+  type Order = Awaited<ReturnType<typeof order>>
+  const offered = async ({ id }: Order, wh = '') => offersFrom(await get(`/so/detail?id=${id}&wh=${wh}`))
+  async function ship({ party, order: order_no, sku, wh: whId, qty: qtyN, amount }: Offer) {
+    const goods = { sku, whId, loc: '', qtyN, qty: `${qtyN} 瓶`, amount, carrier: '', st: '已发货' }
+    await post('/sales/shipment/save', { party, order: order_no, ...goods })
+  }
+  async function make({ id: order_id, detail }: Order, good_qty: number) {
+    await post('/so/to-wo', { order_id })
+    const { id: wo_id } = (await detail()).wos.find(({ status }: { status: number }) => status < 2)
+    await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  }
+  async function inspect(qty: number, ng: number) {
+    const { id } = (await get('/qc/insp/list?result=待检')).list.find(
+      (each: { qty: number }) => each.qty === qty,
+    )
+    await post('/qc/insp/submit', { id, ok_qty: `${qty - ng}`, ng_qty: `${ng}`, defect_type: '', note: '' })
+  }
+
+  // 240 瓶: 76 lie in 成品仓, and 164 come from the branch. None are made, and neither the dealer's nor the recalled leave.
+  const boxes = await order(10, '箱(24瓶)', 'C')
+  const [near] = await offered(boxes)
+  expect(near).toMatchObject({ wh: 'WH-02', qty: 76 })
+  await ship(near!)
+  expect(await offered(boxes)).toEqual([])
+  const [far] = await offered(boxes, branch)
+  expect(far).toMatchObject({ wh: branch, qty: 164 })
+  await ship(far!)
+  await boxes.deliver({ goods: [] })
+
+  // Of 60 瓶 that were made, 4 are cracked. They are scrapped and made again, as the other stores keep theirs.
+  const jars = await order(60, '瓶', 'C', other)
+  await make(jars, 60)
+  await inspect(60, 4)
+  expect((await jars.detail()).goods).toMatchObject([{ qty: 56 }, { qty: 4, kept: '不合格' }])
+  await jars.deliver({ goods: [56] })
+  await drop('C', 4)
+  await expect(jars.deliver()).rejects.toThrow('要从那里发货，请先选择该仓')
+  expect(await jars.deliver({ anew: true })).toMatchObject({ again: [{ qty: 4, unit: '瓶' }] })
+  await make(jars, 4)
+  await jars.deliver()
+
+  // 1 瓶 of the boxes comes back, and is replaced by one of the branch, for which nobody pays.
+  const [sent] = (await get('/wms/sent?sku=C')).filter(({ qty }: { qty: number }) => qty === 164)
+  const back = { kind: '入库', sku: 'C', wh: recalled, qty: 1, loc: '', rel: '', by: '', order: sent.no }
+  await post('/wms/doc/book', back)
+  await post('/so/replace', { order_id: boxes.id })
+  const [one] = await offered(boxes, branch)
+  expect(one).toMatchObject({ wh: branch, qty: 1 })
+  await ship(one!)
+  await boxes.deliver({ goods: [] })
+
+  const held = (await inside(stockRows)).map(({ wh, qty }) => [wh, qty])
+  expect(held).toEqual([['WH-02', 0], [branch, 315], [dealer, 96], [recalled, 49]]) // prettier-ignore
+  expect((await get('/so/list')).list).toMatchObject([
+    { status: 3, missing: [], back: [] },
+    { status: 3, missing: [], back: [] },
+  ])
+  const bills = (await get('/ar/list')).list.map(({ amount }: { amount: number }) => amount)
+  expect(bills.toSorted((a: number, b: number) => a - b)).toEqual([40, 100, 560])
 })

@@ -23,7 +23,7 @@ const ISSUING = 'fin.edit'
 type Own =
   | 'GET /sales/invoice-totals'
   | 'GET /sales/uninvoiced'
-  | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+  | `POST /sales/invoice/${'save' | 'issue' | 'withdraw' | 'reverse'}`
 
 const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) => {
   return { order, st, total, tax, at, reversedAt }
@@ -139,6 +139,18 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     },
   },
 
+  'POST /sales/invoice/withdraw': {
+    right: INVOICING,
+    body: ByInvoice,
+    async run(change) {
+      const { id, cus, total, byId } = await invoiceIn(change, change.body.id, '待开票')
+      await INVOICES.remove(change, id)
+      const text = `${id} ${cus} ${roundedYuan(total)}`
+      if (byId && byId !== change.session.user) await notify(change, byId, '↩ 开票申请已撤回', text, '财务')
+      await audit(change, '撤回开票申请', text)
+    },
+  },
+
   'POST /sales/invoice/reverse': {
     right: INVOICING,
     body: ByInvoice,
@@ -182,10 +194,16 @@ export const waitingInvoices: Waiting<'invoice'> = {
   },
 }
 
-async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
+/** Whoever was told of the invoice has done with it. */
+async function invoiceIn(change: InCompany, id: string, st: Invoice['st']) {
   const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
-  if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
+  if (invoice.st !== st) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
   await settleNoticesOf(change, '财务', id)
+  return invoice
+}
+
+async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
+  const invoice = await invoiceIn(change, id, from)
   // An invoice bears the day on which it was issued.
   const day = INVOICE_STATES[to].issued ? { at: dayText() } : { reversedAt: dayText() }
   return INVOICES.put(change, { ...invoice, st: to, ...day })

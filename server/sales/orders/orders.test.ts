@@ -708,6 +708,9 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   await accountant.must('POST /sales/invoice/issue', { id })
   expect(await todos()).toEqual([])
   await accountant.must('POST /sales/invoice/reverse', { id })
+  const unwanted = await askForInvoice(request)
+  await send('POST /sales/invoice/withdraw', { id: unwanted.id })
+  expect(await todos()).toEqual([])
   await send('POST /perm/assign', { uid, roleId: 0 })
 })
 

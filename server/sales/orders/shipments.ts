@@ -7,6 +7,7 @@ import type { Right } from '../../../api/rights'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { stoppedNote } from '../../../api/sales/customers/states'
 import { type DeskApi, NewShipment, type Shipment, type Unbilled } from '../../../api/sales/orders/desk'
+import { unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
@@ -216,8 +217,7 @@ whoWants({
     const found: WantedGoods[] = []
     for (const order of await CHAIN_ORDERS.open(reading)) {
       const wanted = linesServed(order, goods).map((item) => {
-        const { qty, delivered_qty } = order.items[item]!
-        return goodsOf(order, item, Math.max(0, qty - delivered_qty))
+        return goodsOf(order, item, unsentOf(order.items[item]!))
       })
       const qty = sum(wanted, (line) => line.qty)
       if (!qty) continue

@@ -1,5 +1,5 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { costOf } from '../../../../api/equipment/devices/costs'
 import type {
   Device,
@@ -29,7 +29,7 @@ import { drawPage, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek } from '../figures'
-import { lineNote, missing, toHome } from '../pieces'
+import { lineNote, missing, toHome, wayToRepair } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
 import { brandAndModel, isLineMeant, categoryName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
@@ -43,14 +43,14 @@ export async function vEquipDetail(id: string) {
   const device = DEVICES.by('id').get(id)
   if (!device) return missing('设备不存在')
   const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
-  /** It stands still, and nobody has been told to repair it. */
-  const isUnreported = isStopped(device) && !repairs.some(({ st }) => REPAIR_STATES[st].open)
+  const toRepair = wayToRepair(device, repairs, 'main')
   drawPage(
     { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
     card('', masterData(device)),
     actions(
       button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) ? 'main' : ''),
-      button('🛠 报修', () => show('vDevFix', id), isUnreported ? 'main' : ''),
+      button('🛠 报修', () => show('vDevFix', id), isStopped(device) && !toRepair ? 'main' : ''),
+      toRepair ?? nothing,
       ifMay(
         'device.edit',
         button('✏️ 编辑', () => show('vEquipEdit', id)),

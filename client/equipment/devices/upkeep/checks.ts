@@ -1,6 +1,6 @@
 /** The page of point checks and faults, and the form of a point check. */
 import { html, nothing } from 'lit-html'
-import type { Repair } from '../../../../api/equipment/devices/records'
+import type { PointCheck, Repair } from '../../../../api/equipment/devices/records'
 import {
   isDue,
   isStopped,
@@ -9,7 +9,7 @@ import {
   ITEM_RESULTS,
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { shortDay } from '../../../../api/times'
+import { dayText, shortDay } from '../../../../api/times'
 import { button, link, links, step, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
@@ -30,7 +30,7 @@ import { saved } from '../../../shell/saving'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, noDevices, toLedger, wrapped } from '../pieces'
+import { lineNote, missing, noDevices, toLedger, wayToRepair, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
@@ -45,8 +45,7 @@ export async function vDevices() {
     windowOf('deviceChecks', { newest: checksReach.newest }),
   )
   const stopped = DEVICES.filter(isStopped).length
-  const ledger = card('设备台账', DEVICES.length ? deviceTable() : noDevices())
-  const repairs = repairCard(found)
+  const ledger = card('设备台账', DEVICES.length ? deviceTable(found.rows) : noDevices())
   drawPage(
     { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
     kpis(
@@ -69,7 +68,7 @@ export async function vDevices() {
       button('📦 备件库存', to('vSpares')),
     ),
     // Whoever has a repair to do has come for it.
-    found.rows.some(isMine) ? [repairs, ledger] : [ledger, repairs],
+    found.rows.some(isMine) ? [repairCard(found), ledger] : [ledger, repairCard(found)],
     card('点检记录', [
       table(
         checks.rows,
@@ -80,6 +79,11 @@ export async function vDevices() {
           ['日期', ({ at }) => shortDay(at)],
           ['项数', ({ items }) => items, 'n'],
           ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing], 'state'],
+          checks.rows.some(mayWithdraw) && [
+            '操作',
+            (check) => (mayWithdraw(check) ? link('撤回', () => withdrawCheck(check)) : nothing),
+            'acts',
+          ],
         ],
         { none: '暂无点检记录' },
       ),
@@ -95,7 +99,7 @@ async function ownRepairs() {
   drawPage({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs))
 }
 
-function deviceTable() {
+function deviceTable(repairs: readonly Repair[]) {
   return table(DEVICES, [
     ['编号', ({ id }) => id],
     ['设备', ({ name }) => name, 'name'],
@@ -106,11 +110,13 @@ function deviceTable() {
     ['状态', ({ st }) => deviceTag(st)],
     [
       '操作',
-      (device) =>
-        links(
-          step('点检', () => show('vDevCheck', device.id), isUnchecked(device)),
-          isStopped(device) ? nothing : link('报修', () => show('vDevFix', device.id)),
-        ),
+      (device) => {
+        const { id } = device
+        return links(
+          step('点检', () => show('vDevCheck', id), isUnchecked(device)),
+          wayToRepair(device, repairs) ?? step('报修', () => show('vDevFix', id), isStopped(device)),
+        )
+      },
     ],
   ])
 }
@@ -157,6 +163,16 @@ function nextSteps(repair: Repair) {
     keeps || isMine(repair) ? step('修复', () => finishRepair(repair), !waiting) : nothing,
     keeps || isOwn ? link('撤回', () => withdrawFault(repair)) : nothing,
   )
+}
+
+/** What found a fault is taken back with its repair. */
+const mayWithdraw = ({ result, before, byId, at }: PointCheck) =>
+  result === '合格' && before && (may('device.edit') || (byId === myUser().id && at === dayText()))
+
+async function withdrawCheck(check: PointCheck) {
+  const { id } = check
+  if (await ask(`撤回 ${id} ${deviceName(check)} 的点检？\n点错设备时，撤回后设备仍为待点检`))
+    await act(apiPost('/device/check/undo', { id }), `${id} 已撤回`)
 }
 
 async function withdrawFault(repair: Repair) {

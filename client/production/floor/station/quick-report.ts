@@ -5,7 +5,7 @@ import { coveredBy } from '../../../../api/production/floor/issued'
 import { neededOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
-import { batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
+import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
@@ -24,7 +24,7 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
 import { stack } from '../../structure/pieces'
-import { apartNote, quantity, stockCell, wrapping } from '../pieces'
+import { apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../pieces'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
@@ -92,7 +92,11 @@ function workForm(loaded: Loaded, page: Page) {
   return form(
     {
       qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
-      hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
+      hours: field.number('实际工时 h', {
+        hint: '0',
+        value: before.hours,
+        ...(asksForHours(step) ? HOURS_PAID : { min: 0 }),
+      }),
       worker: workerField('报工人'),
       wo: orderField(() => loaded.orders, known),
     },

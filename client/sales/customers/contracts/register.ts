@@ -61,7 +61,11 @@ function contractRow(contract: Registered) {
       ...(note ? [`备注 ${note}`] : []),
     ],
     buttons: [
-      button(REGISTER_STATES[st].next[0], () => toNextState(contract), 'small'),
+      button(
+        REGISTER_STATES[st].next[0],
+        () => toNextState(contract),
+        REGISTER_STATES[st].running && daysToEnd(contract) <= DUE_DAYS ? 'small main' : 'small',
+      ),
       button('删除', () => deleteContract(contract), 'small danger'),
     ],
   })

@@ -37,7 +37,11 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   // The answer tells where the goods are.
   if (!leaving.some(Boolean))
     return own.some(({ kept }) => kept === '别仓')
-      ? fromStore(own, (chosen) => deliverOrder(listed, next, chosen))
+      ? fromStore(
+          own,
+          (chosen) => deliverOrder(listed, next, chosen),
+          () => deliver({ order_id, anew: true }, next, shown),
+        )
       : deliver({ order_id }, next, shown)
   const entry = form(
     Object.fromEntries(
@@ -89,9 +93,16 @@ const storesOf = (goods: readonly Fitting[]) => [
 ]
 
 /** A dealer's store, or another one, gives its goods only where somebody chooses it. */
-export async function fromStore(goods: readonly Fitting[], go: (wh: string) => unknown) {
-  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), storesOf(goods))
-  return wh && go(wh)
+export async function fromStore(
+  goods: readonly Fitting[],
+  go: (wh: string) => unknown,
+  anew?: () => unknown,
+) {
+  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), [
+    ...storesOf(goods),
+    ...(anew ? [['', '那里的货不动，重新生产'] as const] : []),
+  ])
+  return wh ? go(wh) : wh === '' && anew?.()
 }
 
 function billText(items: Detail['items'], goods: readonly number[], unbilled: number) {
@@ -113,7 +124,7 @@ export async function closeOrder({ id: order_id, ready, missing }: ListedOrder, 
 }
 
 function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reload, shown = { delivered: 0 }) {
-  const { goods, close } = delivery
+  const { goods, close, anew } = delivery
   const send = (confirmed?: boolean) =>
     apiPost('/so/deliver', { ...delivery, confirmed, seen: seenOf(shown, 'delivered') })
   return savedAfterAsking(send, {
@@ -121,7 +132,9 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
       const billed = goods?.some(Boolean) === false ? '已结算' : '已发货'
       const rest = close ? '已结单' : again ? '没有可发的货' : '已发货，不再收款'
       const message = amount ? `${billed} ${fmt(amount)}，应收已生成` : rest
-      return again ? `${message}；${amountsText(again)} 的成品已被其他订单发走或已过期，请重新生产` : message
+      if (!again) return message
+      const why = anew ? '' : '的成品已被其他订单发走或已过期，'
+      return `${message}；${amountsText(again)} ${why}请重新生产`
     },
     next,
   })

@@ -124,7 +124,8 @@ export async function vInvoices() {
 function nextStep(invoice: Invoice) {
   if (!may(INVOICING)) return nothing
   const { waiting, issued } = INVOICE_STATES[invoice.st]
-  if (waiting) return step('开票', () => issueInvoice(invoice), true)
+  if (waiting)
+    return [step('开票', () => issueInvoice(invoice), true), link('撤回', () => withdrawRequest(invoice))]
   return issued ? link('红冲', () => reverseInvoice(invoice)) : nothing
 }
 
@@ -136,6 +137,11 @@ async function issueInvoice({ id, title, total }: Invoice) {
       done: `发票已开具\n${id}\n${message}`,
       next: redraw,
     })
+}
+
+async function withdrawRequest({ id, title }: Invoice) {
+  if (await ask(`撤回开票申请 ${id}？\n${title}\n还没有开具，撤回后不再等待开票`))
+    await saved(apiPost('/sales/invoice/withdraw', { id }), { done: '已撤回', next: redraw })
 }
 
 async function reverseInvoice({ id }: Invoice) {
