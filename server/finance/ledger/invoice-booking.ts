@@ -84,8 +84,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
       for (const each of now) {
-        const { invoice, purpose, pays, ahead } = each
-        const owed = each.isOwed || (!purpose.isPaid && purpose.held.some(({ atHub }) => atHub))
+        const { invoice, purpose, pays, ahead, isOwed: owed } = each
         const paidBy = ahead?.voucher ?? purpose.held[0]?.voucher ?? 0
         // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)

@@ -8,13 +8,13 @@ import { rest } from '../../../api/purchasing/amounts'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { daysOfTerm } from '../../../api/sales/customers/party-rules'
-import { VENDORS } from '../../warehouse/vendors'
 import { dayText } from '../../../api/times'
+import { numbersIn } from '../../../api/warehouse/wanted'
 import type { InCompany } from '../../base/lists'
 import { awaitedByHub, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { purchased } from '../../purchasing/orders/orders'
 import { type Delivery, openDeliveries } from '../../warehouse/invoiced'
-import { numbersIn } from '../../../api/warehouse/wanted'
+import { VENDORS } from '../../warehouse/vendors'
 import { assetsToInvoice } from './asset-purchases'
 import type { Account, Held, Known } from './invoice-purposes'
 import { expenseOf, payersOfRegistered } from './invoice-uses'
@@ -76,10 +76,8 @@ async function accountsOf(
   const toCome = await awaitedGoods(reading)
   // After a year, nobody expects an invoice any more.
   const all = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
-  const [deliveries, later] = [
-    all.filter(({ at }) => at.slice(0, 7) <= month),
-    all.filter(({ at }) => at.slice(0, 7) > month),
-  ]
+  const deliveries = all.filter(({ at }) => at.slice(0, 7) <= month)
+  const later = all.filter(({ at }) => at.slice(0, 7) > month)
   const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
   for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
     const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: seller, ids: [] as string[] }

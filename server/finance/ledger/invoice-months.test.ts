@@ -213,10 +213,13 @@ async function play(company: number, seed: number) {
       at(asked + below(8), async () => {
         const { no, offset } = payment
         const cash = round(total - offset)
-        await post('/pur/pay/confirm', { ...TRANSFER, no, cash, isFinal: true })
+        // A bill of exchange is no money yet.
+        const isBill = chance(0.2)
+        const way = isBill ? '承兑汇票' : TRANSFER.way
+        await post('/pur/pay/confirm', { ...TRANSFER, way, no, cash, isFinal: true })
         tellPrice()
-        keep({ 2202: cash, 1002: -cash })
-        spend('cf_goods', cash)
+        keep({ 2202: cash, [isBill ? '2201' : '1002']: -cash })
+        if (!isBill) spend('cf_goods', cash)
       })
     }
   }
@@ -291,7 +294,15 @@ async function play(company: number, seed: number) {
           )
       }
     }
-    await post('/fin/invoice/to-voucher', { ids: shown.list.map(({ id }) => id), uses, paid })
+    const chosen = { ids: shown.list.map(({ id }) => id), uses, paid }
+    const { vno } = await post('/fin/invoice/to-voucher', chosen)
+    // Somebody deletes the voucher, and books them again.
+    const { list } = await get(`/fin/voucher/list?period=${dayText().slice(0, 7)}`)
+    const posted = list.find((each: { vno: string }) => each.vno === vno)
+    if (posted?.summary.startsWith('发票入账') && chance(0.3)) {
+      await post('/fin/voucher/del', { id: posted.id })
+      await post('/fin/invoice/to-voucher', chosen)
+    }
     const left = new Set((await look()).list.map(({ id }) => id))
     for (const each of waiting.splice(0))
       if (left.has(each.id)) waiting.push(each)
@@ -340,7 +351,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('the random months %s end like a plain ledge
     // A deposit may settle whatever else this seller is owed.
     const figures = (on: (code: string) => number) => ({
       debts: round(on('2202') + on('1123')),
-      ...Object.fromEntries(['1001', '1002', '1403', '2221', '6602'].map((code) => [code, on(code)])),
+      ...Object.fromEntries(['1001', '1002', '1403', '2201', '2221', '6602'].map((code) => [code, on(code)])),
     })
     const kept = figures((code) => keptOn(month, code))
     expect(

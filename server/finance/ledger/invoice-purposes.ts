@@ -381,7 +381,8 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
     each.pays = common(money, each.due)
     const cents = common(advance, each.due - each.pays)
     if (cents) each.ahead = { ...from, cents }
-    each.isOwed = payment.key !== 'paid' && each.due > 0 && !each.pays && !cents
+    const isAtHub = !each.purpose.isPaid && each.purpose.held.some(({ atHub }) => atHub)
+    each.isOwed = isAtHub || (payment.key !== 'paid' && each.due > 0 && !each.pays && !cents)
     money -= each.pays
     advance -= cents
   }
