@@ -1,6 +1,6 @@
 /** Quantities in one unit, converted to another. Both sides run this rule. */
 import { groupBy } from '../groups'
-import { exact, round, strictPercent, sum } from '../money'
+import { round, strictPercent, sum } from '../money'
 import { REAM, singleUnit, sizeOf } from '../measures'
 
 /**
@@ -189,10 +189,15 @@ export function wholePieces(qty: number, from: string, to: string) {
   return isWeight(from) && PIECES.includes(unit) && pieces >= 1 ? round(Math.round(pieces) / size, 6) : qty
 }
 
-/** At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. */
+/**
+ * At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. A recipe takes 0.041667 of a carton for one of 24
+ * jars: for 240 of them, 10.00008 are 10.
+ */
 export function buyable(qty: number, unit: string) {
   const { size } = sizeOf(unit)
-  return isCounted(unit) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
+  const pieces = round(qty * size, 6)
+  const whole = Number.isInteger(pieces) ? pieces : Math.max(0, Math.ceil(pieces * (1 - 1e-5) - 1e-3))
+  return isCounted(unit) ? round(whole / size, 6) : qty
 }
 
 /** Is handed out whole, and not opened for a part, as a drum or a roll is. */

@@ -73,8 +73,7 @@ export function handOverChecked() {
 }
 
 /** The forms of a sheet, or of the page. */
-const formsIn = (place: ParentNode) =>
-  [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
+const formsIn = (place: ParentNode) => [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
 
 /**
  * Those of them that a request sends which was started with this button. A list's row, and a form with a button of its

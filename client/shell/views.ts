@@ -59,6 +59,8 @@ export const INNER_VIEWS = {
   purchase: 'vPurchase',
   invledger: 'vInvoiceLedger',
   officeassets: 'vOfficeAssets',
+  logi: 'vLogiHome',
+  oem: 'vOEM',
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',

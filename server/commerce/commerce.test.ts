@@ -499,7 +499,9 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   await expect(ask('POST /oem/orders', { ...toll, due_date: '2027-02-30' })).rejects.toThrow(
     '交期不是有效的日期',
   )
-  await ask('POST /oem/orders', toll)
+  await ask('POST /oem/orders', { ...toll, due_date: dayText() })
+  const { reminders } = await ask('GET /dashboard/cfg')
+  expect(reminders.map(({ title }) => title)).toContain('1 单来料加工到了交期')
   const { id } = (await ask('GET /oem/orders'))[0]!
   for (const used_qty of [50, 101]) {
     const [order] = await ask('GET /oem/orders')

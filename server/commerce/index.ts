@@ -14,7 +14,7 @@ import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
 import { tollBills, tollCheck } from './toll-bills'
-import { tollWork, tollWorkTables } from './toll-work'
+import { tollWork, tollWorkDue, tollWorkTables } from './toll-work'
 
 export const commerce: Subsystem<CommerceApi> = {
   endpoints: joined(
@@ -42,6 +42,7 @@ export const commerce: Subsystem<CommerceApi> = {
   },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
+  reminders: [tollWorkDue],
   checks: [leftOpenCheck, tollCheck],
   attach: servePublicPages,
 }

@@ -6,6 +6,7 @@ import { round, roundedYuan, sum } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { TOLL_STATES } from '../../api/commerce/rules'
 import { dayText } from '../../api/times'
+import type { Reminder } from '../../api/workbench/workbench'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -13,6 +14,7 @@ import { newId } from '../base/ids'
 import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
+import type { Teller } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
 import { states } from '../base/database'
@@ -213,4 +215,17 @@ async function presentNames(reading: InCompany) {
 async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, 'party' | 'customer'>) {
   if (!party) return (await customerNamed(change, customer))?.id ?? ''
   return (await CUSTOMERS.get(change, party))?.id ?? refuse('客户不存在，可能已被删除')
+}
+
+/** Customers wait for their goods from the agreed day on. */
+export const tollWorkDue: Teller<Reminder> = {
+  right: edit,
+  async tell({ sql, session }) {
+    const due = await sql<Pick<TollOrder, 'customer' | 'order_no' | 'due_date'>>`
+      select customer, order_no, due_date from toll_orders where company = ${session.company}
+        and status not in ${states(TOLL_STATES, 'done')} and due_date <= ${dayText()} order by due_date, id`
+    if (!due.length) return undefined
+    const lines = due.slice(0, 3).map((each) => `${each.customer} ${each.order_no}（${each.due_date}）`)
+    return { icon: '🏭', title: `${due.length} 单来料加工到了交期`, lines, view: 'oem' }
+  },
 }

@@ -123,7 +123,7 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered) 
 
 /**
  * The newest reports that make up exactly so many pieces, or all where more are entered at once. Who makes 50 each day reports them
- * at the same hour.
+ * at about the same hour, so those of yesterday at this hour are others.
  */
 function inFull(logs: ProcessLog[], qty: number, unit: string) {
   if (logs.length > 1 && piecesOf(logs, unit) <= qty) return logs

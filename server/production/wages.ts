@@ -58,7 +58,8 @@ export async function payFor(
   }
   const library = await pricedOn(reading, { rt: '', day, now: await standardOperations(reading) })
   const named = pieceRate({ ...work, at }, library)
-  if (typeof named === 'object') refuse(`${unfitPrice(work, named)}\n请主管先设置每${work.unit}的工价`)
+  if (typeof named === 'object')
+    refuse(`${unfitPrice(work, named)}\n请主管先在「行业标准工序」设置每${work.unit}的工价`)
   const rate = named ?? PIECE_RATE * piecesIn(work.unit)
   const [unset, unpaid] = [named === undefined || undefined, named === 0 || undefined]
   return { mode: '计件', rate, wage: round(qty * rate), unset, unpaid }

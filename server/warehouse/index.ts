@@ -10,7 +10,7 @@ import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
 import { invoicedTables } from './invoiced'
 import { ledger } from './ledger'
-import { carriers } from './logistics/carriers'
+import { carriers, endingPapers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { stockWarnings } from './low-stock'
 import { materials } from './material-master'
@@ -74,5 +74,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     recordsOfPapers,
   },
   waiting: [waitingCounts, movingGoods],
+  reminders: [endingPapers],
   figures: [stockWarnings],
 }

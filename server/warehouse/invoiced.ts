@@ -164,12 +164,16 @@ export async function noteInvoice(change: InCompany, { voucher, bought, cents, d
   return { corrections: costing(found), rest }
 }
 
+/** So many deliveries an invoice may be for. A company that enters none has thousands without one. */
+const MOST = 300
+
 /** The first ones after each other whose sum is the right one. */
 function neighboursOf(all: readonly Owed[], isRight: (total: number) => boolean) {
   for (const first of all.keys()) {
     let total = 0
-    const last = all.findIndex(({ owed }, at) => at >= first && isRight((total += owed)))
-    if (last >= 0) return all.slice(first, last + 1)
+    const own = all.slice(first, first + MOST)
+    const last = own.findIndex(({ owed }) => isRight((total += owed)))
+    if (last >= 0) return own.slice(0, last + 1)
   }
   return undefined
 }

@@ -67,7 +67,7 @@ export async function correctBought(
   { purchase, sku, unit, was, price, ...head }: Mistyped,
 ) {
   const more = await repriceBought(change, { sku, purchase }, price / was)
-  if (more.size) await correctCosts(change, { sku, more, ...head })
+  await correctCosts(change, { sku, more, ...head })
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))

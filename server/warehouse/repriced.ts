@@ -41,7 +41,7 @@ export async function reprice(
     const [gain, isOwn] = [gainOf(paper), more.has(id) || never.includes(id)]
     const got = records.get(record) ?? { cost: 0, more: 0 }
     let own = more.get(id) ?? 0
-    if (!isOwn && !priced) own = gainBy(now, moved) - gainBy(was, moved)
+    if (!isOwn && !priced) own = Math.round(gainBy(now, moved) - gainBy(was, moved))
     else if (!isOwn && moved > 0 && record && reason !== 'purchase') {
       // What comes back from a record brings back its share of what that has got.
       if (!got.isWhole) got.cost += await gotBefore(change, sku, record, first)

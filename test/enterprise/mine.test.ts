@@ -91,8 +91,8 @@ test('who hands the company over is still at the roles of the administrators’ 
   const roles = page.frameLocator('iframe')
   await roles.getByText('成员（2）').click()
   await roles.getByRole('button', { name: '移交主管理员' }).click()
-  await roles.getByRole('dialog').getByRole('textbox').fill('1')
-  for (const text of ['移交给谁', '确认把主管理员移交给 孙立', '已移交']) {
+  await roles.getByRole('dialog').getByRole('button', { name: '孙立' }).click()
+  for (const text of ['确认把主管理员移交给 孙立', '已移交']) {
     const dialog = roles.getByRole('dialog').filter({ hasText: text })
     await dialog
       .getByRole('button', { name: /^(知道了|确定|确认)$/ })

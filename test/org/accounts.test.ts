@@ -5,9 +5,8 @@ import { openHouse, openTab, signIn, signOut } from '../browser'
 const house = await openHouse()
 
 /** Answers the dialog that says this, by the button of that name. */
-async function answer(page: Page, text: string, button = '知道了', typed?: string) {
+async function answer(page: Page, text: string, button = '知道了') {
   const box = page.locator(`dialog:has-text("${text}")`).last()
-  if (typed !== undefined) await box.locator('input').fill(typed)
   const words = await box.innerText()
   await box.locator(`button:text-is("${button}")`).click()
   return words
@@ -50,7 +49,7 @@ test('an administrator makes an account; its owner signs in elsewhere, loses the
 
   const own = office.locator('tr:has-text("wangwu")')
   await own.getByText('改角色').click()
-  await answer(office, '当前：管理层', '确定', '员工')
+  await answer(office, '当前：管理层', '员工')
   await own.getByText('员工', { exact: true }).waitFor()
   await openTab(phone, '我的')
   await phone.waitForSelector('.toast:has-text("你的角色已变更为员工")')

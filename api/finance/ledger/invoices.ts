@@ -113,6 +113,8 @@ export interface SellerToPay {
   paid: string
   /** In cents. */
   pays: number
+  /** They are paid whole, or not yet. */
+  isSure: boolean
 }
 
 export interface FinanceInvoicesApi {

@@ -1,5 +1,5 @@
 /** What can be done with a lead, from its card or its file. `next` runs after success. */
-import { ask, askText, say } from '../../kit/dialogs'
+import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { sellerGet, sellerPost } from './session'
@@ -47,15 +47,14 @@ export async function assignLead(id: number, next: Next) {
   if (!reply.ok && reply.offline) return say('网络错误')
   const staff = (reply.data ?? []).filter(({ status }) => status === 1)
   if (!staff.length) return say('还没有员工，请先在「我的员工」里添加')
-  const lines = staff.map(({ name }, at) => `${at + 1}. ${name}`).join('\n')
-  const entry = await askText(`分配给哪个员工？（输入序号）\n0 = 收回服务商私库\n\n${lines}`, '1')
-  const number = Number.parseInt(entry ?? '', 10)
-  if (Number.isNaN(number)) return undefined
-  const chosen = staff[number - 1]
-  if (number !== 0 && !chosen) return say('序号无效')
-  return saved(sellerPost('/agent/lead/assign', { id, staffId: chosen?.id ?? 0 }), {
+  const staffId = await askWhich('分配给哪个员工？', [
+    ...staff.map(({ id, name }) => [id, name] as const),
+    [0, '收回服务商私库'],
+  ])
+  if (staffId === undefined) return undefined
+  return saved(sellerPost('/agent/lead/assign', { id, staffId }), {
     ...saying,
     next,
-    done: chosen ? `已分配给 ${chosen.name}` : '已收回服务商私库',
+    done: staffId ? `已分配给 ${staff.find(({ id }) => id === staffId)!.name}` : '已收回服务商私库',
   })
 }

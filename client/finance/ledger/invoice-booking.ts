@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
 import type { Choice, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../api/groups'
-import { toCents, yuan } from '../../../api/money'
+import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { actionBar, button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
@@ -36,17 +36,20 @@ export async function bookInvoices(reload: () => unknown) {
       refused,
     })
   }
-  /** Whoever has a doubtful invoice is shown with all of theirs. */
-  let isShown = (own: readonly InvoiceToBook[]) => own.some(({ isSure }) => !isSure)
   const now = data.list.length - data.waiting
-  if (now && data.list.every(({ isSure }) => isSure)) {
+  let showsAll = !now
+  /** Whatever was doubtful stays in sight once it is answered. */
+  const doubtful = new Set<number | string>()
+  const isShown = (of: number | string, isSure: boolean) =>
+    showsAll || doubtful.has(of) || (!isSure && Boolean(doubtful.add(of)))
+  if (now && [...data.list, ...data.sellers].every(({ isSure }) => isSure)) {
     const answer = await askWhich(questionFor(data, now), [
       [true, '确定'],
       [false, '逐张看'],
     ])
     if (answer === undefined) return
     if (answer) return book(() => {}, reload)
-    isShown = () => true
+    showsAll = true
   }
 
   /** What one invoice takes, another can't be for: the back end proposes anew, by the choices so far. */
@@ -64,15 +67,15 @@ export async function bookInvoices(reload: () => unknown) {
   const box: Layer = sheet(
     `入账 ${data.list.length} 张发票`,
     ({ close }) => {
-      const sellers = groupBy(shown.list, ({ seller }) => foldedName(seller))
-      const hidden = [...sellers.values()].filter((own) => !isShown(own)).flat().length
-      const showAll = () => ((isShown = () => true), box.redraw())
+      const invoices = groupBy(shown.list, ({ seller }) => foldedName(seller))
+      const hidden = shown.list.filter(({ id, isSure }) => !isShown(id, isSure)).length
+      const { lastMonth } = shown
       return [
-        shown.lastMonth
+        lastMonth
           ? tabs(
               [
                 [undefined, '记入本月'],
-                [shown.lastMonth, `记入 ${Number(shown.lastMonth.slice(5))} 月`],
+                [lastMonth, `记入 ${Number(lastMonth.slice(5))} 月`],
               ],
               month,
               (picked) => ((month = picked), look()),
@@ -80,19 +83,22 @@ export async function bookInvoices(reload: () => unknown) {
           : nothing,
         summary(shown),
         shown.sellers.map((seller) => {
-          const own = sellers.get(seller.seller)!
-          return isShown(own)
-            ? card(
-                own[0]!.seller || '没有写明销售方',
-                html`<div class="form">
-                  ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
-                  ${paymentOf(seller, choose(paid, seller.seller))}
-                </div>`,
-              )
-            : nothing
+          const all = invoices.get(seller.seller)!
+          const own = all.filter(({ id, isSure }) => isShown(id, isSure))
+          if (!own.length && !isShown(seller.seller, seller.isSure)) return nothing
+          return card(
+            all[0]!.seller || '没有写明销售方',
+            html`<div class="form">
+              ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
+              ${paymentOf(seller, all, choose(paid, seller.seller))}
+            </div>`,
+          )
         }),
         hidden
-          ? callout(html`另有 ${hidden} 张没有疑问，一起入账 ${link('逐张看', showAll)}`, 'gray')
+          ? callout(
+              html`另有 ${hidden} 张没有疑问 ${link('逐张看', () => ((showsAll = true), box.redraw()))}`,
+              'gray',
+            )
           : nothing,
         actionBar(
           button('取消', close),
@@ -161,7 +167,7 @@ function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceT
 const OTHER: Choice = { key: 'other', text: '银行付款，另填金额…' }
 
 /** How a seller's invoices are paid together. */
-function paymentOf({ seller, payments, paid }: SellerToPay, choose: Choose) {
+function paymentOf({ seller, payments, paid }: SellerToPay, own: readonly InvoiceToBook[], choose: Choose) {
   if (!payments.length) return nothing
   async function pay(key: string) {
     if (key !== OTHER.key) return choose(key)
@@ -169,7 +175,9 @@ function paymentOf({ seller, payments, paid }: SellerToPay, choose: Choose) {
     return choose(typed > 0 ? `bank ${toCents(typed)}` : paid)
   }
   return html`<div class="field">
-    <label for="paid${seller}">付款</label>
+    <label for="paid${seller}"
+      >付款${own.length > 1 ? `（${own.length} 张共 ${yuan(sum(own, ({ total }) => total))}）` : ''}</label
+    >
     ${oneOf(`paid${seller}`, [...payments, OTHER], paid, pay)}
   </div>`
 }

@@ -7,7 +7,7 @@ import { dayText } from '../../../api/times'
 import { actions, adding, button, decision, link, links, ways } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
+import { ask, askWhich, menu, say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, failed, loading, locked, notes } from '../../kit/page'
@@ -169,11 +169,11 @@ export async function deleteAccount({ id, u, n, st }: AccountRow) {
 
 export async function changeAccountRole(account: AccountRow) {
   const { id, n, r } = account
-  const texts = Object.values(ROLE_NAMES)
-  const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
-  if (answer === null || answer === r) return
-  const next = texts.find((text) => text === answer)
-  if (!next) return say('角色只能是 管理层 / 中层 / 员工')
+  const next = await askWhich(
+    `修改 ${n} 的角色（当前：${r}）`,
+    Object.values(ROLE_NAMES).map((name) => [name, name] as const),
+  )
+  if (!next || next === r) return
   const isAdmin = (each: AccountRow) => each.r === '管理层' && each.st === '启用'
   if (isAdmin(account) && !ACCOUNTS.some((each) => each !== account && isAdmin(each)))
     return say('至少需要保留 1 个启用的管理员账号')

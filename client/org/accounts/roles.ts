@@ -8,7 +8,7 @@ import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/rol
 import { actionBar, adding, button, link, links, ways } from '../../kit/buttons'
 import { chips, search, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
+import { ask, askWhich, type Layer, say, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, failed, loading, notes } from '../../kit/page'
@@ -374,9 +374,10 @@ const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'gra
 export async function transferOwnership() {
   const candidates = MEMBERS?.list.filter((member) => !member.isOwner) ?? []
   if (!candidates.length) return say('没有可移交的成员')
-  const lines = candidates.map(({ name, dept }, at) => `${at + 1}. ${name}（${dept || '—'}）`)
-  const answer = await askText(`移交给谁？输入序号：\n${lines.join('\n')}`)
-  const next = /^\s*\d+\s*$/.test(answer ?? '') ? candidates[Number(answer) - 1] : undefined
+  const next = await askWhich(
+    '移交给谁？',
+    candidates.map((each) => [each, `${each.name}（${each.dept || '—'}）`] as const),
+  )
   if (!next) return
   if (!(await ask(`确认把主管理员移交给 ${next.name} ？\n移交后你将变为普通管理员角色。`))) return
   const reply = await settled(apiPost('/perm/transfer', { uid: next.uid }))

@@ -7,7 +7,7 @@ import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
 import { adding, button, link } from '../../kit/buttons'
-import { ask, askText, menu, say } from '../../kit/dialogs'
+import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, failed, loading, type View } from '../../kit/page'
@@ -186,22 +186,14 @@ async function deletePost({ id = 0 }: Dept, old: string, redraw: () => void) {
 }
 
 async function setParent(dept: Dept, redraw: () => void) {
-  const possible = possibleParents(dept)
-  const answer = await askText(
-    `设置「${dept.n}」的上级部门
-可填：${[TOP, ...possible].join(' / ')}`,
-    dept.parent ?? '',
+  const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
+  const parent = await askWhich(
+    `设置「${dept.n}」的上级部门${dept.parent ? `（现在是「${dept.parent}」）` : ''}`,
+    [TOP, ...possibleParents(dept)].map((name) => [idOf(name), name] as const),
   )
-  if (answer === null) return
-  const parent = [TOP, '无上级'].includes(answer.trim()) ? '' : answer.trim()
-  if (parent === dept.n) await say('不能把自己设为上级')
-  else if (parent && !DEPTS.some(({ n }) => n === parent)) await say(`部门不存在：${parent}`)
-  else if (parent && !possible.includes(parent)) await say('不能设自己的下级为上级（会形成循环）')
-  else {
-    const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
-    const edit = editOf({ parent: idOf(dept.parent) }, { parent: idOf(parent) })
-    await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
-  }
+  if (parent === undefined) return
+  const edit = editOf({ parent: idOf(dept.parent) }, { parent })
+  await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
 }
 
 function moveForm() {

@@ -100,13 +100,16 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   },
 }
 
-/** Its goods cost just that, or are still to come, or it can be for nothing else. */
+/** Its goods cost just that, or are still to come, or it can be for nothing else, or somebody has left it for later. */
 const isSure = ({
   cents,
   purposes,
   purpose: { key, held },
 }: Pick<Proposed, 'cents' | 'purposes' | 'purpose'>) =>
-  purposes.length < 3 || key === 'awaited' || (held.some(({ goods }) => goods) && costOf(held) === cents)
+  purposes.length < 3 ||
+  key === 'awaited' ||
+  key === 'later' ||
+  (held.some(({ goods }) => goods) && costOf(held) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
 async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {

@@ -90,13 +90,13 @@ async function accountsOf(
       // 采购付款 settles its own prepayments.
       ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, (id) => toCents(prepaidBalance(prepaid.get(id) ?? []))),
       open: [
-        ...(await deliveriesOf(reading, deliveries, ids, name)),
+        ...(await deliveriesOf(reading, deliveries, ids)),
         ...entries.filter(({ debt }) => debt?.code === PAYABLE && foldedName(debt.who ?? '') === seller),
       ],
       toCome: toCome.get(seller) ?? 0,
     })
   }
-  const open = await deliveriesOf(reading, deliveries, [''], '没有写明供应商')
+  const open = await deliveriesOf(reading, deliveries, [''], '（没有写明供应商）')
   const nobody = { name: '', ids: [''], owed: await unnamedDebt(reading), ahead: 0, open, toCome: 0 }
   return { accounts, nobody }
 }
@@ -105,7 +105,7 @@ async function deliveriesOf(
   reading: InCompany,
   deliveries: readonly Delivery[],
   ids: readonly string[],
-  name: string,
+  ofNobody = '',
 ) {
   const all: Held[] = []
   const own = deliveries.filter(({ vid }) => ids.includes(vid))
@@ -115,7 +115,7 @@ async function deliveriesOf(
     const note = await INBOUND_NOTES.get(reading, no)
     all.push({
       key: `${id}`,
-      text: `${name} ${day.slice(5)} ${mat} 的货款`,
+      text: `${day.slice(5)} ${mat} 的货款${ofNobody}`,
       day,
       cents,
       goods,

@@ -387,5 +387,6 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   }
   if (!payment.ahead) own.ahead -= room
   own.owed -= payment.pays + from.cents
-  return { payments: total ? payments : [], paid: payment.key, pays: payment.pays }
+  const isSure = payment.key === 'owed' || payment.pays === total
+  return { payments: total ? payments : [], paid: payment.key, pays: payment.pays, isSure }
 }

@@ -6,7 +6,7 @@ import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finan
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { correctPicked } from '../../production/orders/pick-costs'
-import { type Costing, costingSince, papersOf, returnedTo } from '../../warehouse/papers'
+import { type Costing, papersOf, returnedTo } from '../../warehouse/papers'
 import { type More, reprice } from '../../warehouse/repriced'
 import { isUnbooked, noteUnbooked, type Unbooked, unbookedSince } from '../../warehouse/values'
 import { postLateCost } from './automatic'
@@ -46,10 +46,8 @@ type Account = { code: SubjectCode; memo?: string }
 const STORED: Account = { code: MATERIAL }
 
 export async function correctCosts(change: Posting, { party, summary, date, key, ...goods }: Correction) {
-  const parts = await borneBy(change, goods)
-  if (party)
-    for (const { id, at } of await costingSince(change, goods.sku, Math.min(...goods.more!.keys())))
-      parts.push({ at, cents: goods.more!.get(id) ?? 0, to: STORED, from: { code: PAYABLE } })
+  if (!goods.more?.size && !goods.never?.length) return
+  const parts = await borneBy(change, { ...goods, isOwed: Boolean(party) })
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))
     await book(change, { party, summary, date: day, key, source: 'purchase', undoes: true }, own)
@@ -98,7 +96,7 @@ async function noteUnbookedIn(change: Posting, month: string, cause: Unbooked, c
 /** Who has got the goods, and how much more that has cost. */
 async function borneBy(
   change: Posting,
-  { sku, more, never }: Pick<Correction, 'sku' | 'more' | 'never'>,
+  { sku, more, never, isOwed }: Pick<Correction, 'sku' | 'more' | 'never'> & { isOwed?: boolean },
 ): Promise<Part[]> {
   const parts: Part[] = []
   const orders = new Map<string, Map<number, number>>()
@@ -108,7 +106,8 @@ async function borneBy(
       parts.push({ at, cents, to: { code: IN_WORK, memo }, from: STORED })
       if (memo) orders.set(memo, (orders.get(memo) ?? new Map<number, number>()).set(id, cents))
       await correctPicked(change, { ...paper, sku })
-    } else if (isUnbooked(reason)) parts.push({ at, cents, to: reason, from: STORED })
+    } else if (isOwed && more?.has(id)) parts.push({ at, cents: -cents, to: STORED, from: { code: PAYABLE } })
+    else if (isUnbooked(reason)) parts.push({ at, cents, to: reason, from: STORED })
     else if (reason === 'other' && !more?.has(id)) parts.push(...(await assembled(change, paper)))
   }
   for (const [order, own] of orders) parts.push(...(await passedOn(change, order, own)))

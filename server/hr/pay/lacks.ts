@@ -1,12 +1,19 @@
 /** Who has worked and isn't paid for it, so that somebody looks before the pay is approved. */
-import { isPieceWorker, money, salaryDue, type Typed } from '../../../api/hr/pay-rules'
+import { hasCome } from '../../../api/hr/attendance-rules'
+import { isPieceWorker, money, salaryDue, type Typed, unreportedDays } from '../../../api/hr/pay-rules'
 import type { Named } from '../../../api/hr/payroll'
+import { round } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
+import { dayText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
+import { unreportedIn } from '../../production/output'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { daysIn } from '../days'
 import type { FixedSlip } from './kept'
 import { payScopeOf } from './payslips'
-import { daysWithoutReport, onlyAtShiftEnd, stepsWithout, termsIn, whoseReportsWait } from './pieces'
+import { ownOf, stepsWithout, termsIn, whoseReportsWait } from './pieces'
 import type { Facts } from './work'
 
 export const NOBODY_LACKS: Named = {
@@ -35,8 +42,9 @@ export async function lacksOf(
   const waiting = await whoseReportsWait(reading, month)
   const unpricedOf = await stepsWithout(reading, month, '单价')
   const untimedOf = await stepsWithout(reading, month, '工时')
-  const atShiftEndOf = await onlyAtShiftEnd(reading, month)
-  const bareDaysOf = await daysWithoutReport(reading, month)
+  const atShiftEndOf = await ownOf(reading, await unreportedIn(reading, month))
+  const logsOf = await ownOf(reading, await PROCESS_LOGS.all(reading, { during: month }))
+  const daysOf = await daysIn(reading, month)
   const byNo = new Map(people.map((each) => [each.no, each]))
   const slips = open.map(({ no, name, typed }) => ({ no, name, ...workOf(byNo.get(no)!, typed) }))
   // Whoever has left, or owns the company, gets a slip only once their reports earn something.
@@ -48,11 +56,18 @@ export async function lacksOf(
   const withWhy = (whyOf: (no: string) => readonly string[]) =>
     byPiece.flatMap(({ no, name }) => (whyOf(no).length ? `${name}（${whyOf(no).join('、')}）` : []))
   function unreportedBy(no: string) {
-    const { wages, salary = 0, tally } = slips.find((each) => each.no === no) ?? {}
-    const days = wages === undefined ? 0 : bareDaysOf(no)
+    const atShiftEnd = atShiftEndOf(no).map(
+      ({ op, qty, unit }) => `${op} ${figureText(round(qty, 3))}${unit}`,
+    )
+    const { wages, salary, tally } = slips.find((each) => each.no === no) ?? {}
+    if (wages === undefined) return atShiftEnd
+    const came = (daysOf.get(no) ?? []).flatMap((each) =>
+      hasCome(each) && each.day < dayText() ? each.day : [],
+    )
+    const days = came.length && unreportedDays(came, new Set(logsOf(no).map(({ date }) => date)))
     // Where nobody knows on which days they came, the salary on record tells that most are missing.
-    const isLittle = days === undefined && wages! < salaryDue(salary, tally!) / 2
-    return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages!)}` : [], atShiftEndOf(no)].flat()
+    const isLittle = !came.length && wages < salaryDue(salary!, tally!) / 2
+    return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages)}` : [], atShiftEnd].flat()
   }
   return {
     idle: named(({ isPaidByPiece, made, tally }) => isPaidByPiece && !made.length && tally.here > 0),

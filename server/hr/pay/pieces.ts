@@ -1,10 +1,8 @@
 /** The one place where pay meets production. */
 import { groupBy } from '../../../api/groups'
-import { hasCome } from '../../../api/hr/attendance-rules'
-import { isPieceWorker, unreportedDays } from '../../../api/hr/pay-rules'
+import { isPieceWorker } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { figureText } from '../../../api/numbers'
 import type { Employee } from '../../../api/org/people'
 import { dayText, instantOf, lastDayOf, monthText, thisMonth } from '../../../api/times'
 import { REPORT_STATES } from '../../../api/production/states'
@@ -14,10 +12,8 @@ import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { recordOn } from '../../org/former'
 import { workerId } from '../../production/floor/steps'
-import { unreportedIn } from '../../production/output'
 import { monthWages, PROCESS_LOGS, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
-import { daysIn } from '../days'
 import type { FixedSlip } from './kept'
 
 export { isPieceWorkPaid } from '../../production/structure/process-logs'
@@ -131,9 +127,9 @@ export async function ownPieces(
 }
 
 /** Answers a function that tells an employee's own of these rows. */
-async function ownOf<Row extends { worker: string }>(reading: InCompany, rows: readonly Row[]) {
+export async function ownOf<Row extends { worker?: string }>(reading: InCompany, rows: readonly Row[]) {
   const userOf = await accountsOf(reading)
-  const byWorker = groupBy(rows, ({ worker }) => worker)
+  const byWorker = groupBy(rows, ({ worker = '' }) => worker)
   return (no: string) => workersOf(no, userOf.get(no)).flatMap((worker) => byWorker.get(worker) ?? [])
 }
 
@@ -142,32 +138,6 @@ export async function stepsWithout(reading: InCompany, month: string, what: '单
   const all = (await unpricedWork(reading)).filter((work) => work.month === month && work.lacks === what)
   const workOf = await ownOf(reading, all)
   return (no: string) => [...new Set(workOf(no).map(({ step }) => step))]
-}
-
-/** Answers a function that tells what an employee has named at the end of shifts alone, such as "装配 95件". */
-export async function onlyAtShiftEnd(reading: InCompany, month: string) {
-  const workOf = await ownOf(reading, await unreportedIn(reading, month))
-  return (no: string) => workOf(no).map(({ op, qty, unit }) => `${op} ${figureText(round(qty, 3))}${unit}`)
-}
-
-/** Answers a function that tells on how many days an employee came and reported nothing; nothing for who doesn't punch. */
-export async function daysWithoutReport(reading: InCompany, month: string) {
-  const daysOf = await daysIn(reading, month)
-  const logs = await PROCESS_LOGS.all(reading, { during: month })
-  const workOf = await ownOf(
-    reading,
-    logs.map(({ worker = '', date }) => ({ worker, date })),
-  )
-  return (no: string) => {
-    const came = (daysOf.get(no) ?? []).filter((each) => hasCome(each) && each.day < dayText())
-    const reported = new Set(workOf(no).map(({ date }) => date))
-    return came.length
-      ? unreportedDays(
-          came.map(({ day }) => day),
-          reported,
-        )
-      : undefined
-  }
 }
 
 /** The accounts with which employees reported, by their numbers, also where an account is gone since. */

@@ -81,7 +81,7 @@ export async function costingMore(change: Posting, file: OrderFile, payment: Pay
   const head = { date, summary, party: { id: supId, name: sup } }
   for (const { sku } of file.order.items) {
     const more = await repriceBought(change, { sku, purchase: po }, 1 + dearer / payable)
-    if (more.size) await correctCosts(change, { ...head, sku, more })
+    await correctCosts(change, { ...head, sku, more })
   }
   await SUPPLIER_PAYMENTS.put(change, { ...payment, dearer: round((payment.dearer ?? 0) + dearer) })
   return withDearer(file, dearer)

@@ -98,14 +98,12 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
       ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
       : []
     const begun = begunOf(work) * perPiece(line)
-    const before = isOpen ? await madeBefore(reading, work) : undefined
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
-      const need =
-        sum(needs, (each) => (each.sku === sku ? each.qty : 0)) ||
-        (before && ((await heldFor(reading, before.no, { sku, unit })).qty * work.qty) / before.done)
+      const named = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
+      const need = named || (isOpen && (await takenBefore(reading, work, { sku, unit })))
       // A part of the material is for as many pieces, and the others have taken none yet. Where no bill, no routing and no earlier
       // work order tells how much they need, what was drawn so far is for those that were begun so far.
       const pieces = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
@@ -115,11 +113,16 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
   return found
 }
 
-/** The last finished work order for the same product, which tells what a piece of it takes. */
-const madeBefore = async (reading: InCompany, { prod, unit }: WorkOrder) =>
-  (await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })).findLast(
-    (each) => each.prod === prod && each.unit === unit && each.done,
-  )
+/** What the last finished work order for the same product has taken of a material, for as many pieces. */
+async function takenBefore(
+  reading: InCompany,
+  { prod, unit, qty }: WorkOrder,
+  goods: Parameters<typeof heldFor>[2],
+) {
+  const finished = await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })
+  const last = finished.findLast((each) => each.prod === prod && each.unit === unit && each.done)
+  return last && ((await heldFor(reading, last.no, goods)).qty * qty) / last.done
+}
 
 /** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
 function begunOf(work: WorkOrder) {

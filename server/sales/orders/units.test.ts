@@ -165,5 +165,5 @@ test('the first order in boxes buys and takes material for the jars in them, and
   const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
   await post('/wo/issue', { wo_id })
   const { mats } = await get(`/wo/detail?id=${wo_id}`)
-  expect(mats.map(({ issued_qty }: { issued_qty: number }) => issued_qty)).toEqual([48, 3])
+  expect(mats.map(({ issued_qty }: { issued_qty: number }) => issued_qty)).toEqual([48, 2])
 })

@@ -1,10 +1,13 @@
 /** The drivers and firms that carry the company's goods. They are plain master data. */
 import { type Carrier, CarrierFields, type LogisticsApi } from '../../../api/warehouse/logistics'
+import { dayText, isDay } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { holds } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { checkedName } from '../../org/people'
 import { deleting, saving } from '../../base/plain-lists'
+import type { Teller } from '../../base/subsystem'
 import { demoCarriers } from './demo'
 
 export const CARRIERS = list('carriers', {
@@ -28,4 +31,19 @@ export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | '
     check: ({ name }) => checkedName(name, '名称'),
   }),
   'POST /logi/vendor/del': deleting(CARRIERS, plain),
+}
+
+/** A driver whose licence has run out isn't sent off, so whoever keeps the carriers asks for the new one in time. */
+export const endingPapers: Teller<Reminder> = {
+  right: plain.right,
+  async tell(reading) {
+    const ends = (day: string) => isDay(day) && day <= dayText(30)
+    const ending = (await CARRIERS.all(reading)).flatMap(({ name, licExp, contractExp }) => [
+      ...(ends(licExp) ? [`${name} 驾驶证（${licExp}）`] : []),
+      ...(ends(contractExp) ? [`${name} 合同（${contractExp}）`] : []),
+    ])
+    if (!ending.length) return undefined
+    const title = `${ending.length} 份物流商证件、合同 30 天内到期或已过期`
+    return { icon: '🚛', title, lines: ending.slice(0, 3), view: 'logi' }
+  },
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListChanges, Stored } from '../../../api/lists'
+import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()
@@ -42,6 +43,9 @@ test('a carrier keeps its rating through an edit, and an old page makes no secon
     { pay: '现结', rate: 5 },
     { name: '新车队', rate: 4 },
   ])
+  await edit(1006, { licExp: first.licExp }, { licExp: dayText(9) })
+  const { reminders } = (await app.call('GET /dashboard/cfg', { token: app.manager })).data!
+  expect(reminders.flatMap(({ lines }) => lines)).toContain(`新车队 驾驶证（${dayText(9)}）`)
 })
 
 test("a worker sees the carriers without the drivers' identity numbers", async () => {

@@ -9,12 +9,11 @@ import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { actionBar, actions, adding, button } from '../../../kit/buttons'
-import { askText, say } from '../../../kit/dialogs'
+import { askWhich, say } from '../../../kit/dialogs'
 import { barRow, fmt, kpi, kpis, tag, percentBar } from '../../../kit/figures'
 import { card, empty, facts, heading } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { typedNumber } from '../../../../api/numbers'
 import { dotted } from '../../../kit/texts'
 import { inTrade, worded } from '../../../shell/industry-words'
 import { begunBy, ifMay } from '../../../shell/may'
@@ -164,11 +163,11 @@ async function assignWorkOrder({ id, name }: Line) {
   if (!reply.ok) return say(reply.msg || '加载失败')
   const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open)
   if (!open.length) return say('暂无待分配工单\n请先在 ERP 派工生成工单')
-  const listed = open.map(({ no, prod }, at) => `${at + 1}. ${no} · ${prod}`)
-  const answer = await askText(`选择工单编号（输入序号）\n\n${listed.join('\n')}`)
-  if (answer === null) return undefined
-  const chosen = open[typedNumber(answer) - 1]
-  if (!chosen) return say('序号无效')
+  const chosen = await askWhich(
+    '选择工单',
+    open.map((order) => [order, `${order.no} · ${order.prod}`] as const),
+  )
+  if (!chosen) return undefined
   return saved(apiPost('/line/assign', { id, wo: chosen.no }), {
     alert: true,
     done: `已分配\n产线：${name}\n工单：${chosen.no}\n产品：${chosen.prod}`,
