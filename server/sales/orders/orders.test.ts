@@ -227,10 +227,15 @@ const dispatch = (order: string, qty: number, unit = '本', item?: number) =>
 
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
+  /** Where the order's main button leads. */
+  const workFor = async (no: string) => (await send('GET /sales/made', undefined, `?order=${no}`)).work
   const chained = await inProduction(customer.rid)
+  expect(await workFor(chained.order_no)).toBe('idle')
   await chained.finish(300)
+  expect(await workFor(chained.order_no)).toBe('chain')
   expect((await dispatch(chained.order_no, 800)).msg).toContain('不能再派工')
   await chained.finish(500)
+  expect(await workFor(chained.order_no)).toBeUndefined()
 
   const { id: order_id, order_no } = await send('POST /so/save', orderOf(customer.rid, code))
   async function make(qty: number) {
@@ -240,6 +245,7 @@ test('an order is made by the chain or by production, never by both, and is deli
     return () => send('POST /prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
   }
   const receiveFirst = await make(300)
+  expect(await workFor(order_no)).toBe('production')
   expect(await refusal('POST /so/to-wo', { order_id })).toContain('已派工')
   expect((await dispatch(order_no, 500, '箱')).msg).toContain('单位要一致')
   expect((await send('POST /mrp/from-so', {})).items).toMatchObject([{ product_code: code, qty: 500 }])
