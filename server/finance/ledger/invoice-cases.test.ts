@@ -207,13 +207,15 @@ test.each([1017, 1130])('what the seller has waived is not paid, with an invoice
   expect((await ends())[1002]).toBe(-3277)
 })
 
-test('whom the company pays after 30 days, by their record, is proposed as owed', async () => {
+test('whom the company pays after 30 days, by their record, is proposed as owed until then', async () => {
   const { sku, enter, book, ends, post, ...books } = await opened()
   const texts = { cat: '', contact: '', phone: '', addr: '', mats: [] }
   const { id } = await post('/pur/vendor/save', { ...texts, name: '南坡五金', term: '月结 30 天' })
   await books.buy(id, sku, 100, 11.3)
   expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
+  await books.buy(id, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '南坡五金', 'special', dayText(-31)))).toMatchObject({ total: 1130 })
 })
 
 test('an invoice that is left for later stays so, until somebody takes it up again', async () => {

@@ -40,17 +40,17 @@ export async function knownOf(
     entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
     advances,
     assets: await assetsToInvoice(reading),
-    onCredit: await termsOf(reading),
+    terms: await termsOf(reading),
     unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
     claims,
     expenseOn,
   }
 }
 
-/** By supplier: whether their record gives the company time to pay. */
+/** By supplier: the days that their record gives the company to pay. */
 async function termsOf(reading: InCompany) {
   const known = (await VENDORS.all(reading)).filter(({ term }) => term)
-  return new Map(known.map(({ name, term = '' }) => [foldedName(name), daysOfTerm(term) > 0]))
+  return new Map(known.map(({ name, term = '' }) => [foldedName(name), daysOfTerm(term)]))
 }
 
 /** By supplier: what ordered goods cost that are still to come. */

@@ -7,7 +7,7 @@ import { FIXED_ASSET, PREPAID, type SubjectCode } from '../../../api/finance/led
 import { common, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
-import { DAY, instantOf } from '../../../api/times'
+import { DAY, dayText, instantOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Delivery } from '../../warehouse/invoiced'
 import type { VoucherLine } from './vouchers'
@@ -68,8 +68,8 @@ export interface Known {
   /** What was paid ahead to nobody by name. */
   advances: (Advance & Pick<Held, 'text' | 'day'>)[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
-  /** By supplier: whether their record gives the company time to pay. */
-  onCredit: ReadonlyMap<string, boolean>
+  /** By supplier: the days that their record gives the company to pay. */
+  terms: ReadonlyMap<string, number>
   /** Payment orders of 采购付款 that wait for their money. */
   unpaid: ReadonlySet<string>
   /** Where a reimbursement stands that an invoice came with. */
@@ -120,6 +120,7 @@ const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 const waiting = (key: string, text: string): Purpose => ({ key, text, held: [], waits: true })
 const daysTo = (day: string, { idate }: FinanceInvoice) =>
   Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
+const daysSince = (invoice: FinanceInvoice) => daysTo(dayText(), invoice)
 
 /** Neighbours whose sum comes nearest to the total. */
 function nearest<Of extends { cents: number }>(all: readonly (readonly Of[])[], total: number) {
@@ -358,7 +359,8 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const bank = { key: typed ? chosen : 'bank', text: `银行${how} ${inYuan(pays)}`, pays }
   const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
   const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
-  const isOnCredit = known.onCredit.get(foldedName(invoice.seller)) ?? isOwed
+  const term = known.terms.get(foldedName(invoice.seller))
+  const isOnCredit = term === undefined ? isOwed : all.some((each) => daysSince(each.invoice) < term)
   const before = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
   const payments: Payment[] = [
     ...before.map((ahead) => {
