@@ -215,7 +215,9 @@ test('whom the company pays after 30 days, by their record, is proposed as owed 
   expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
   await books.buy(id, sku, 100, 11.3)
-  expect(await book(await enter(1130, '', '南坡五金', 'special', dayText(-31)))).toMatchObject({ total: 1130 })
+  expect(await book(await enter(1130, '', '南坡五金', 'special', dayText(-31)))).toMatchObject({
+    total: 1130,
+  })
 })
 
 test('an invoice that is left for later stays so, until somebody takes it up again', async () => {
