@@ -196,7 +196,7 @@ export function wholePieces(qty: number, from: string, to: string) {
 export function buyable(qty: number, unit: string) {
   const { size } = sizeOf(unit)
   const pieces = round(qty * size, 6)
-  const whole = Number.isInteger(pieces) ? pieces : Math.max(0, Math.ceil(pieces * (1 - 1e-5) - 1e-3))
+  const whole = Math.max(Math.floor(pieces), Math.ceil(pieces * (1 - 1e-5) - 1e-3))
   return isCounted(unit) ? round(whole / size, 6) : qty
 }
 

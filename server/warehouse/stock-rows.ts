@@ -165,9 +165,8 @@ export async function codesNamed(reading: InCompany, name: string) {
 export async function codeMeant(reading: InCompany, typed: string) {
   const text = typed.trim()
   if (await stockRowOf(reading, text)) return text
-  const named = await codesNamed(reading, text)
-  const meant = named.length ? named : await codesNamed(reading, `成品·${text}`)
-  return theOneNamed(meant, text, '种物料')?.sku ?? text
+  const named = async (name: string) => theOneNamed(await codesNamed(reading, name), name, '种物料')
+  return ((await named(text)) ?? (await named(`成品·${text}`)))?.sku ?? text
 }
 
 /** The rows that have this name or this code, oldest first. */

@@ -58,8 +58,8 @@ async function openCosmetics() {
       stockShelf(change, [{ sku, wh, qty, fresh: { name: '面霜', unit: '瓶', cat: '成品' } }]),
     )
   const held = async (sku: string, wh: string) => (await inside((change) => stockAt(change, sku, wh)))?.qty
-  const drop = (sku: string, qty: number) =>
-    post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty, loc: '', rel: '报废', by: '' })
+  const drop = (sku: string, qty: number, wh = 'WH-02') =>
+    post('/wms/doc/book', { kind: '出库', sku, wh, qty, loc: '', rel: '报废', by: '' })
   return { ...company, other, order, report, shelve, held, drop }
 }
 
@@ -179,8 +179,20 @@ test('an order is never offered its own goods, nor any that came back and failed
   expect(await next.detail()).toMatchObject({
     goods: [{ qty: 1 }, { qty: 3, kept: '不合格' }],
   })
+  // Nobody is sent to another store for them.
+  const { id: toWh } = await post('/wms/warehouse/save', newStore('召回隔离仓', '成品'))
+  const { no: move } = await post('/wms/move/send', {
+    sku: 'C',
+    fromWh: 'WH-02',
+    toWh,
+    qty: 3,
+    toLoc: '',
+    note: '',
+  })
+  await post('/wms/move/receive', { no: move })
+  expect((await next.detail()).goods).toMatchObject([{ qty: 1 }, { qty: 3, wh: toWh, kept: '不合格' }])
   expect(await get('/qc/rejected')).toHaveLength(1)
-  await drop('C', 3)
+  await drop('C', 3, toWh)
   expect(await get('/qc/rejected')).toEqual([])
   expect((await next.detail()).goods).toMatchObject([{ qty: 1 }])
 })

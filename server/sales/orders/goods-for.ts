@@ -89,12 +89,17 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
       const [wanted, over] = parted(inTurn, needed)
       shelves.set(sku, over)
       spare.add(sku)
-      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...lot }))
+      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...asFree(lot) }))
       found.push(...fitting)
       ordered = round(ordered - sum(fitting.filter(isFree), (lot) => lot.ordered), 6)
     }
   }
-  const over = [...spare].flatMap((sku) => shelves.get(sku)!.filter(({ qty }) => qty))
+  const over = [...spare].flatMap((sku) =>
+    shelves
+      .get(sku)!
+      .filter(({ qty }) => qty)
+      .map(asFree),
+  )
   return [...found, ...(await unstored(reading, order)), ...over]
 }
 
@@ -120,6 +125,9 @@ function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 
   })
 }
 
+/** Only an order's own goods leave uninspected or rejected. Others are kept by that, whichever store is chosen. */
+const asFree = <Some extends Lot>(lot: Some): Some => ({ ...lot, kept: lot.doubtful ?? lot.kept })
+
 /** Anybody may have them, and they can leave. */
 const isFree = ({ of, kept }: Lot) => !of && !kept
 
@@ -133,7 +141,7 @@ async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chos
   const isOwn = (lot: Lot) => Number(isFrom(works, lot))
   let free = (await lotsOf(reading, sku))
     // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
-    .map((lot): Lot => (mayLeave(lot) && !isNear(lot) ? { ...lot, kept: '别仓' } : lot))
+    .map((lot): Lot => (mayLeave(lot) && !isNear(lot) ? { ...lot, kept: '别仓', doubtful: lot.kept } : lot))
     .toSorted((a, b) => isOwn(a) - isOwn(b))
   const promised: Lot[] = []
   for (const { of, whose, qty, works: theirs } of free[0]

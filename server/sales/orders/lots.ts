@@ -11,8 +11,8 @@ import { inUnitOfRow } from '../../warehouse/stock-units'
 import { usableRowsOf } from '../../warehouse/taken'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 
-/** Goods that lie together, and the work order that has made them. */
-export type Lot = Omit<Fitting, 'item' | 'ordered'> & { work?: string }
+/** Goods that lie together, and the work order that has made them. Those in 别仓 may be `doubtful` as well. */
+export type Lot = Omit<Fitting, 'item' | 'ordered'> & { work?: string; doubtful?: Fitting['kept'] }
 
 /** Those that can leave first, and of these the ones in 成品仓. */
 export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {

@@ -112,7 +112,7 @@ test('goods that are sold as they were bought are followed by their batch, too',
 test('a recall names every customer who got some of a batch, also before anybody had typed it', async () => {
   const buyers = await app.database.change(async ({ sql }) => {
     const change = { sql, session }
-    const fresh = { name: '虾片' }
+    const fresh = { name: '成品·虾片' }
     for (const no of ['PO-7', 'PO-8']) {
       const line = { sku: 'T-2', wh: 'WH-02', qty: 10, unit: '罐', fresh, paid: 100 }
       await bookStock(change, [line], { as: 'purchase', rel: '到货', serves: { kind: 'purchase', no } })
