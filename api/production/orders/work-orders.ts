@@ -224,8 +224,11 @@ export interface Dispatchable {
 }
 
 export interface StepsApi {
-  /** `?order=`: what of each product no work order makes yet. Refuses for an order that can't be dispatched. */
-  'GET /prod/wo/draft': { data: { products: Dispatchable[] } }
+  /**
+   * `?order=`: what of each product no work order makes yet, and what can be sent from a store in its place, in words. Refuses
+   * for an order that can't be dispatched.
+   */
+  'GET /prod/wo/draft': { data: { products: Dispatchable[]; stocked: string } }
   /** `told` is how many people of the team have heard of it. */
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } & Pick<WorkOrder, 'st'> }

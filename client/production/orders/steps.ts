@@ -19,11 +19,12 @@ import { ask, isMeant, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked, notes } from '../../kit/page'
+import { callout, card, facts, locked, notes, stack } from '../../kit/page'
 import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
+import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { newestIn, rowOf } from '../../shell/mirrors'
 import { loaded, ready } from '../../shell/ready'
@@ -62,7 +63,7 @@ const dispatchHead = ({ id, prod }: SalesOrder) => ({
 
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return drawPage({ back: toList() }, locked('只有管理层可以派工'))
-  const [order, { products }, newest] = await ready(
+  const [order, { products, stocked }, newest] = await ready(
     [LINES, ROUTINGS, DEVICES],
     rowOf('orders', orderId),
     apiGet(`/prod/wo/draft?${new URLSearchParams({ order: orderId })}`),
@@ -118,6 +119,11 @@ export async function vDispatch(orderId: string) {
           : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
         products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
       ),
+      stocked &&
+        stack(
+          callout(`${stocked}，可以先从库存发货`),
+          button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
+        ),
       card(
         '',
         plan.view('确认派工 · 生成工单', (values) =>

@@ -59,7 +59,7 @@ export const steps: Endpoints<StepsApi> = {
     right: DISPATCHING,
     async run(reading) {
       const order = (await ORDERS.get(reading, reading.query.order ?? '')) ?? refuse('订单不存在')
-      return { products: await undispatched(reading, order) }
+      return undispatched(reading, order)
     },
   },
 

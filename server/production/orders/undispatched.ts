@@ -11,6 +11,7 @@ import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { productOf } from '../../sales/orders/chain-store'
 import { dispatchable, withMade } from '../../sales/orders/dispatch'
+import { stockedFor } from '../../sales/orders/goods-for'
 import { ROUTINGS } from '../structure/records'
 import { WORKORDERS } from './records'
 
@@ -27,9 +28,16 @@ const planned = WORKORDERS.derived((workOrder) => {
   return { order, unit, qty: WORK_ORDER_STATES[st].open ? qty - spoiltOf(workOrder) : done }
 })
 
-/** The products of a sales order with what is left of each. Refuses for an order that can't be dispatched. */
-export async function undispatched(reading: InCompany, row: SalesOrder): Promise<Dispatchable[]> {
+/** What is left to make of a sales order, and what lies in a store for it. Refuses for an order that can't be dispatched. */
+export async function undispatched(reading: InCompany, row: SalesOrder) {
   const { order } = await dispatchable(reading, row)
+  return {
+    products: await productsOf(reading, row, order),
+    stocked: order ? await stockedFor(reading, order) : '',
+  }
+}
+
+async function productsOf(reading: InCompany, row: SalesOrder, order?: ChainOrder): Promise<Dispatchable[]> {
   const routings = await ROUTINGS.all(reading)
   const madeBy = (prod: string) => {
     const [only, another] = routingsOf(routings, prod)

@@ -104,7 +104,7 @@ test('goods that were taken to a dealer are waited for there, and another order�
 })
 
 test('what production has made too many of is offered for the next order of the product', async () => {
-  const { post, other, order, report } = await openCosmetics()
+  const { post, get, other, order, report } = await openCosmetics()
   const first = await order(10)
   const receive = await report(first.order_no, 10)
   expect((await first.detail()).goods).toMatchObject([{ ordered: 10, store: '车间', kept: '待入库' }])
@@ -114,6 +114,8 @@ test('what production has made too many of is offered for the next order of the 
   expect(await next.offers()).toMatchObject([{ qty: 3, of: first.order_no }])
   await first.deliver({ goods: [], close: true, confirmed: true })
   expect(await next.offers()).toMatchObject([{ text: '成品仓有 成品·面霜 3 瓶', qty: 3, amount: 30 }])
+  // Whoever would dispatch it to production reads so, too.
+  expect((await get(`/prod/wo/draft?order=${next.order_no}`)).stocked).toBe('成品仓有 成品·面霜 3 瓶')
   // They may bear the first customer's print.
   const others = await order(5, '瓶', '', other)
   const [{ text, sku }] = (await others.offers()) as [Offer]

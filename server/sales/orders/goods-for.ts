@@ -4,7 +4,7 @@
  */
 import { round, sum } from '../../../api/money'
 import type { ChainOrder, Fitting } from '../../../api/sales/orders/chain'
-import { mayLeave } from '../../../api/sales/orders/goods'
+import { mayLeave, offersFrom } from '../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
@@ -101,6 +101,12 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
       .map(asFree),
   )
   return [...found, ...(await unstored(reading, order)), ...over]
+}
+
+/** Of that, what can be sent at once and nobody else waits for, in words. */
+export async function stockedFor(reading: InCompany, order: ChainOrder) {
+  const offers = offersFrom({ order, items: order.items, goods: await goodsFor(reading, order) })
+  return offers.flatMap(({ of, text }) => (of ? [] : text)).join('、')
 }
 
 /** What production has reported for the order, and no store has received yet. */
