@@ -347,19 +347,31 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       const bill = { product_code: 'G2', product_name: '铜架', sku, mat_name: '', qty: 1, loss_pct: 0 }
       await by(OWNER, 'POST /cost/bom/save', bill)
       const party = (await by(OWNER, 'GET /sales/accounts'))[0].id
-      const items = [{ product_code: 'G2', product_name: '铜架', unit: '件', qty: 10, price: 20 }]
-      const { id: order_id } = await by('业务员', 'POST /so/save', { ...orderOf(party), items })
-      await step(0, '业务员', 'POST /so/to-wo', { order_id }, [
+      const placed = async (qty: number) => {
+        const items = [{ product_code: 'G2', product_name: '铜架', unit: '件', qty, price: 20 }]
+        return (await by('业务员', 'POST /so/save', { ...orderOf(party), items })).id
+      }
+      await step(0, '业务员', 'POST /so/to-wo', { order_id: await placed(10) }, [
         '车间主任：生产工单',
         '生产计划员：生产工单',
         '采购员 🛒 订单缺料，请采购',
       ])
+      const [{ id: wo_id }] = (await by('车间主任', 'GET /wo/list')).list
+      await by('业务员', 'POST /so/to-wo', { order_id: await placed(5) })
       const arrival = { kind: '入库', sku, wh: 'WH-01', loc: 'A-03', rel: '', by: '' }
-      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 6 }, [])
-      await step(4, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 4 }, [
-        '车间主任 📦 料已到齐，可以领料开工',
-        '生产计划员 📦 料已到齐，可以领料开工',
+      await by('仓管员', 'POST /wms/doc/book', { ...arrival, qty: 6 })
+      await by('车间主任', 'POST /wo/issue', { wo_id, part: true })
+      const told = ['车间主任 📦 料已到齐，可以领料开工', '生产计划员 📦 料已到齐，可以领料开工']
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 3 }, [
+        '车间主任：生产工单',
+        '生产计划员：生产工单',
+        '采购员 🛒 订单缺料，请采购',
+        '仓管员 📤 有货出库',
       ])
+      // What the older order still needs isn't there for the later one.
+      await step(4, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 1 }, told)
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 5 }, told)
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 5 }, [])
     },
 
     'stores, devices, people and money': async () => {

@@ -137,25 +137,28 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
-// Whoever makes an order hears once the last of its missing materials has come in.
+// Whoever makes an order hears once the last of its missing materials has come in. What older orders still need is theirs.
 onGoodsIn(async (change, arrivals) => {
-  const waiting = (await CHAIN_WORK.open(change)).filter(
-    ({ issued, mats }) => !issued && mats.some(({ sku }) => arrivals.has(sku)),
-  )
-  if (!waiting.length) return
+  const drawing = (await CHAIN_WORK.open(change)).filter(({ issued }) => !issued)
+  // The bill of a product may have been entered since.
+  if (!drawing.some(({ mats }) => !mats.length || mats.some(({ sku }) => arrivals.has(sku)))) return
+  const waiting = await withMaterials(change, drawing)
+  if (!waiting.some(({ mats }) => mats.some(({ sku }) => arrivals.has(sku)))) return
   const levels = await usableLevels(change)
-  const there = (sku: string) => levels.get(sku)?.qty ?? 0
-  for (const { wo_no, product_name, mats } of await withMaterials(change, waiting)) {
-    const lacked = mats.some(({ sku, need_qty }) => there(sku) - (arrivals.get(sku) ?? 0) < need_qty)
-    if (lacked && mats.every(({ sku, need_qty }) => there(sku) >= need_qty))
-      await notifyThoseWho(
-        change,
-        PLANNING,
-        '📦 料已到齐，可以领料开工',
-        `${wo_no} ${product_name}`,
-        '生产',
-        wo_no,
-      )
+  const wanted = new Map<string, number>()
+  for (const work of waiting.toSorted((a, b) => a.id - b.id)) {
+    let [lacked, lacks] = [false, false]
+    for (const { sku, qty } of await toIssue(change, work)) {
+      if (!qty) continue
+      const spare = round((levels.get(sku)?.qty ?? 0) - (wanted.get(sku) ?? 0) - qty, 6)
+      wanted.set(sku, (wanted.get(sku) ?? 0) + qty)
+      lacks ||= spare < 0
+      lacked ||= round(spare - (arrivals.get(sku) ?? 0), 6) < 0
+    }
+    if (lacked && !lacks) {
+      const text = `${work.wo_no} ${work.product_name}`
+      await notifyThoseWho(change, PLANNING, '📦 料已到齐，可以领料开工', text, '生产', work.wo_no)
+    }
   }
 })
 
