@@ -142,12 +142,15 @@ interface Place {
 /**
  * How many of its own units a step makes for one of the product; nothing where the routing doesn't say. "160 张" for a
  * batch of "10 件" makes 16, though a sheet may be called 件 as well. A batch that is only a little smaller has lost some
- * pieces on the way, and is still the batch. So is "1 瓶" of "1 箱(24瓶)": the number was left as it stood.
+ * pieces on the way, and is still the batch. So is "1 瓶" of "1 箱(24瓶)": the number was left as it stood. And "417 箱(24瓶)" of
+ * "10000 瓶" was rounded.
  */
 function madeForOne({ routing, step }: Place) {
-  const alike = inUnit(1, routing.unit || '件', stepUnit(routing, step))
+  const [product, own] = [routing.unit || '件', stepUnit(routing, step)]
+  // Not as rounded as a quantity: ten boxes would be 239.998 bottles.
+  const alike = inUnit(1, product, own) && piecesIn(product) / piecesIn(own)
   const made = step.outQty / routing.base
-  const isBatch = !made || (alike && (made === 1 || (made <= alike && made > alike / 2)))
+  const isBatch = !made || (alike && (made === 1 || (made < alike * 1.01 && made > alike / 2)))
   return isBatch ? alike : made
 }
 
