@@ -66,7 +66,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await page.click('.tab:has-text("营销")')
   await tap(page, '+ 新建')
   await answer(page, '券名称', '不发的券')
-  await answer(page, '类型', '1')
+  await tap(page, '满减')
   await answer(page, '满多少可用', null)
   await page.click('.tab:has-text("订单")')
   await sees(page, '还没有订单')

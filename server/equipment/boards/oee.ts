@@ -176,12 +176,17 @@ function countedOnce(ofMachines: Work[], reported: Work[]) {
 
 /** How much of a day's running hours is left after the standstills. One that was noted on the line as well counts once. */
 function shareRun(reported: Work[], machines: Work[]) {
-  const total = (works: Work[], field: 'planned' | 'manned' | 'run') => sum(works, (work) => work[field])
-  const [planned, run] = [total(machines, 'planned'), total(reported, 'run')]
-  // Where more machines stood still than steps were manned, each of them is only a part of its step.
-  const part = Math.min(1, total(reported, 'planned') / (planned || 1))
-  const stood = (planned - total(machines, 'run')) * part
-  return Math.max(0, Math.min(run, total(reported, 'manned') - stood)) / run
+  const total = (field: 'planned' | 'manned' | 'run') => sum(reported, (work) => work[field])
+  // Where more machines stood still than steps were manned, the longest standstills count: no further one adds hours.
+  let [free, stood] = [total('planned'), 0]
+  const idle = ({ planned, run }: Work) => (planned ? 1 - run / planned : 0)
+  for (const machine of machines.toSorted((a, b) => idle(b) - idle(a))) {
+    const planned = Math.min(free, machine.planned)
+    free -= planned
+    stood += planned * idle(machine)
+  }
+  const run = total('run')
+  return Math.max(0, Math.min(run, total('manned') - stood)) / run
 }
 
 /** Each machine's days. Whoever enters several stops of a day names its planned time with each. */

@@ -15,7 +15,7 @@ import {
   type OwnClaim,
 } from '../../../api/finance/expenses/claims'
 import { CLAIM_STATES, isAt } from '../../../api/finance/expenses/rules'
-import { expenseSubject, PAYABLE, type SubjectCode } from '../../../api/finance/ledger/subjects'
+import { expenseSubject, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
@@ -30,7 +30,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { isClosed } from '../ledger/balances'
-import { claimKey } from '../ledger/invoice-uses'
+import { claimKey, invoiceBehind, movedKey } from '../ledger/invoice-uses'
 import { type Posting, postVoucher, type VoucherLine } from '../ledger/vouchers'
 import {
   BUDGETS,
@@ -152,6 +152,7 @@ export const claims: Endpoints<ClaimsApi> = {
       if (!stateOf(row.st).passed) refuse(`该报销单${row.st}，不能更正`)
       const before = (await expensesNamed(change))(row)
       const { deptId: dept_id, dept, itemId: item_id, item } = await placeNamed(change, body)
+      if (dept_id === row.dept_id && item_id === row.item_id) return
       await sql`update expense_claims set dept = ${dept}, dept_id = ${dept_id}, item = ${item}, item_id = ${item_id}
         where company = ${session.company} and id = ${row.id}`
       await charge(change, { ...row, cents: -row.cents })
@@ -174,12 +175,12 @@ export const claims: Endpoints<ClaimsApi> = {
  */
 async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debit'>, about: string) {
   const { sql, session } = change
-  const [own, paid] = [hubKey(no), claimKey(no)]
+  const [own, paid, invoice] = [movedKey(no), claimKey(no), await invoiceBehind(change, no)]
   const costs = await sql<{ vdate: string; code: SubjectCode; dept: string; memo: string; cents: number }>`
     select vdate, code, dept, memo, cast(sum(debit) as bigint) as cents
     from fin_vouchers as voucher join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id
-    where voucher.company = ${session.company} and debit <> 0 and code <> ${PAYABLE}
-      and (source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
+    where voucher.company = ${session.company} and debit <> 0 and code not in (${PAYABLE}, ${TAX_PAYABLE})
+      and (line.invoice = ${invoice?.id ?? -1} or source_key in (${own}, ${paid}) or source_key like ${`${own} %`} or source_key like ${`${paid} %`})
     group by vdate, code, dept, memo having sum(debit) <> 0`
   for (const { vdate, cents, ...from } of costs)
     await postVoucher(change, {
@@ -194,8 +195,6 @@ async function moveCost(change: Posting, no: string, to: Omit<VoucherLine, 'debi
       seen: true,
     })
 }
-
-const hubKey = (no: string) => `claim ${no}`
 
 async function subjectOf(reading: InCompany, id: number, name: string) {
   return (await ITEMS.get(reading, id))?.subject ?? expenseSubject(name)
@@ -235,7 +234,7 @@ async function bookClaim(change: Posting, row: Row, date: string) {
   const code = await subjectOf(change, row.item_id, item)
   const { vno } = await postVoucher(change, {
     source: 'expense',
-    key: hubKey(no),
+    key: movedKey(no),
     date,
     summary: `${memo}（${by_name}）`,
     names: { claim: no },

@@ -346,15 +346,15 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
     }
     return (await bookedFor(app, owner, `报销 ${doc.no}`)).join()
   }
-  const enter = async (number: string, total: number) => {
+  const enter = async (number: string, total: number, tax = 0) => {
     const texts = { code: '', seller: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
     const invoice = {
       id: 0,
-      itype: 'normal',
+      itype: tax ? 'special' : 'normal',
       number,
       idate: dayText(),
-      amount: total,
-      tax: 0,
+      amount: total - tax,
+      tax,
       total,
       ...texts,
     }
@@ -399,6 +399,19 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   expect(await post('/claim/correct', { no: paid.no, dept, item: '办公费用' })).toMatchObject({ ok: true })
   expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
   expect((await bookedFor(app, owner, `更正 ${paid.no}`)).join()).toBe('6601 -80, 6602 80')
+  // The voucher of another one's invoice holds its cost.
+  const correct = async (amt: number) => {
+    const { no } = (await get('/mine', first)).find((each: { amt: number }) => each.amt === amt)
+    await post('/claim/correct', { no, dept, item: '办公费用' })
+    return (await bookedFor(app, owner, `更正 ${no}`)).join()
+  }
+  expect(await correct(70)).toBe('6602 -70, 6602 70')
+  expect(await correct(70)).toBe('6602 -70, 6602 70')
+  // The tax of an invoice that comes later is taken off where the cost stands by now.
+  await pay('20000000000000000004', '物流费', 113)
+  expect(await correct(113)).toBe('6601 -113, 6602 113')
+  await book(await enter('20000000000000000004', 113, 13))
+  expect((await bookedFor(app, owner, '20000000000000000004')).join()).toBe('6602 -13, 2221 13')
 })
 
 test('what was spent before its budget existed counts, and only the management sets budgets', async () => {

@@ -10,6 +10,9 @@ import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 /** Under this key, the payout of an expense claim is booked. */
 export const claimKey = (no: string) => `payout ${no}`
 
+/** A claim of the hub is booked under this key; with a number behind it, what moved a claim's cost. */
+export const movedKey = (no: string) => `claim ${no}`
+
 interface Use {
   number: string
   amt: number
@@ -87,11 +90,22 @@ export async function bookedInvoice({ sql, session }: InCompany, { no, amt }: { 
   return booked && (JSON.parse(booked.data) as FinanceInvoice)
 }
 
-/** Where a reimbursement stands in the books, with the tax of its invoice. */
+/** Where a reimbursement stands in the books, with the tax of its invoice: also after it went over to another account. */
 export async function expenseOf({ sql, session }: InCompany, claim: string) {
   const [expense] = await sql<{ code: SubjectCode; dept: string; memo: string }>`
     select code, dept, memo from fin_lines as line
     join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and source_key = ${claimKey(claim)} and debit > 0 order by place limit 1`
+    where voucher.company = ${session.company} and (source_key = ${claimKey(claim)}
+      or (source_key >= ${`${movedKey(claim)} `} and source_key < ${`${movedKey(claim)}!`}))
+    group by code, dept, memo having sum(debit) > 0 order by sum(debit) desc limit 1`
   return expense!
+}
+
+/** The posted invoice that backs a reimbursement: its voucher may hold the expense, or the tax that was taken off it. */
+export async function invoiceBehind(reading: InCompany, claim: string) {
+  const [backing] = await reading.sql<{ no: string; cents: number }>`
+    select invoice_no as no, backed_cents as cents from claim_figures as figures
+    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+    where figures.company = ${reading.session.company} and doc.no = ${claim} and invoice_no <> ''`
+  return backing && bookedInvoice(reading, { no: backing.no, amt: toYuan(backing.cents) })
 }

@@ -270,7 +270,7 @@ async function overviewOf(reading: InCompany, month: string): Promise<CostOvervi
     revenue,
     gross,
     grossRate: percent(gross, revenue, 1),
-    unitCost: orders ? round(total / orders) : 0,
+    unitCost: orders > 0 ? round(total / orders) : 0,
     byCat: Object.fromEntries(costs.map(({ category, amount }) => [category, round(amount)])),
   }
 }
