@@ -51,6 +51,12 @@ test('an amount with its unit counts, and one that cannot be read is refused', a
   await page.getByLabelText('第 2 行金额').fill('20张')
   void form.submit(() => {})
   await expect.element(page.getByText('第 2 行的金额请填数字')).toBeVisible()
+  await page.getByRole('button', { name: '知道了' }).click()
+  await page.getByLabelText('第 2 行金额').fill('')
+  await page.getByLabelText('第 1 行单价').fill('二十')
+  expect(form.values()['金额']).toBe('0.00')
+  void form.submit(() => {})
+  await expect.element(page.getByText('第 1 行的金额请填数字')).toBeVisible()
 })
 
 test('choices, ranges and places read back as texts', async () => {

@@ -26,8 +26,7 @@ export function detailTable(
     const next = cells.with(column, text)
     if (!factors.includes(column) || factors.some((each) => !next[each]?.trim())) return next
     const [qty = NaN, price = NaN] = factors.map((each) => numberWithUnit(next[each]!))
-    const amount = round(qty * price)
-    return next.with(columns.length - 1, Number.isFinite(amount) ? String(amount) : '')
+    return next.with(columns.length - 1, Number.isFinite(qty * price) ? String(round(qty * price)) : '')
   }
   return ({ rows = [blank(), blank()] }, hold, id) => {
     const change = (next: string[][]) => {
@@ -77,13 +76,16 @@ const amountIn = (text = '') => numberIn(text, '元')
 
 const totalOf = (rows: string[][]) => round(sum(rows, (cells) => amountIn(cells.at(-1)) || 0)).toFixed(2)
 
-/** An amount such as "0,5" or "20张" would be missing from the total. */
+/** An amount such as "0,5" or "20张" would be missing from the total, and so would one whose price is no number. */
 export function amountFault({ cols = [] }: Field, { rows = [] }: Entry, id: string) {
   const title = cols.at(-1) ?? '金额'
-  const isMissing = (text = '') =>
-    (/[额价费计]$/.test(title) ? text.trim() : /^[\d.,]+$/.test(plainNumber(text))) &&
-    Number.isNaN(amountIn(text))
-  const at = rows.findIndex((cells) => isMissing(cells.at(-1)))
+  const price = cols.indexOf('单价')
+  const isAmount = /[额价费计]$/.test(title)
+  const isMissing = (text = '', priced = '') =>
+    text.trim()
+      ? (isAmount || /^[\d.,]+$/.test(plainNumber(text))) && Number.isNaN(amountIn(text))
+      : isAmount && priced.trim() !== ''
+  const at = rows.findIndex((cells) => isMissing(cells.at(-1), cells[price]))
   return at < 0 ? undefined : { text: `第 ${at + 1} 行的金额请填数字`, id }
 }
 
