@@ -31,7 +31,8 @@ export function vPortal() {
       page({ back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' }, content),
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
     content([inquiries, counted], { reload }) {
-      const share = button('📋 复制客户询价链接', sharePage, counted.待报价 ? '' : 'main')
+      const isDue = counted.待报价 || inquiries.some(({ to_call }) => to_call > 0)
+      const share = button('📋 复制客户询价链接', sharePage, isDue ? '' : 'main')
       if (!inquiries.length)
         return [
           share,

@@ -23,14 +23,19 @@ export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at +
 export const statusTag = (status: string, colours: Record<string, Colour>) =>
   tag(status, colours[status] ?? '#64748b')
 
-/** A button for each status that an order can be given. The one that it has is marked, and of an open order what comes next. */
+/**
+ * A button for each status that an order can be given. The one that it has is marked, and of an open order what comes next:
+ * never the one that such an order `skips`.
+ */
 export function statusButtons<Status extends string>(
   statuses: readonly Status[],
   now: string,
   isOpen: boolean | undefined,
   set: (status: Status) => unknown,
+  skips?: Status,
 ) {
-  const next = isOpen ? statuses[statuses.findIndex((status) => status === now) + 1] : undefined
+  const later = statuses.slice(statuses.findIndex((status) => status === now) + 1)
+  const next = isOpen ? later.find((status) => status !== skips) : undefined
   return statuses.map((status) =>
     button(
       status,

@@ -37,7 +37,7 @@ export const step = (text: View, act: Act, isNext: boolean): TemplateResult =>
 
 /** Several links beside each other, in a table's cell or at the right of a card's title. */
 export function links(...each: View[]): TemplateResult {
-  return html`<span class="links">${each}</span>`
+  return html`<span class="links">${each.filter((view) => view !== false)}</span>`
 }
 
 /** Runs the work while the element is marked busy, showing `meanwhile` in its place; ignored if it is busy. */

@@ -44,7 +44,7 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
         ${mark}
       </b>
       ${text ? (Array.isArray(text) ? text : [text]).map((line) => html`<p>${line}</p>`) : nothing}
-      ${buttons ? html`<div class="buttons">${buttons}</div>` : nothing}
+      ${buttons ? html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>` : nothing}
     </div>
     ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
     ${end || (open && ticked === undefined) ? html`<span class="end">${end}${open ? ' ›' : nothing}</span>` : nothing}

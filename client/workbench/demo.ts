@@ -93,7 +93,7 @@ export function demoTasks(): View {
             title: id,
             mark: tag(st, st === '进行中' ? 'green' : 'amber'),
             text: [p, `机台：${mc} ｜ 计划 ${qty} ｜ 已完成 ${done}`],
-            buttons: button('去报工', () => nav('report'), 'small'),
+            buttons: button('去报工', () => nav('report'), 'small main'),
           }),
         ),
       ),

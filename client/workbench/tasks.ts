@@ -55,7 +55,7 @@ function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: 
       `${prod} · ${step}`,
       `${worded('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,
     ],
-    buttons: button('去报工', () => report({ code }), 'small'),
+    buttons: button('去报工', () => report({ code }), 'small main'),
   })
 }
 

@@ -89,12 +89,17 @@ function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
       ...(remark ? [`备注：${remark}`] : []),
     ],
     buttons: ifMay('shop.edit', [
-      statusButtons(ORDER_STEPS, status, ORDER_STATES[status].open, (to) =>
-        savedAfterAsking(
-          (confirmed) =>
-            apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
-          { next, refused: next },
-        ),
+      statusButtons(
+        ORDER_STEPS,
+        status,
+        ORDER_STATES[status].open,
+        (to) =>
+          savedAfterAsking(
+            (confirmed) =>
+              apiPost('/shop/order/update', { id, confirmed, ...editOf({ status }, { status: to }) }),
+            { next, refused: next },
+          ),
+        otype === '到店自取' ? '配送中' : undefined,
       ),
       ORDER_STATES[status].cancelled ? nothing : button('退货', () => takeBack(order, next), 'small'),
     ]),

@@ -1,7 +1,7 @@
 /** The register of paper files that were lent out of the office. */
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
-import { link } from '../../kit/buttons'
+import { step } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, twoLines } from '../../kit/page'
@@ -60,7 +60,7 @@ export async function vArchive() {
               st !== '调出中'
                 ? tag('已归还', 'green')
                 : may('hr.edit')
-                  ? link('调出中·点此归还', () => returnA(no))
+                  ? step('调出中·点此归还', () => returnA(no), true)
                   : tag('调出中', 'amber'),
             'state',
           ],

@@ -112,7 +112,7 @@ function drawRequest(id: string) {
       ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
       : card('', empty('还没有报价，点击下方按钮录入')),
     buttons(
-      button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
+      button('＋ 录入供应商报价', () => quoteForm(request), st === '已定标' ? '' : 'main'),
       st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
     ),
   )

@@ -63,7 +63,7 @@ export async function openOrder(id: string) {
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
       ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-      : [card('订单操作', orderActions()), next === nothing ? nothing : actionBar(next)],
+      : [card('订单操作', orderActions(order)), next === nothing ? nothing : actionBar(next)],
   )
 }
 
@@ -122,12 +122,11 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   ]
 }
 
-function orderActions() {
+function orderActions({ st }: SalesOrder) {
   // An order has no review of its own, so only the demonstration shows these two.
-  const review = decision(
-    ['驳回改价', () => say('演示：已驳回，退回销售改价')],
-    ['审核通过', () => say('演示：已通过审核')],
-  )
+  const reject = ['驳回改价', () => say('演示：已驳回，退回销售改价')] as const
+  const pass = ['审核通过', () => say('演示：已通过审核')] as const
+  const review = ORDER_STATES[st].unaudited ? decision(reject, pass) : [button(...reject), button(...pass)]
   return html`<div class="buttons">
     ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
   </div>`

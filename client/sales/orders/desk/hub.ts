@@ -4,7 +4,7 @@ import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, link, ways } from '../../../kit/buttons'
+import { button, step, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -73,7 +73,7 @@ function shipmentTable(shipments: readonly Shipment[]) {
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
       may('wms.edit') && [
         '操作',
-        ({ no }) => link('送货单', () => show('vLogiOrderNew', undefined, no)),
+        ({ no, st }) => step('送货单', () => show('vLogiOrderNew', undefined, no), !SHIPMENT_STATES[st].gone),
         'acts',
       ],
     ],
