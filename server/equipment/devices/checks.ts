@@ -1,6 +1,6 @@
 /** Point checks. What they find abnormal opens a repair order. */
 import { ByKey, type ChecksApi, NewCheck } from '../../../api/equipment/devices'
-import { isUnchecked, isUsable } from '../../../api/equipment/devices/rules'
+import { isStopped, isUnchecked, isUsable } from '../../../api/equipment/devices/rules'
 import { dayText } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
@@ -68,8 +68,9 @@ export const checks: Endpoints<ChecksApi> = {
       if (!before || newest?.id !== id) return refuse('这台设备之后又点检过，不能撤回')
       await DEVICE_CHECKS.remove(change, id)
       const device = await deviceOf(change, dev)
-      // What has stopped or sealed it since stays, and whether a colleague's repair stops it is for that one to say.
-      const st = isUsable(device) && !sharedRepair ? before.st : device.st
+      // What has stopped or sealed it since stays. One that a colleague's repair had stopped doesn't run by this.
+      const isAsChecked = sharedRepair ? device.st === '故障' && isStopped(before) : isUsable(device)
+      const st = isAsChecked ? before.st : device.st
       await DEVICES.put(change, { ...device, ...before, st })
       await audit(change, '撤回点检', `${id} ${device.name}`)
     },

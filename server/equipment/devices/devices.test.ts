@@ -164,13 +164,14 @@ test.each([false, true])(
   async (isWithdrawn) => {
     const id = await newDevice()
     const { fid } = (await post('/device/repair/report', { id, fault: '异响', level: '中', by: '' })).data
+    if (!isWithdrawn) await assign(fid)
     const twins = { [`repair ${fid}`]: 'same' }
     await post('/device/check', { id, by: '', results: ['异常'], note: '', twins }, app.staff)
     if (isWithdrawn) await post('/device/repair/undo', { id: fid })
     const [{ id: no }] = await rowsOf(`deviceChecks&of=${id}`)
     expect(await post('/device/check/undo', { id: no }, app.staff)).toMatchObject({ ok: true })
     expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
-    expect(await rowOf('devices', id)).toMatchObject({ st: isWithdrawn ? '待机' : '故障' })
+    expect(await rowOf('devices', id)).toMatchObject({ st: isWithdrawn ? '待机' : '维修中' })
     expect((await rowsOf('repairs')).filter(({ dev }) => dev === id)).toHaveLength(isWithdrawn ? 0 : 1)
   },
 )
