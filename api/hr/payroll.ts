@@ -137,6 +137,8 @@ interface Counted {
 export interface Named {
   /** Piece workers without reports, who get their salary. */
   idle: string[]
+  /** They came or reported and get nothing: they have no salary on record, and what they reported earns none. */
+  unsalaried: string[]
   /** Piece workers who came and reported nothing, or named their pieces only at the end of the shift. */
   unreported: string[]
   /** At steps for which nobody has set a price. */

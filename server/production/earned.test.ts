@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AutoPay } from '../../api/hr/pay-rules'
 import { round } from '../../api/money'
-import { DAY, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
+import { DAY, dayText, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../api/times'
 import { clockIn } from '../hr/days'
 import { shareTestApp } from '../testing/app'
 import { openPlant, WORKER } from '../testing/plant'
@@ -228,6 +228,28 @@ test('nobody loses worked days, or hours, without being named', async () => {
   // 6,000 for a month of 21.75 days, and ¥0.5 for each of 1,000 pieces.
   const days = daysOfMonth(month).filter((day) => isWorkDay(day) && day < `${month}-12`).length
   expect(basis.map(({ amount }) => amount)).toContain(500 + round((6000 * days) / 21.75, 0))
+})
+
+test('whoever worked for nothing is named: without a salary, or only at a step that pays nobody', async () => {
+  const month = thisMonth()
+  const { post, get, rt, inside } = await newPlant([{ rate: 0, unpaid: true }])
+  await post('/hr/emp/enrol')
+  const people: { no: string; name: string; pos: string }[] = await get('/hr/emps')
+  const auto = () => post('/hr/pay/auto', { month, dept: '全部部门' })
+  const employ = async (name: string, now: string) => {
+    const { no, pos } = people.find((each) => each.name === name)!
+    await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: now } })
+    return no
+  }
+  const keeper = await employ('李小满', '仓管员')
+  await employ('陈国梁', '操作工')
+  expect(await auto()).toMatchObject({ unsalaried: [] })
+  await inside((change) => clockIn(change, keeper, dayText(), '08:00', '正常'))
+  await post('/proc/report', { rt, step: 1, qty: 60, by: COLLEAGUE })
+  const { unsalaried, idle } = await auto()
+  expect([unsalaried.toSorted(), idle]).toEqual([['李小满', '陈国梁'], []])
+  await post('/hr/emp/save', { no: keeper, from: month, was: { salary: 0 }, now: { salary: 6000 } })
+  expect(await auto()).toMatchObject({ unsalaried: ['陈国梁'] })
 })
 
 test('whoever has a salary on record is named once their pieces are worth more than half of it', async () => {

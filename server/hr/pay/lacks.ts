@@ -18,6 +18,7 @@ import type { Facts } from './work'
 
 export const NOBODY_LACKS: Named = {
   idle: [],
+  unsalaried: [],
   unreported: [],
   unpriced: [],
   untimed: [],
@@ -55,22 +56,30 @@ export async function lacksOf(
     slips.flatMap((each) => (holds(each) ? each.name : []))
   const withWhy = (whyOf: (no: string) => readonly string[]) =>
     byPiece.flatMap(({ no, name }) => (whyOf(no).length ? `${name}（${whyOf(no).join('、')}）` : []))
+  const cameOn = (no: string) => (daysOf.get(no) ?? []).filter(hasCome).map(({ day }) => day)
+  /** Whose reports lack something, or wait, is named for that. */
+  const isUnsalaried = ({ no, salary, wages, made }: (typeof slips)[number]) =>
+    !salary &&
+    !wages &&
+    (made.length > 0 || cameOn(no).length > 0) &&
+    !(waiting.has(no) || untimedOf(no).length || atShiftEndOf(no).length)
   function unreportedBy(no: string) {
     const atShiftEnd = atShiftEndOf(no).map(
       ({ op, qty, unit }) => `${op} ${figureText(round(qty, 3))}${unit}`,
     )
     const { wages, salary, tally } = slips.find((each) => each.no === no) ?? {}
     if (wages === undefined) return atShiftEnd
-    const came = (daysOf.get(no) ?? []).flatMap((each) =>
-      hasCome(each) && each.day < dayText() ? each.day : [],
-    )
+    const came = cameOn(no).filter((day) => day < dayText())
     const days = came.length && unreportedDays(came, new Set(logsOf(no).map(({ date }) => date)))
     // Where nobody knows on which days they came, the salary on record tells that most are missing.
     const isLittle = !came.length && wages < salaryDue(salary!, tally!) / 2
     return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages)}` : [], atShiftEnd].flat()
   }
   return {
-    idle: named(({ isPaidByPiece, made, tally }) => isPaidByPiece && !made.length && tally.here > 0),
+    idle: named(
+      (each) => each.isPaidByPiece && !each.made.length && each.tally.here > 0 && !isUnsalaried(each),
+    ),
+    unsalaried: named(isUnsalaried),
     unreported: withWhy(unreportedBy),
     unpriced: withWhy(unpricedOf),
     untimed: withWhy(untimedOf),

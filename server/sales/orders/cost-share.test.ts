@@ -14,16 +14,20 @@ async function openOrder(ins?: object[], ...others: string[]) {
   return newOrder(await openPlant(app, ++companies, '货架', steps), ins)
 }
 
-async function newOrder(plant: Awaited<ReturnType<typeof openPlant>>, ins?: object[]) {
+async function newOrder(
+  plant: Awaited<ReturnType<typeof openPlant>>,
+  ins?: object[],
+  { qty, unit } = { qty: 100, unit: '件' },
+) {
   const { post, get, pick, rt } = plant
-  const items = [{ product_code: 'G-1', product_name: '货架', unit: '件', qty: 100, price: 50 }]
+  const items = [{ product_code: 'G-1', product_name: '货架', unit, qty, price: 50 }]
   const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
   const { id: order_id, order_no } = await post('/so/save', { ...head, items })
   const plan = {
     order: order_no,
     rt: ins && rt,
-    qty: 100,
-    unit: '件',
+    qty,
+    unit,
     machine: '',
     team: '',
     plan: '',
@@ -58,19 +62,30 @@ test('equal deliveries cost the same, though their material is drawn bit by bit,
   expect(await sold()).toEqual([200, 200, 200, 200])
 })
 
-test('what an earlier order took tells for how many pieces the material is that was drawn at the start', async () => {
-  const first = await openOrder()
-  await first.pick(100)
-  await first.report(100)
-  const { pick, report, receive, deliver, sold } = await newOrder(first.plant)
-  await pick(100)
-  for (const _ of [1, 2, 3, 4]) {
-    await report(25)
-    await receive(25)
-    await deliver(25)
-  }
-  expect(await sold()).toEqual([200, 200, 200, 200])
-})
+test.each([
+  // What the first order took for 100 pieces, in which unit it counted them, and what the second one makes of as many kilograms.
+  [100, '件', 100, '件', 100],
+  [103, '件', 100, '件', 100],
+  [97, '件', 100, '件', 100],
+  [100, '个', 100, '件', 100],
+  [103, '件', 8, '箱(10件)', 80],
+])(
+  'after %i kg for 100 %s, equal deliveries of %i %s cost the same, with all %i kg drawn at the start',
+  async (took, counted, qty, unit, drawn) => {
+    const plant = await openPlant(app, ++companies)
+    const first = await newOrder(plant, undefined, { qty: 100, unit: counted })
+    await first.pick(took)
+    await first.report(100)
+    const { pick, report, receive, deliver, sold } = await newOrder(plant, undefined, { qty, unit })
+    await pick(drawn)
+    for (const _ of [1, 2, 3, 4]) {
+      await report(qty / 4)
+      await receive(qty / 4)
+      await deliver(qty / 4)
+    }
+    expect(await sold()).toEqual(Array(4).fill(drawn * 2))
+  },
+)
 
 test('where the routing names the material, the first delivery leaves the others what was drawn for them', async () => {
   const { pick, report, receive, deliver, sold } = await openOrder([STEEL])

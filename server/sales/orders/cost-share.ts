@@ -9,6 +9,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../api/production/structure/routing-rules'
 import type { ChainOrder, OrderLine } from '../../../api/sales/orders/chain'
 import { perPiece } from '../../../api/sales/orders/rules'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/automatic'
 import { asOwn, dispatchedFor } from '../../production/orders/chained'
@@ -103,14 +104,25 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
       const named = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
-      const need = named || (isOpen && (await takenBefore(reading, work, { sku, unit })))
+      const before = !named && isOpen && (await takenBefore(reading, work, { sku, unit }))
+      const need = named || before
       // A part of the material is for as many pieces, and the others have taken none yet. Where no bill, no routing and no earlier
       // work order tells how much they need, what was drawn so far is for those that were begun so far.
-      const pieces = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
+      const enough = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
+      const pieces = before ? meantFor(enough, { begun: Math.min(begun, all), all }) : enough
       if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
     }
   }
   return found
+}
+
+/**
+ * What an earlier work order took is an estimate: it may have used a little more. So what is nearly enough for all pieces was
+ * drawn for all, and what is nearly enough for those that were begun was drawn for them.
+ */
+function meantFor(enough: number, { begun, all }: { begun: number; all: number }) {
+  const likely = enough <= begun ? begun : enough > (begun + all) / 2 ? all : enough
+  return Math.abs(likely - enough) < all / 10 ? likely : enough
 }
 
 /** What the last finished work order for the same product has taken of a material, for as many pieces. */
@@ -120,8 +132,9 @@ async function takenBefore(
   goods: Parameters<typeof heldFor>[2],
 ) {
   const finished = await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })
-  const last = finished.findLast((each) => each.prod === prod && each.unit === unit && each.done)
-  return last && ((await heldFor(reading, last.no, goods)).qty * qty) / last.done
+  const madeBy = (each: WorkOrder) => (each.prod === prod && inUnit(each.done, each.unit, unit)) || 0
+  const last = finished.findLast(madeBy)
+  return last && ((await heldFor(reading, last.no, goods)).qty * qty) / madeBy(last)
 }
 
 /** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
