@@ -153,7 +153,7 @@ function orderRow(order: BranchOrder, reload: Reload) {
       statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
         saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
       ),
-      qty > 0 && button('退货', () => takeBack(order, reload), 'small'),
+      qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order, reload), 'small'),
       button(
         '删',
         () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), reload),

@@ -133,8 +133,11 @@ export const branches: Endpoints<BranchesApi> = {
       if (cancelled) refuse('该订单已取消')
       if (qty < 0) refuse(`该订单只有 ${order.qty}，不能退 ${body.qty}`)
       if (refund > order.amount) refuse(`退款不能超过订单金额 ¥${order.amount}`)
-      const status: BranchStatus = qty ? order.status : '已取消'
-      await sql`update branch_orders set qty = ${qty}, amount = ${round(order.amount - refund)}, status = ${status}
+      // Whoever has taken back too much completes the order again, with all that was sold.
+      const left = qty
+        ? { ...order, qty, amount: round(order.amount - refund) }
+        : { ...order, status: '已取消' satisfies BranchStatus }
+      await sql`update branch_orders set qty = ${left.qty}, amount = ${left.amount}, status = ${left.status}
         where company = ${session.company} and id = ${body.id}`
       if (done) await lowerTakings(change, saleOf(body), refund)
       await audit(change, '门店退货', `${order.order_no} 退 ${body.qty}，退款 ¥${refund}`)

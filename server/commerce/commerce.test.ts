@@ -556,8 +556,15 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   await expect(bringBack(3, 0.1, 0.2)).rejects.toThrow('只有 2')
   expect(round((await takings()) - before)).toBe(0.2)
   await bringBack(2, 0.2, 0.2)
-  expect((await ask('GET /store/orders'))[0]).toMatchObject({ status: '已取消', qty: 0 })
   expect(round((await takings()) - before)).toBe(0)
+  // They were another order’s. This one is completed again, with the two that were left.
+  await ask('POST /store/orders/update', {
+    id: order!.id,
+    was: { status: '已取消' },
+    now: { status: '已完成' },
+  })
+  expect((await ask('GET /store/orders'))[0]).toMatchObject({ status: '已完成', qty: 2, amount: 0.2 })
+  expect(round((await takings()) - before)).toBe(0.2)
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },

@@ -34,6 +34,8 @@ export interface PointCheck {
   note: string
   /** The device until then. */
   before?: Pick<Device, 'st' | 'last' | 'next'>
+  /** A colleague's repair that is for the same fault. Any other abnormal check has a repair of its own. */
+  sharedRepair?: string
 }
 
 export interface LifeEvent {

@@ -70,6 +70,20 @@ test('what is weighed in tons is needed and picked to the kilogram', () => {
   ])
 })
 
+test('lines that name one material in kilograms, tons and drums draw on one stock', () => {
+  const lines = [
+    fed('甲', 400, 100, { unit: 'kg', kg: 1, perH: 200, stock: 1000, elsewhere: 0, lineStock: 1000 }),
+    fed('乙', 400, 100, { unit: '吨', kg: 1000, perH: 0.15, stock: 1, elsewhere: 0, lineStock: 1 }),
+    fed('丙', 400, 100, { unit: '桶', kg: 25, perH: 2, stock: 40, elsewhere: 0, lineStock: 40 }),
+    fed('丁', 400, 100, { unit: '米', kg: 0, perH: 1, stock: 0, elsewhere: 0, lineStock: 0 }),
+  ]
+  expect(materialDemand(lines).merged).toMatchObject([
+    { unit: 'kg', need: 1600, gap: 600, runOut: 2.5, lines: ['甲', '乙', '丙'] },
+    { unit: '米', lines: ['丁'] },
+  ])
+  expect(pickRows(lines)).toMatchObject([{ perH: 400, hours: 2.5, suggest: 2200 }, { unit: '米' }])
+})
+
 test.each([
   [[14.4, 30], 300, 6.8, 56],
   [[1.1, 2.2], 26.4, 8, 0],

@@ -290,3 +290,28 @@ test('machines that stand still on a day of two shifts shorten their hours, and 
   await post('/oee/save', { ...stop, machine: '磨床三', down_min: 60 })
   expect(await hours()).toEqual([11, 16])
 })
+
+test('a meter or a standstill that two people write down with slightly different figures counts once', async () => {
+  await openCompany(app, 912)
+  const [first, second] = [await app.signIn('admin', 912), await app.signIn('manager', 912)]
+  const stop = { machine: '磨床一', unit: '件', plan_min: 480, output: 0, good: 0 }
+  const reading = { area: '总表', cost: 0, note: '' }
+  for (const [path, ours, theirs, told] of [
+    ['/energy/save', { ...reading, kwh: 100 }, { ...reading, kwh: 101 }, '「总表」100 kWh'],
+    ['/oee/save', { ...stop, down_min: 120 }, { ...stop, down_min: 115 }, '磨床一 停机 120 分钟'],
+  ] as [string, object, object, string][]) {
+    const enter = (token: string, body: object, twins = {}) =>
+      app.call(`POST ${path}`, { token, body: { ...body, twins } })
+    const entered = async () =>
+      (await app.call(`GET ${path.replace('save', 'board')}`, { token: first })).data.manual.length
+    expect(await enter(first, ours)).toMatchObject({ ok: true })
+    const { msg, twin } = await enter(second, theirs)
+    expect(msg).toContain(told)
+    await enter(second, theirs, { [twin!.id]: 'same' })
+    expect(await entered()).toBe(1)
+    // It is another one, and the next may still be the colleague's.
+    expect(await enter(second, theirs, { [twin!.id]: 'other' })).toMatchObject({ ok: true })
+    expect(await entered()).toBe(2)
+    expect(await enter(second, theirs)).toMatchObject({ twin })
+  }
+})

@@ -38,11 +38,10 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
       const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
       await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
       const today = await READINGS.all(change, { during: dayOf(change) })
-      const what = `「${area}」${kwh} kWh`
       await askIfToldBy(
         change,
-        today.find((each) => each.area === area && each.kwh === kwh),
-        { what, same: '同一次抄表' },
+        today.filter((each) => isSameName(each.area, area)),
+        { what: (each) => `「${each.area}」${each.kwh} kWh`, same: '同一次抄表' },
       )
       await READINGS.put(change, {
         id: newId(),

@@ -48,8 +48,8 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       const today = await MACHINE_DAYS.all(change, { during: dayOf(change) })
       await askIfToldBy(
         change,
-        today.find((each) => each.machine === machine && each.down_min === down_min),
-        { what: `${machine} 停机 ${down_min} 分钟`, same: '同一次停机' },
+        today.filter((each) => isSameName(each.machine, machine)),
+        { what: (each) => `${each.machine} 停机 ${each.down_min} 分钟`, same: '同一次停机' },
       )
       await MACHINE_DAYS.put(change, {
         ...entered,

@@ -1,7 +1,7 @@
 /** What both boards share: who may use them, and the days that they cover. */
 import { groupBy } from '../../../api/groups'
 import { narrow } from '../../../api/narrow'
-import { dayText, monthDay } from '../../../api/times'
+import { dayText, monthDay, shortDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany, List } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
@@ -15,16 +15,22 @@ export const edit = { ...read, edit: true } as const
 export const isSameName = (one: string, other: string) => plain(one) === plain(other)
 const plain = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
 
-/** Two people read one meter, or note one standstill: the second is asked whether it is what the first has entered. */
-export async function askIfToldBy(
+/**
+ * Two people read one meter, or note one standstill, and their figures may differ slightly: the second is asked about each of
+ * the colleagues' entries. Who says that it is another one may still enter the same next time, and is asked again.
+ */
+export async function askIfToldBy<Row extends { id: number; date: string; filedBy?: number }>(
   change: Acting & { entry?: Entry },
-  found: { id: number; filedBy?: number } | undefined,
-  { what, same }: { what: string; same: string },
+  ofDay: readonly Row[],
+  { what, same }: { what: (row: Row) => string; same: string },
 ) {
-  if (!found?.filedBy || found.filedBy === change.session.user) return
-  const colleague = (await memberById(change, found.filedBy))?.name ?? '同事'
-  const question = `${colleague} 今天已录入 ${what}。是${same}吗？`
-  await isSame(change, { id: `told ${found.id}`, question, same, drops: true })
+  for (const row of ofDay) {
+    if (!row.filedBy || row.filedBy === change.session.user) continue
+    const colleague = (await memberById(change, row.filedBy))?.name ?? '同事'
+    const day = row.date === dayText() ? '今天' : `${shortDay(row.date)} `
+    const question = `${colleague} ${day}已录入 ${what(row)}。是${same}吗？`
+    await isSame(change, { id: `told ${row.id}`, question, same, drops: true, again: true })
+  }
 }
 
 /** How many days a request asks for, and the first of them. */

@@ -1,6 +1,6 @@
 /** Point checks. What they find abnormal opens a repair order. */
 import { ByKey, type ChecksApi, NewCheck } from '../../../api/equipment/devices'
-import { isUnchecked, isUsable } from '../../../api/equipment/devices/rules'
+import { isStopped, isUnchecked, isUsable } from '../../../api/equipment/devices/rules'
 import { dayText } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
@@ -21,6 +21,7 @@ export const checks: Endpoints<ChecksApi> = {
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
       const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
+      const known = abnormal ? await sameFault(change, id) : undefined
       const { id: checkNo } = await DEVICE_CHECKS.put(change, {
         id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
         dev: id,
@@ -30,13 +31,13 @@ export const checks: Endpoints<ChecksApi> = {
         items: results.length,
         note: note || (abnormal ? `${abnormal} 项异常` : ''),
         before: { st: before.st, last: before.last, next: before.next },
+        ...(known && { sharedRepair: known.id }),
       })
       const checked = { st: device.st, next: device.next, abnormal }
       if (!abnormal) {
         await audit(change, '设备点检', `${id} 合格`)
         return checked
       }
-      const known = await sameFault(change, id)
       if (known) return { ...checked, reported: { fid: known.id } }
       const fault = note || `点检异常 ${abnormal} 项`
       const level = abnormal >= 3 ? '高' : '中'
@@ -59,16 +60,18 @@ export const checks: Endpoints<ChecksApi> = {
     body: ByKey,
     async run(change) {
       const { id } = change.body
-      const { dev, byId, at, result, before } =
+      const { dev, byId, at, result, before, sharedRepair } =
         (await DEVICE_CHECKS.get(change, id)) ?? refuse('点检记录不存在，可能已撤回')
       if (byId !== change.session.user || at !== dayText()) demand(change.session, edit)
-      if (result === '异常') refuse('发现异常的点检，请撤回它的报修单')
+      if (result === '异常' && !sharedRepair) refuse('发现异常的点检，请撤回它的报修单')
       const newest = (await DEVICE_CHECKS.all(change, { of: dev })).at(-1)
       if (!before || newest?.id !== id) return refuse('这台设备之后又点检过，不能撤回')
       await DEVICE_CHECKS.remove(change, id)
       const device = await deviceOf(change, dev)
-      // What has stopped or sealed it since stays.
-      await DEVICES.put(change, { ...device, ...before, st: isUsable(device) ? before.st : device.st })
+      // What has stopped or sealed it since stays. One that a colleague's repair had stopped doesn't run by this.
+      const isAsChecked = sharedRepair ? device.st === '故障' && isStopped(before) : isUsable(device)
+      const st = isAsChecked ? before.st : device.st
+      await DEVICES.put(change, { ...device, ...before, st })
       await audit(change, '撤回点检', `${id} ${device.name}`)
     },
   },

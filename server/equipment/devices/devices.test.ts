@@ -159,6 +159,23 @@ test('a point check of the wrong machine is taken back, and the machine is still
   expect((await undo(app.manager)).msg).toContain('报修单')
 })
 
+test.each([false, true])(
+  'a check that found a colleague’s fault is taken back by itself, also after their repair (%j)',
+  async (isWithdrawn) => {
+    const id = await newDevice()
+    const { fid } = (await post('/device/repair/report', { id, fault: '异响', level: '中', by: '' })).data
+    if (!isWithdrawn) await assign(fid)
+    const twins = { [`repair ${fid}`]: 'same' }
+    await post('/device/check', { id, by: '', results: ['异常'], note: '', twins }, app.staff)
+    if (isWithdrawn) await post('/device/repair/undo', { id: fid })
+    const [{ id: no }] = await rowsOf(`deviceChecks&of=${id}`)
+    expect(await post('/device/check/undo', { id: no }, app.staff)).toMatchObject({ ok: true })
+    expect(await rowsOf(`deviceChecks&of=${id}`)).toEqual([])
+    expect(await rowOf('devices', id)).toMatchObject({ st: isWithdrawn ? '待机' : '维修中' })
+    expect((await rowsOf('repairs')).filter(({ dev }) => dev === id)).toHaveLength(isWithdrawn ? 0 : 1)
+  },
+)
+
 test('a sealed device stays out of use, and stops no line, until it is put back', async () => {
   const id = await newDevice({ line: 'L-02' })
   await post('/device/shelve', { id, as: '封存', reason: '淡季' })

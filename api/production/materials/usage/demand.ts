@@ -1,7 +1,6 @@
 /** From what the lines use in an hour: what their jobs still need, what to pick, and what a shift weighs and costs. */
-import { groupBy } from '../../../groups'
 import { round, sum } from '../../../money'
-import { isDivisible, piecesIn } from '../../../warehouse/units'
+import { inUnit, isDivisible, piecesIn } from '../../../warehouse/units'
 import { bottleneckOf } from '../../structure/line-rules'
 import { isSemi } from '../assembly/rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from '../running/rules'
@@ -35,14 +34,22 @@ const rounded = (qty: number, unit: string) => round(qty, isDivisible(unit) ? 4 
 /** The hours that a stock lasts; 0 when nothing is used. */
 export const cover = (stock: number, perH: number) => perH && round(stock / perH, 1)
 
-/** The uses of each material and unit, in the order in which they first occur. */
+/**
+ * The uses of each material in the order in which they first occur, with `perH` in the first one's unit. What can't be converted
+ * to that stands apart.
+ */
 function byMaterial<Row extends StepUse>(uses: readonly Row[]) {
-  return [...groupBy(uses, ({ mat, unit }) => `${mat}\n${unit}`).values()].map((all) => ({
-    all,
-    first: all[0]!,
-    lines: [...new Set(all.map(({ line }) => line))],
-  }))
+  const materials: { first: Row; all: Row[] }[] = []
+  for (const use of uses) {
+    const known = materials.find(({ first }) => first.mat === use.mat && hourlyIn(first, use) !== undefined)
+    if (known) known.all.push({ ...use, perH: hourlyIn(known.first, use)! })
+    else materials.push({ first: use, all: [use] })
+  }
+  return materials.map((each) => ({ ...each, lines: [...new Set(each.all.map(({ line }) => line))] }))
 }
+
+const hourlyIn = (wanted: Use, { perH, unit, kg }: Use): number | undefined =>
+  inUnit(perH, unit, wanted.unit) ?? (kg && wanted.kg ? round((perH * kg) / wanted.kg, 6) : undefined)
 
 /** Each material once, with what all the steps use of it in an hour. */
 export function hourlyTotals(uses: readonly StepUse[]) {
@@ -64,7 +71,7 @@ export function materialDemand(lines: readonly FedLine[]) {
   })
   const merged = byMaterial(detail).map(({ all, first, lines }) => {
     const { mat, name, unit, stock, elsewhere, wh } = first
-    const need = sum(all, (each) => each.need)
+    const need = sum(all, ({ perH, hoursLeft }) => rounded(perH * hoursLeft, unit))
     const runOut = cover(
       stock,
       sum(all, ({ perH }) => perH),

@@ -165,9 +165,11 @@ function nextSteps(repair: Repair) {
   )
 }
 
-/** What found a fault is taken back with its repair. */
-const mayWithdraw = ({ result, before, byId, at }: PointCheck) =>
-  result === '合格' && before && (may('device.edit') || (byId === myUser().id && at === dayText()))
+/** What found a fault is taken back with its repair, unless that is a colleague's. */
+const mayWithdraw = ({ result, sharedRepair, before, byId, at }: PointCheck) =>
+  (result === '合格' || sharedRepair) &&
+  before &&
+  (may('device.edit') || (byId === myUser().id && at === dayText()))
 
 async function withdrawCheck(check: PointCheck) {
   const { id } = check
