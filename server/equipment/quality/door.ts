@@ -83,7 +83,11 @@ export async function doubtfulGoods(reading: InCompany, only = '') {
     const row = await stockRowOf(reading, sku)
     const doubtful = await inUnitOfRow(reading, hat ? ng_qty : qty, { unit }, row)
     const before = gone.get(sku) ?? 0
-    const dropped = hat ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(hat))) - before) : 0
+    // Cracked pieces that came back may be thrown away before anybody inspects them.
+    const since = source_type === 'return' ? each.idt : hat
+    const dropped = since
+      ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(since))) - before)
+      : 0
     gone.set(sku, before + dropped)
     const isMade = source_type === 'finish'
     const made = isMade ? (await originsLeft(reading, sku)).filter(({ origin }) => origin === source_no) : []

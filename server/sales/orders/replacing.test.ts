@@ -1,5 +1,6 @@
 /** A customer sends cracked pieces back, and gets others for them. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { offersFrom } from '../../../api/sales/orders/goods'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -29,6 +30,7 @@ async function openPottery(company: number) {
     replace: () => post('/so/replace', { order_id }),
     order: async () => (await get('/so/list')).list[0],
     line: async () => (await get(`/so/detail?id=${order_id}`)).items[0],
+    offers: async () => offersFrom(await get(`/so/detail?id=${order_id}`)),
     sent: async () => (await inside((change) => SHIPMENTS.all(change, { of: order_no })))[0]!.no,
     async make(qty: number) {
       await post('/so/to-wo', { order_id })
@@ -62,6 +64,17 @@ test.each([
   expect(await order()).toMatchObject({ status: 3, amount: 10_000 })
   keep(month, { 1403: 4000 - 2100, 2202: -4000, 6401: 2100, 1122: 10_000, 6001: -10_000 })
   await pottery.expectAlike()
+})
+
+test('cracked pieces that were thrown away before anybody inspected them keep no good ones from leaving', async () => {
+  const { make, deliver, replace, offers, paper, sent } = await openPottery(7930)
+  await make(1000)
+  await deliver()
+  await paper('入库', 50, await sent())
+  await paper('出库', 50)
+  await paper('入库', 80)
+  await replace()
+  expect(await offers()).toMatchObject([{ qty: 50 }])
 })
 
 test('goods that are refunded aren’t sent once more', async () => {
