@@ -315,3 +315,11 @@ test('a meter or a standstill that two people write down with slightly different
     expect(await enter(second, theirs)).toMatchObject({ twin })
   }
 })
+
+test('a machine’s hours of a day count once, whatever its output is counted in and however its name is typed', async () => {
+  const { post, get } = await openCompany(app, 919)
+  const stop = { plan_min: 480, output: 10, good: 10 }
+  await post('/oee/save', { ...stop, machine: '磨床一', down_min: 120, unit: '件' })
+  await post('/oee/save', { ...stop, machine: '磨床 一', down_min: 60, unit: 'kg' })
+  expect((await get('/oee/board')).total).toMatchObject({ run_h: 5, plan_h: 8 })
+})

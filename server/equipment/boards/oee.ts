@@ -21,7 +21,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { DEVICES } from '../devices/records'
-import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
+import { askIfToldBy, byDay, edit, isSameName, periodOf, plainName, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 
 const MACHINE_DAYS = list('machineDays', { read, at: ({ date }) => date, demo: demoMachineDays })
@@ -189,16 +189,22 @@ function shareRun(reported: Work[], machines: Work[]) {
   return Math.max(0, Math.min(run, total('manned') - stood)) / run
 }
 
-/** Each machine's days. Whoever enters several stops of a day names its planned time with each. */
+/**
+ * Each machine's days. Whoever enters several stops of a day names its planned time with each. Its hours count once, however many
+ * units its output has.
+ */
 function machinesOfDays(entered: readonly MachineDay[]) {
-  return [...groupBy(entered, ({ date, machine, unit }) => [date, machine, unit].join())].map(([, ofDay]) => {
-    const { date, machine, unit } = ofDay[0]!
+  const days = groupBy(entered, ({ date, machine }) => `${date} ${plainName(machine)}`)
+  return [...days.values()].flatMap((ofDay) => {
+    const { date, machine } = ofDay[0]!
     const planned = Math.max(...ofDay.map(({ plan_min }) => plan_min)) / 60
     const run = Math.max(0, planned - sum(ofDay, ({ down_min }) => down_min) / 60)
-    const made = (field: 'output' | 'good') => exact(sum(ofDay, (each) => each[field]) * piecesIn(unit))
-    const [output, good] = [made('output'), made('good')]
-    const reports = ofDay.length
-    return { ...NO_WORK, date, op: machine, unit: measureOf(unit), reports, output, good, planned, run }
+    return [...groupBy(ofDay, ({ unit }) => measureOf(unit))].map(([unit, own], at): Work => {
+      const made = (field: 'output' | 'good') => exact(sum(own, (each) => each[field] * piecesIn(each.unit)))
+      const [output, good] = [made('output'), made('good')]
+      const hours = at ? {} : { planned, run }
+      return { ...NO_WORK, date, op: machine, unit, reports: own.length, output, good, ...hours }
+    })
   })
 }
 

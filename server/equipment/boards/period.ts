@@ -12,8 +12,8 @@ export const read = { module: ['device', 'mes'] } as const
 export const edit = { ...read, edit: true } as const
 
 /** Whether two typed names mean the same thing, whatever blanks and wide signs they have. */
-export const isSameName = (one: string, other: string) => plain(one) === plain(other)
-const plain = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
+export const isSameName = (one: string, other: string) => plainName(one) === plainName(other)
+export const plainName = (name: string) => narrow(name).replace(/\s/g, '').toLowerCase()
 
 /**
  * Two people read one meter, or note one standstill, and their figures may differ slightly: the second is asked about each of
