@@ -109,8 +109,10 @@ export async function noteMistake(
 export async function askIfCorrected(change: Entering, entered: readonly Entered[]) {
   const { sql, session, entry } = change
   if (!entry) return
+  // A count may correct a thousand goods, and only another one is compared with it.
+  const counts = Number(entered.some(({ as }) => as === 'count'))
   let mistakes = await sql<Mistake>`select * from mistakes
-    where company = ${session.company} and at >= ${since()} order by day, id`
+    where company = ${session.company} and at >= ${since()} and (${counts} = 1 or reason <> 'count') order by day, id`
   for (const each of mistakes.length ? entered : []) {
     const facts = await factsOf(change, each)
     const likely = mistakes
