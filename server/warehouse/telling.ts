@@ -32,7 +32,7 @@ export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], {
     for (const listener of listeners) await listener(change, [...skus], { record: serves?.no, bearer })
 }
 
-/** How much has come into the stores of each code. */
+/** How much has come into the stores of each code, in the unit of its oldest row. */
 type Arrivals = ReadonlyMap<string, number>
 const awaiting: ((change: Booker, arrivals: Arrivals) => Promise<unknown>)[] = []
 /** `listener` hears of goods that weren't in any store before. */
@@ -40,8 +40,8 @@ export const onGoodsIn = (listener: (typeof awaiting)[number]) => void awaiting.
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {
   const arrivals = new Map<string, number>()
-  for (const { row, moved } of booked)
-    if (row && moved > 0) arrivals.set(row.sku, moved + (arrivals.get(row.sku) ?? 0))
+  for (const { row, converted } of booked)
+    if (row && converted > 0) arrivals.set(row.sku, converted + (arrivals.get(row.sku) ?? 0))
   if (arrivals.size) for (const listener of awaiting) await listener(change, arrivals)
 }
 

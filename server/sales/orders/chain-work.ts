@@ -1,6 +1,6 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import { ChainIssue, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
@@ -25,7 +25,6 @@ import { bookWork } from '../../production/work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/corrected'
-import { usableLevels } from '../../warehouse/levels'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock'
 import { usableRowsOf } from '../../warehouse/taken'
 import { onGoodsIn } from '../../warehouse/telling'
@@ -144,14 +143,14 @@ onGoodsIn(async (change, arrivals) => {
   if (!drawing.some(({ mats }) => !mats.length || mats.some(({ sku }) => arrivals.has(sku)))) return
   const waiting = await withMaterials(change, drawing)
   if (!waiting.some(({ mats }) => mats.some(({ sku }) => arrivals.has(sku)))) return
-  const levels = await usableLevels(change)
-  const wanted = new Map<string, number>()
+  const left = new Map<string, number>()
   for (const work of waiting.toSorted((a, b) => a.id - b.id)) {
     let [lacked, lacks] = [false, false]
     for (const { sku, qty } of await toIssue(change, work)) {
       if (!qty) continue
-      const spare = round((levels.get(sku)?.qty ?? 0) - (wanted.get(sku) ?? 0) - qty, 6)
-      wanted.set(sku, (wanted.get(sku) ?? 0) + qty)
+      const held = left.get(sku) ?? sum(await usableRowsOf(change, sku), (row) => row.qty)
+      const spare = round(held - qty, 6)
+      left.set(sku, spare)
       lacks ||= spare < 0
       lacked ||= round(spare - (arrivals.get(sku) ?? 0), 6) < 0
     }

@@ -162,11 +162,15 @@ async function shortForOrders(reading: InCompany) {
 }
 
 /** Once the orders lack nothing any more, for whatever reason, the buyers have done what they were told of. */
-export async function endShortage(change: InCompany) {
+export async function endShortage(change: InCompany, arrivals?: ReadonlyMap<string, number>) {
   const [told] =
     await change.sql`select id from notices where company = ${change.session.company} and is_read = 0
     and kind = ${'缺料' satisfies NoticeKind} and record = ${ORDERS_LACK} limit 1`
-  if (told && !(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
+  if (!told) return
+  // Who reads the whole stock collides with everybody who changes it.
+  const needed = arrivals && (await openDemand(change)).materials
+  if (needed && ![...arrivals.keys()].some((sku) => needed.has(sku))) return
+  if (!(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
 }
 whenOrdered(endShortage)
 onGoodsIn(endShortage)
