@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
 import type { Choice, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../api/groups'
+import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { actionBar, button, link } from '../../kit/buttons'
@@ -171,7 +172,7 @@ function paymentOf({ seller, payments, paid }: SellerToPay, own: readonly Invoic
   if (!payments.length) return nothing
   async function pay(key: string) {
     if (key !== OTHER.key) return choose(key)
-    const typed = Number(await askText('现在付多少？'))
+    const typed = numberIn((await askText('现在付多少？')) ?? '', '元')
     return choose(typed > 0 ? `bank ${toCents(typed)}` : paid)
   }
   return html`<div class="field">

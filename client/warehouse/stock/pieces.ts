@@ -1,9 +1,10 @@
 /** What several of the warehouse's screens draw alike. */
 import { html, nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
+import { numberIn } from '../../../api/measures'
 import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
-import { askText } from '../../kit/dialogs'
+import { askText, say } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
 import { begunBy } from '../../shell/may'
 import { loaded } from '../../shell/ready'
@@ -59,10 +60,12 @@ export async function correctPrice(
   price: number,
   save: (edit: Edit<{ price: number }>) => Parameters<typeof saved>[0],
 ) {
-  const now = Number(await askText('单价录错了？请输入正确的单价（元）', String(price)))
-  if (now)
-    await saved(save({ was: { price }, now: { price: now } }), {
-      done: '单价已更正，库存、成本和应付随之更正',
-      next: redraw,
-    })
+  const typed = await askText('单价录错了？请输入正确的单价（元）', String(price))
+  if (typed === null) return
+  const now = numberIn(typed, '元')
+  if (!(now > 0)) return say('单价请填大于 0 的数字')
+  await saved(save({ was: { price }, now: { price: now } }), {
+    done: '单价已更正，库存、成本和应付随之更正',
+    next: redraw,
+  })
 }
