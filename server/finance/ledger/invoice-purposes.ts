@@ -373,13 +373,11 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const room = Math.max(0, Math.min(own.ahead, own.owed - payment.pays, total - payment.pays))
   const from = payment.ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
   let [money, advance] = [payment.pays, from.cents]
-  // The money is for what costs just that. Otherwise a deposit was for the goods, and so is an amount that somebody types.
+  // Where the records expect to pay more by just what some of them cost, those are left. Otherwise a deposit was for the goods.
   const inTurn = all.toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
-  const exact = nearest(single(inTurn), money)
-  for (const each of new Set([
-    ...(costOf(exact) === money ? exact : []),
-    ...(typed ? inTurn.toReversed() : inTurn),
-  ])) {
+  const left = nearest(single(inTurn), unpaid - money)
+  const isLeft = (each: Proposed) => costOf(left) === unpaid - money && left.includes(each)
+  for (const each of inTurn.toSorted((one, other) => Number(isLeft(one)) - Number(isLeft(other)))) {
     each.pays = common(money, each.due)
     const cents = common(advance, each.due - each.pays)
     if (cents) each.ahead = { ...from, cents }
