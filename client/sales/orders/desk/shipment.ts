@@ -278,7 +278,8 @@ function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?
 
 function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string; goods?: string }) {
   const row = stockByKey(goods)
-  if (!order || !row || has(orders, order, goods)) return nothing
+  const isKnown = orders.some(({ id }) => id === order)
+  if (!isKnown || !row || has(orders, order, goods)) return nothing
   return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
 }
 
