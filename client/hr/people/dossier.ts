@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { signed, yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
-import { inScope, isWorking } from '../../../api/org/employee-rules'
+import { contractOf, contractState, inScope, isWorking } from '../../../api/org/employee-rules'
 import { button, buttons } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -155,10 +155,11 @@ function demoTraining() {
 
 function ways(employee: Employee) {
   const { no, name } = employee
+  const { ended, endsSoon } = contractOf(contractState(employee))
   const renew = () => (isDemoCompany() ? say('演示：已发起续签流程') : show('vEmpEdit', no))
   return buttons(
     ifMay('hr.edit', [
-      button('续签合同', renew, 'small'),
+      button('续签合同', renew, isWorking(employee) && (ended || endsSoon) ? 'small main' : 'small'),
       button('调整岗位', () => show('vTransfer', no), 'small'),
     ]),
     button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),

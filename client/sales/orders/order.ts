@@ -63,7 +63,8 @@ export async function openOrder(id: string) {
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
       ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-      : [card('订单操作', orderActions(order)), next === nothing ? nothing : actionBar(next)],
+      : card('订单操作', orderActions(order)),
+    next === nothing ? nothing : actionBar(next),
   )
 }
 
