@@ -37,7 +37,7 @@ import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
-import { askWhich } from '../../../kit/dialogs'
+import { askWhich, say } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/in-sight'
 
 interface Shipping {
@@ -54,7 +54,7 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew(wanted?: Offer) {
+export async function vShipNew(wanted?: Offer): Promise<unknown> {
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
@@ -62,6 +62,10 @@ export async function vShipNew(wanted?: Offer) {
     loadRejected(),
     newestIn('shipments'),
   )
+  if (wanted && !customers.some(({ id }) => id === wanted.party)) {
+    await say(`订单 ${wanted.order} 没有客户档案，不能从库存发货。\n请将它结单，再为客户重新下单`)
+    return bringIntoSight(show('vChain', 'so'), wanted.order)
+  }
   const row = goodsInStock().find(({ sku, wh }) => sku === wanted?.sku && wh === wanted.wh)
   const chosen = {
     party: wanted?.party || customers[0]?.id,
@@ -278,8 +282,7 @@ function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?
 
 function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string; goods?: string }) {
   const row = stockByKey(goods)
-  const isKnown = orders.some(({ id }) => id === order)
-  if (!isKnown || !row || has(orders, order, goods)) return nothing
+  if (!order || !row || has(orders, order, goods)) return nothing
   return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
 }
 
