@@ -12,7 +12,7 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, leaving, to } from '../../shell/routing'
+import { chosenHere, leaving, show, to } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { PAGE, type Reload, toHub } from './pieces'
@@ -113,5 +113,6 @@ function ledgerRow({ kind, no, reason, st = '待审批', amt, date, seller, sour
     ],
     end: html`${toned(yuan(amt), colour)}<br />${tag(verdict, colour)}`,
     buttons: imgs.length > 0 && photoRow(imgs),
+    open: reason ? () => show('vDocTrace', source) : undefined,
   })
 }
