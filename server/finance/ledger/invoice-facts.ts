@@ -153,17 +153,9 @@ const PRICES = /^(14..|5...|6...)$/
 const ADVANCES: string[] = [PREPAID, LENT, PAYABLE]
 const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
-interface Line extends Required<
-  Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>
-> {
-  voucher: number
-  vno: string
-  day: string
-  summary: string
-  names: string
-  source: string
-  invoiced: number
-}
+type Line = Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>> &
+  Record<'vno' | 'day' | 'summary' | 'names' | 'source', string> &
+  Record<'voucher' | 'invoiced', number>
 
 const debtOn = ({ code, party, who }: Line) => ({ code, party, who })
 
