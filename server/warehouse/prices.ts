@@ -10,7 +10,7 @@ import type { Entry } from '../base/twins'
 import { type Correction, correctCosts } from '../finance/ledger/later-costs'
 import { repriceBought } from './invoiced'
 import { MATERIALS } from './materials'
-import { type Costing, costingSince, gainOf } from './papers'
+import { type Costing, costingOf, gainOf } from './papers'
 import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
@@ -44,7 +44,7 @@ export async function storePriced(change: InCompany & { entry?: Entry }, materia
   await MATERIALS.put(change, material)
   const price = await priceOf(change, sku)
   const atThat = (paper: Costing) => paper.moved > 0 && Math.abs(gainOf(paper) - paper.moved * was) < 1
-  const brought = price === was ? [] : (await costingSince(change, sku)).filter(atThat)
+  const brought = price === was ? [] : (await costingOf(change, sku)).filter(atThat)
   const papers = brought.filter(({ priced }) => priced === 'master')
   const used = `${figureText(sum(brought, ({ priced, moved }) => (priced === 'own' ? 0 : moved)))}${unit}入库`
   if (!papers.length || (was && !(await wasMistyped(change, { what: name, used })))) return
