@@ -204,7 +204,7 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
   const { counted, step, order: wo = log.wo } = log
   await payOnOrder(change, wo, { op: moves.op, step, wage: -log.wage, hours: -moves.hours })
   const { usedUp, own, others } = counted
-    ? await uncountReport(change, { ...log, counted })
+    ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
   const newAtStep = round(own.newAtStep - (counted ? onlyOnOrder(log.known) : 0), 6)
   await moveInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })

@@ -30,6 +30,8 @@ export interface WorkMoves {
   /** The hours that it put on its work order, and the operation there; 0 for the order as a whole. */
   hours: number
   op: number
+  /** That operation was being worked on. */
+  isRunning?: boolean
   /** How much of it counted on which dispatch. */
   dispatches: Record<string, number>
   /**

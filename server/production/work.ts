@@ -4,6 +4,7 @@
  */
 import { round } from '../../api/money'
 import { neededOf } from '../../api/production/floor/needs'
+import { isRunning } from '../../api/production/orders/rules'
 import type { Consumed, Known, ProcessLog } from '../../api/production/structure/process-logs'
 import {
   asksForHours,
@@ -145,6 +146,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
     await keepWorkMoves(change, log.no, {
       ...row,
       op: op?.id ?? 0,
+      isRunning: op && isRunning(op),
       pieces: newAtStep,
       finished,
       product,

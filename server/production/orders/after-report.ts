@@ -30,9 +30,7 @@ export function begunAt(ops: readonly Operation[], id: number): Operation[] {
   const at = ops.findIndex((op) => op.id === id)
   const mayStart =
     ops.slice(Math.max(0, at - 1), at).every((before) => !isOpen(before)) && !ops.some(isRunning)
-  return ops.map((op) =>
-    op.id === id && isOpen(op) && (op.done || op.bad) && mayStart ? { ...op, st: '进行中' } : op,
-  )
+  return ops.map((op) => (op.id === id && isOpen(op) && mayStart ? { ...op, st: '进行中' } : op))
 }
 
 function countedAt(order: WorkOrder, op: Operation, good: number, bad: number): WorkOrder {

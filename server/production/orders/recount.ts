@@ -43,12 +43,13 @@ interface Change {
 }
 
 /** Takes a mistake off its work order. */
-export const uncountReport = (change: Booker, log: CountedLog) => recount(change, log, [])
+export const uncountReport = (change: Booker, log: CountedLog, wasRunning = false) =>
+  recount(change, log, [], wasRunning)
 
 /** Counts a corrected report where the mistake stood: what was reported since came after it. */
 export const countInPlace = (change: Booker, log: CountedLog) => recount(change, log, [log])
 
-async function recount(change: Booker, log: CountedLog, inPlace: Log[]): Promise<Change> {
+async function recount(change: Booker, log: CountedLog, inPlace: Log[], wasRunning = false): Promise<Change> {
   const order = await workOrderOf(change, log.order ?? log.wo)
   const logs = await PROCESS_LOGS.all(change, { of: order.no })
   const was = replay(order, logs)
@@ -60,7 +61,7 @@ async function recount(change: Booker, log: CountedLog, inPlace: Log[]): Promise
   const reopens = isOver(was.order) && !isOver(now.order) && (await isWanted(change, order))
   const { op: own } = log.counted
   const left = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, own))
-  const ops = begunAt(left, own)
+  const ops = wasRunning || inPlace.length ? begunAt(left, own) : left
   const month = log.date.slice(0, 7)
   const piecesIn = ({ taken }: Replay) => (taken.has(log.no) ? log.counted.good + log.counted.bad : 0)
   await keepMoved(change, {
