@@ -45,8 +45,9 @@ export interface Reimbursement {
 export interface LedgerLine {
   kind: '采购发票' | '费用发票' | '无票报销'
   no: string
-  /** Why there is no invoice. */
+  /** Why there is no invoice, and what became of its claim. */
   reason?: string
+  st?: Status
   amt: number
   date: string
   seller: string

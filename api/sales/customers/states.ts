@@ -28,10 +28,10 @@ export function stoppedNote(customer?: { name: string; st: string }) {
 }
 
 export type ContractState = '履行中' | '已到期' | '已续签'
-export const CONTRACT_STATES: Record<ContractState, { tone: Tone; running?: true }> = {
+export const CONTRACT_STATES: Record<ContractState, { tone: Tone; running?: true; renewed?: true }> = {
   履行中: { tone: 'green', running: true },
   已到期: { tone: 'gray' },
-  已续签: { tone: 'gray' },
+  已续签: { tone: 'gray', renewed: true },
 }
 export const CONTRACT_CHOICES = Object.keys(CONTRACT_STATES) as ContractState[]
 

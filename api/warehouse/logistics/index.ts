@@ -71,6 +71,8 @@ export const NewLogisticsOrder = Type.Object({
   car: OneOf('车型', VEHICLES),
   /** Without it, the carrier's quote decides. */
   fee: Type.Optional(Figure('运费')),
+  /** The number of the sales shipment whose goods travel. */
+  sent: Type.Optional(Text('销售发货', 40)),
 })
 export type NewLogisticsOrder = Static<typeof NewLogisticsOrder>
 

@@ -1,6 +1,6 @@
 /** The home of the production equipment, with its ledger. */
 import { html, nothing } from 'lit-html'
-import type { Device } from '../../../api/equipment/devices/records'
+import type { Device, Repair } from '../../../api/equipment/devices/records'
 import {
   DEVICE_CATEGORIES,
   isDue,
@@ -9,7 +9,7 @@ import {
   isUsable,
   planStatus,
 } from '../../../api/equipment/devices/rules'
-import { inLargeUnit, roughYuan, sum } from '../../../api/money'
+import { inLargeUnit, roughYuan } from '../../../api/money'
 import { adding, button, link, links, step, ways } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -24,15 +24,16 @@ import { simulated } from '../../shell/simulated'
 import { onReload } from '../../shell/storage/lists'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf } from './figures'
+import { wayToRepair } from './pieces'
 import { deviceTag, utilisation } from './tags'
 import {
   brandAndModel,
   categories,
   categoryName,
-  countOpenRepairs,
   deviceName,
   DEVICES,
   lineName,
+  loadOpenRepairs,
   MAINTENANCE_PLANS,
 } from './records'
 
@@ -41,10 +42,10 @@ const ONLY_STOPPED = '*异常'
 let shownCategory = ''
 onReload(() => (shownCategory = ''))
 
-let openRepairs = 0
+let openRepairs: Repair[] = []
 
 export async function vEquipHome() {
-  openRepairs = sum(await ready([DEVICES, MAINTENANCE_PLANS, LINES], ...countOpenRepairs()))
+  ;[openRepairs] = await ready([DEVICES, MAINTENANCE_PLANS, LINES], loadOpenRepairs())
   drawHome()
 }
 
@@ -56,7 +57,7 @@ function chooseCategory(filter: string) {
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
   const unchecked = DEVICES.filter(isUnchecked)
-  const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs]
+  const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs.length]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
       row({ title: `⚠ ${name} · ${st}`, edge: 'red', open: () => show('vEquipDetail', id) }),
@@ -180,9 +181,11 @@ function ledger() {
         '操作',
         (device) => {
           const { id } = device
+          const toRepair = wayToRepair(device, openRepairs)
           return links(
             isUnchecked(device) ? step('点检', () => show('vDevCheck', id), true) : nothing,
-            link('报修', () => show('vDevFix', id)),
+            toRepair ?? nothing,
+            step('报修', () => show('vDevFix', id), isStopped(device) && !toRepair),
             ifMay(
               'device.edit',
               link('编辑', () => show('vEquipEdit', id)),

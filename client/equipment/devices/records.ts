@@ -5,7 +5,7 @@ import { REPAIR_STATES } from '../../../api/equipment/states'
 import { ask } from '../../kit/dialogs'
 import { lineOf, LINES } from '../../production/structure/records'
 import { worded } from '../../shell/industry-words'
-import { countOf, mirror } from '../../shell/mirrors'
+import { mirror, windowOf } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
 export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })
@@ -35,9 +35,11 @@ export function categories() {
   })).filter(({ devices }) => devices.length)
 }
 
-/** Requests for the numbers of repairs in each state that is open. */
-export const countOpenRepairs = () =>
-  Object.entries(REPAIR_STATES).flatMap(([st, { open }]) => (open ? countOf('repairs', st) : []))
+/** Those that aren't finished, however old they are: they come with the newest. */
+export async function loadOpenRepairs() {
+  const reply = await windowOf('repairs', { newest: 1 })
+  return reply.ok ? { ...reply, data: reply.data.rows.filter(({ st }) => REPAIR_STATES[st].open) } : reply
+}
 
 /** A fault stops the line that its device stands in. So whoever types a line that doesn't exist is asked first. */
 export async function isLineMeant(typed: string) {

@@ -1,5 +1,4 @@
 /** The board of the devices' statuses. */
-import { sum } from '../../../api/money'
 import { isStopped, isUsable } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
 import { barRow, kpi, kpis, toned } from '../../kit/figures'
@@ -12,10 +11,10 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { meanUtilisation, powerOf } from './figures'
 import { noDevices, toHome } from './pieces'
-import { categories, categoryName, DEVICES, countOpenRepairs } from './records'
+import { categories, categoryName, DEVICES, loadOpenRepairs } from './records'
 
 export async function vEquipBoard() {
-  const open = sum(await ready([DEVICES], ...countOpenRepairs()))
+  const [open] = await ready([DEVICES], loadOpenRepairs())
   const stopped = DEVICES.filter(isStopped).length
   const counts = DEVICE_STATUSES.map((st) => ({
     st,
@@ -33,7 +32,7 @@ export async function vEquipBoard() {
       kpi('设备总数', DEVICES.length, '台', '在册'),
       kpi('可用', DEVICES.filter(isUsable).length, '台', '运行/待机'),
       kpi('故障+维修', stopped, '台', '停机', stopped ? 'dn' : ''),
-      kpi('待处理工单', open, '单', '未闭环', open ? 'wn' : ''),
+      kpi('待处理工单', open.length, '单', '未闭环', open.length ? 'wn' : ''),
     ),
     card(
       '状态分布',

@@ -1,6 +1,7 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
 import { html, nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
+import { stateOf } from '../../../api/approval/documents/record'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
 import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
@@ -11,7 +12,7 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { chosenHere, leaving, to } from '../../shell/routing'
+import { chosenHere, leaving, show, to } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { PAGE, type Reload, toHub } from './pieces'
@@ -99,8 +100,9 @@ function figures({
   </div>`
 }
 
-function ledgerRow({ kind, no, reason, amt, date, seller, source, imgs }: LedgerLine) {
-  const colour = reason ? 'amber' : 'green'
+function ledgerRow({ kind, no, reason, st = '待审批', amt, date, seller, source, imgs }: LedgerLine) {
+  const { waits, colour } = stateOf(reason ? st : '已通过')
+  const verdict = reason ? `无票·${waits ? '待特批' : st}` : invoiceVerdict(isDemoCompany())
   return row({
     title: reason ? '无票报销' : no,
     edge: EDGES[kind],
@@ -109,7 +111,8 @@ function ledgerRow({ kind, no, reason, amt, date, seller, source, imgs }: Ledger
       `关联单据 ${source}`,
       ...(reason ? [`⚠ ${reason} ｜ 需总经理特批`] : []),
     ],
-    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : invoiceVerdict(isDemoCompany()), colour)}`,
+    end: html`${toned(yuan(amt), colour)}<br />${tag(verdict, colour)}`,
     buttons: imgs.length > 0 && photoRow(imgs),
+    open: reason ? () => show('vDocTrace', source) : undefined,
   })
 }

@@ -105,7 +105,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
       actions(
         ifMay(
           BOOKKEEPING,
-          button('编辑', () => (box.close(), edit(asset)), 'main'),
+          button('编辑', () => (box.close(), edit(asset))),
         ),
         button('折旧明细', () => tellDepreciation(asset)),
       ),

@@ -61,7 +61,7 @@ export function vFinInvoices() {
             )
           : nothing,
         list.length
-          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
+          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit, reload)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
         invoicesReach.more('查看更早的发票', list.length < (dated ?? sum).count),
       ]
@@ -92,7 +92,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   })
 }
 
-function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
+function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown, reload: Reload) {
   sheet(
     `${invoice.type_name} ${invoice.number}`,
     (box) => [
@@ -113,7 +113,15 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
-      ifMay(BOOKKEEPING, actions(button('编辑', () => (box.close(), edit(invoice)), 'main'))),
+      ifMay(
+        BOOKKEEPING,
+        actions(
+          button('编辑', () => (box.close(), edit(invoice))),
+          invoice.status === INVOICE.waiting
+            ? button('查验', () => (box.close(), verifyWaiting([invoice.id], reload)), 'main')
+            : nothing,
+        ),
+      ),
     ],
     { id: 'invDetail' },
   )

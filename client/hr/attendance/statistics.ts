@@ -94,7 +94,7 @@ function anomalyTable(anomalies: Anomaly[]) {
     anomalies,
     [
       ['姓名 / 部门', ({ name, dept }) => twoLines(name, dept)],
-      ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
+      ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur'), 'state'],
       ['详情', ({ detail }) => detail],
       ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],
     ],

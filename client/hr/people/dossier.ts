@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { signed, yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
-import { inScope, isWorking } from '../../../api/org/employee-rules'
+import { contractOf, contractState, inScope, isWorking } from '../../../api/org/employee-rules'
 import { button, buttons } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -107,6 +107,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
 
 function overview(employee: Employee) {
   const { no, tags = [] } = employee
+  const { ended, endsSoon } = contractOf(contractState(employee))
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
   return stack(
@@ -116,10 +117,12 @@ function overview(employee: Employee) {
       html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
     ),
     buttons(
-      ifMay(
-        'hr.edit',
+      ifMay('hr.edit', [
+        isWorking(employee) && (ended || endsSoon)
+          ? button('续签合同', () => renewContract(employee), 'small main')
+          : nothing,
         button('📷 更换头像', () => setAvatar(employee), 'small'),
-      ),
+      ]),
       may('hr.edit') && myScope().all
         ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small')
         : nothing,
@@ -155,10 +158,9 @@ function demoTraining() {
 
 function ways(employee: Employee) {
   const { no, name } = employee
-  const renew = () => (isDemoCompany() ? say('演示：已发起续签流程') : show('vEmpEdit', no))
   return buttons(
     ifMay('hr.edit', [
-      button('续签合同', renew, 'small'),
+      button('续签合同', () => renewContract(employee), 'small'),
       button('调整岗位', () => show('vTransfer', no), 'small'),
     ]),
     button('导出档案', () => saveEmployees([employee], `员工档案-${name}.csv`), 'small'),
@@ -168,6 +170,9 @@ function ways(employee: Employee) {
     ),
   )
 }
+
+const renewContract = ({ no }: Employee) =>
+  isDemoCompany() ? say('演示：已发起续签流程') : show('vEmpEdit', no)
 
 async function setAvatar(employee: Employee) {
   const data = await choosePicture({ square: 240 })

@@ -168,7 +168,7 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
     saved(apiPost('/meet/session/del', { id }), { done: '已删除', next })
   return [
     actions(
-      button('编辑', () => editSession(centre, id, reopen), 'main'),
+      button('编辑', () => editSession(centre, id, reopen)),
       status === SESSION.open ? statusButton('结束会议', SESSION.ended, '已结束') : nothing,
       status === SESSION.cancelled ? nothing : statusButton('取消会议', SESSION.cancelled, '已取消'),
       status === SESSION.open ? nothing : statusButton('恢复', SESSION.open, '已恢复'),

@@ -38,8 +38,8 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
     buttons:
       open && may(SETTLES_ALARMS)
         ? [
-            button('确认', fireHandle('confirm'), 'small'),
-            button('处置', fireHandle('resolve'), 'small main'),
+            button('确认', fireHandle('confirm'), status ? 'small' : 'small main'),
+            button('处置', fireHandle('resolve'), status ? 'small main' : 'small'),
             button('误报', fireHandle('false'), 'small'),
           ]
         : undefined,

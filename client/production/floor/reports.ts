@@ -56,10 +56,10 @@ export async function vReport(filledIn?: number) {
 
   /** The user's reports of today. */
   let own: ListedReport[] = []
+  /** What follows the choice of an operation, and what is reported for each. */
   const progress: Parts = new Set()
   const follow = (reports: ListedReport[]) => {
     own = reports
-    for (const redraw of progress) redraw()
     other.redraw()
   }
   const lists = ownAndWaiting<ListedReport>(
@@ -89,9 +89,10 @@ export async function vReport(filledIn?: number) {
       }),
       remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
     },
-    () => redrawCounts(),
+    () => {
+      for (const redraw of progress) redraw()
+    },
   )
-  let redrawCounts = () => {}
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   function plan() {
     const { job } = chosen()
@@ -123,7 +124,13 @@ export async function vReport(filledIn?: number) {
       </p>`
       // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
       const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-      const entry = { above: about, unit: unit || '件', filledIn: filled }
+      const entry = {
+        above: about,
+        unit: unit || '件',
+        filledIn: filled,
+        progress,
+        isDue: () => isDue(job, own),
+      }
       return card(
         html`${no} · ${prod}`,
         entryForm(entry, () => ({ job, remark: '' }), lists.load),
@@ -139,8 +146,9 @@ export async function vReport(filledIn?: number) {
           {
             above: other.fields('job'),
             below: other.fields('remark'),
-            drawnWith: (redraw) => (redrawCounts = redraw),
             filledIn: mine.length ? undefined : filledIn,
+            progress,
+            isDue: () => isDue(chosen().job, own),
           },
           chosen,
           lists.load,
@@ -168,19 +176,28 @@ export async function vReport(filledIn?: number) {
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
-function progressOf({ order: { no, unit }, op }: Job, reports: ListedReport[]) {
+function progressOf(job: Job, reports: ListedReport[]) {
+  const { order, op } = job
+  const { reported, left } = countedOf(job, reports)
+  return dotted(
+    `计划 ${fmt(op.qty)} ${order.unit}`,
+    op.done > 0 && `已完成 ${fmt(op.done)}`,
+    reported > 0 && `待确认 ${fmt(reported)}`,
+    op.done + reported > 0 && `还剩 ${fmt(left)}`,
+  )
+}
+
+function countedOf({ order: { no }, op }: Job, reports: ListedReport[]) {
   const waiting = reports.filter(
     ({ wo_no, op_seq, op_name, status }) =>
       wo_no === no && op_seq === op.seq && op_name === op.name && REPORT_STATES[status].waiting,
   )
   const reported = sum(waiting, ({ good_qty }) => good_qty)
-  return dotted(
-    `计划 ${fmt(op.qty)} ${unit}`,
-    op.done > 0 && `已完成 ${fmt(op.done)}`,
-    reported > 0 && `待确认 ${fmt(reported)}`,
-    op.done + reported > 0 && `还剩 ${fmt(round(Math.max(0, op.qty - op.done - reported), 6))}`,
-  )
+  return { reported, left: round(Math.max(0, op.qty - op.done - reported), 6) }
 }
+
+/** More can be reported of an operation that has all its pieces, but nothing waits for it. */
+const isDue = (job: Job | undefined, reports: ListedReport[]) => !job || countedOf(job, reports).left > 0
 
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
@@ -193,13 +210,14 @@ interface Entry {
   below?: View
   unit?: string
   filledIn?: number
-  /** Takes what draws the quantities again once another operation is chosen. */
-  drawnWith?(redraw: () => void): void
+  /** Is drawn again with what the form is for. */
+  progress: Parts
+  isDue(): boolean
 }
 
 /** The two quantities with their button. They stay in their fields until the back end has the report. */
 function entryForm(
-  { above, below, unit, filledIn, drawnWith }: Entry,
+  { above, below, unit, filledIn, progress, isDue }: Entry,
   target: () => { job?: Job; remark: string },
   sent: () => unknown,
 ) {
@@ -212,7 +230,7 @@ function entryForm(
     bad: field.number('不良', { hint: '不良', min: 0 }),
     hours: hoursField(() => Boolean(target().job?.op.asksForHours)),
   })
-  drawnWith?.(() => counts.redraw())
+  progress.add(() => counts.redraw())
   /** What was reported last stays in sight: the form is empty again. */
   let sentText = ''
   const answer: Parts = new Set()
@@ -247,7 +265,7 @@ function entryForm(
   return html`<div class="form">
     ${above}
     <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
-    ${below ?? nothing} ${button('提交', sendReport, 'main')}
+    ${below ?? nothing} ${part(() => button('提交', sendReport, isDue() ? 'main' : ''), progress)}
     ${part(() => (sentText ? callout(sentText, 'green') : nothing), answer)}
   </div>`
 }

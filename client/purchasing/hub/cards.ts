@@ -21,7 +21,7 @@ import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted } from '../../kit/figures'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -36,7 +36,7 @@ import { prepaidOf } from './records'
 export function orderCard(order: Order & Figures) {
   const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
-  const isDue = isExpected(order)
+  const due = dueStep(order)
   const { over, placed, says } = HUB_ORDER_STATES[st]
   const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
   // A payment order covers the goods before anybody has paid it.
@@ -63,22 +63,29 @@ export function orderCard(order: Order & Figures) {
       over || isFull
         ? nothing
         : ifMay(BUYING, [
-            button('🚚 登记发货', () => shipmentForm(no), isDue ? 'small' : 'small main'),
-            button('📥 录入验收', () => receiptForm(no), isDue ? 'small main' : 'small'),
+            button('🚚 登记发货', () => shipmentForm(no), due === 'send' ? 'small main' : 'small'),
+            button('📥 录入验收', () => receiptForm(no), due === 'receive' ? 'small main' : 'small'),
           ]),
       ifMay(
         REQUESTING,
         html`<span class=${isOpen ? 'pur-pays' : 'pur-paid'}
-          >${button('💳 生成付款单', () => beginPayment(no), 'small')}</span
+          >${button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small')}</span
         >`,
       ),
     ],
   })
 }
 
-/** Its goods are on their way, or should have come. Until then, the supplier is to send them. */
-export const isExpected = ({ transitQty, expectDate }: Pick<Order & Figures, 'transitQty' | 'expectDate'>) =>
-  transitQty > 0 || expectDate <= dayText()
+/** What was accepted is to be paid. Other goods are to be received once they are on their way, or should have come. */
+export function dueStep({
+  payable,
+  paid,
+  transitQty,
+  expectDate,
+}: Pick<Order & Figures, 'payable' | 'paid' | 'transitQty' | 'expectDate'>) {
+  if (exceeds(payable, paid) && may(REQUESTING)) return 'pay'
+  return transitQty > 0 || expectDate <= dayText() ? 'receive' : 'send'
+}
 
 function deliveryLine({ date, expectDate, isFull, st }: Order & Figures) {
   const dates = `下单 ${date} ｜ 预计到货 ${expectDate}`

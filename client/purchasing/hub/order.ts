@@ -29,7 +29,7 @@ import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
 import { barred, below, hint, pair, stack } from '../pieces'
-import { defective, isExpected, stockedLines } from './cards'
+import { defective, dueStep, stockedLines } from './cards'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
 import { hubLock, signatures, thumbnails } from './pieces'
@@ -46,17 +46,16 @@ export async function vPoDetail(no: string) {
   if (!file) return toast('单据不存在', false)
   const { order, receipts, payments } = file
   const figures = orderFigures(file)
-  const { amount, payable, paid, settled, isFull, transitAmt } = figures
+  const { amount, payable, settled, isFull, transitAmt } = figures
   const lines = orderLines(file)
   const { placed } = HUB_ORDER_STATES[order.st]
   const mayCome = placed && lines.some((line) => line.mayCome)
-  const isDue = exceeds(payable, paid)
-  const isToSend = mayCome && !isDue && !isExpected({ ...order, ...figures })
+  const due = dueStep({ ...order, ...figures })
   const pay =
     placed &&
     ifMay(
       REQUESTING,
-      button('💳 生成付款单', () => beginPayment(no), isDue ? 'main' : ''),
+      button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'main' : ''),
     )
   const summary = facts(
     ['采购日期', order.date],
@@ -85,7 +84,7 @@ export async function vPoDetail(no: string) {
         '验收后又退给供应商的，由仓库开「出库单」并注明「退货」和采购单号，货款自动扣减',
       ),
     ),
-    isDue ? nothing : pay,
+    due === 'pay' ? nothing : pay,
     actionBar(
       isFull
         ? nothing
@@ -93,14 +92,14 @@ export async function vPoDetail(no: string) {
             BUYING,
             button('不再到货', () => end(lines, no)),
           ),
-      mayCome ? receive(isDue || isToSend ? undefined : 'main') : nothing,
-      isToSend
+      mayCome ? receive(due === 'receive' ? 'main' : undefined) : nothing,
+      mayCome && due === 'send'
         ? ifMay(
             BUYING,
             button('🚚 登记发货', () => shipmentForm(no), 'main'),
           )
         : nothing,
-      isDue ? pay : nothing,
+      due === 'pay' ? pay : nothing,
     ),
   )
 }

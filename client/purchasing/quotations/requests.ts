@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { adding, button, buttons, link, links, ways } from '../../kit/buttons'
+import { adding, button, buttons, link, links, step, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -112,11 +112,18 @@ function drawRequest(id: string) {
       ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
       : card('', empty('还没有报价，点击下方按钮录入')),
     buttons(
-      button('＋ 录入供应商报价', () => quoteForm(request), st === '已定标' ? '' : 'main'),
+      button(
+        '＋ 录入供应商报价',
+        () => quoteForm(request),
+        st === '已定标' || mayChoose(request) ? '' : 'main',
+      ),
       st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
     ),
   )
 }
+
+/** Two offers can be compared. */
+const mayChoose = ({ quotes }: QuoteRequest) => quotes.length > 1
 
 const OPEN = { st: '询价中', win: '' } as const
 
@@ -135,9 +142,9 @@ function quoteTable(request: QuoteRequest) {
       ${vid === request.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
       !at,
     )
-  const actions = (quote: Quote) =>
+  const actions = (quote: Quote, at: number) =>
     links(
-      request.win ? nothing : link('选定', () => award(request, quote)),
+      request.win ? nothing : step('选定', () => award(request, quote), at === 0 && mayChoose(request)),
       link('删除', () => removeQuote(request, quote)),
     )
   return table(

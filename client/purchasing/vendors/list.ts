@@ -153,7 +153,7 @@ export async function vVendorDetail(id: string) {
       card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
       ifMay(
         BUYING,
-        button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+        button('编辑供应商', () => show('vVendorEdit', id)),
       ),
       owedNote(),
     )

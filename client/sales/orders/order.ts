@@ -63,17 +63,25 @@ export async function openOrder(id: string) {
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
       ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
-      : [card('订单操作', orderActions(order)), next === nothing ? nothing : actionBar(next)],
+      : card('订单操作', orderActions(order)),
+    next === nothing ? nothing : actionBar(next),
   )
 }
 
-/** What is made goes to the customer. Anything else is to be made first: whoever dispatches the work leads on to it. */
+/**
+ * What is made goes to the customer. Anything else is to be made first: whoever dispatches the work leads on to it, and
+ * whoever only sells hands it over in the chain.
+ */
 function nextStep(order: SalesOrder, work: DataOf<'GET /sales/made'>['work']) {
-  const { id, st } = order
+  const { id, st, unmade } = order
   if (isMade(order)) return may('chain.edit') ? button('🚚 去发货', () => send(id), 'main') : nothing
-  if (!may(DISPATCHING)) return nothing
   const isOurs = work === 'production'
   const toWork = () => bringIntoSight(isOurs ? show('vWorkOrders') : show('vChain', 'wo'), id)
+  if (!may(DISPATCHING)) {
+    if (isOurs || unmade === undefined || !may('chain.edit')) return nothing
+    const toOrder = () => bringIntoSight(show('vChain', 'so'), id)
+    return work ? button('🏭 去领料、完工', toWork, 'main') : button('🏭 去转生产', toOrder, 'main')
+  }
   const before = { quote: ['🧮 去报价', to('vQuote')], materials: ['📦 去备料', to('vMRP')] } as const
   const { awaits } = ORDER_STATES[st]
   const [text, act] = work

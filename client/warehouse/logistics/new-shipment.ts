@@ -16,7 +16,7 @@ import { callout, card, heading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { loadLists, rowOf } from '../../shell/mirrors'
+import { loadLists, rowOf, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
@@ -52,9 +52,11 @@ const NAMED_ALONE: Omit<CarrierFields, 'name'> = {
 
 /**
  * With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. With the number of
- * a sales shipment, its goods and customer are filled in.
+ * a sales shipment, its goods and customer are filled in, or its delivery note opens where it has one.
  */
-export async function vLogiOrderNew(vid?: number, shipment?: string) {
+export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<unknown> {
+  const made = shipment && (await settled(windowOf('logiOrders', { of: shipment }))).data?.rows[0]
+  if (made) return show('vLogiOrderDetail', made.id)
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
@@ -109,7 +111,16 @@ export async function vLogiOrderNew(vid?: number, shipment?: string) {
               .filter(({ name }) => name)
               .map(({ vol = 0, wt = 0, qty = 0, ...texts }) => ({ ...texts, vol, wt, qty }))
             if (!items.length) return say('请至少填写一行商品明细')
-            const order = { ...typed, whId, fromTel: fromTel || companyTel, items, vid: carrier.id, car, fee }
+            const goods = { items, sent: shipment }
+            const order = {
+              ...typed,
+              ...goods,
+              whId,
+              fromTel: fromTel || companyTel,
+              vid: carrier.id,
+              car,
+              fee,
+            }
             return saved(apiPost('/logi/order/save', order), {
               done: ({ no }) => `下单成功 · ${no}`,
               failed: '下单失败',

@@ -219,7 +219,7 @@ export async function vMatDetail(sku: string) {
     actions(
       ifMay(
         'wms.edit',
-        button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
+        button('✏ 编辑档案', () => show('vMatEdit', sku)),
       ),
       ifMay(ORDERING, button('📑 发起采购', to('vPoNew'))),
     ),

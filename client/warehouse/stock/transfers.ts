@@ -8,7 +8,7 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import type { NewTransfer, StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { button } from '../../kit/buttons'
+import { button, step } from '../../kit/buttons'
 import { ask, askText, myConfirm } from '../../kit/dialogs'
 import { fmt, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -100,6 +100,11 @@ export async function vWMove() {
           ['数量', amount, 'sum'],
           ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
           ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
+          moving.length > 0 && [
+            '操作',
+            (transfer) =>
+              TRANSFER_STATES[transfer.st].moving ? step('确认收货', () => receive(transfer), true) : nothing,
+          ],
         ],
         { key: ({ no }) => no, none: empty('暂无调拨', begunBy('wms.edit')) },
       ),

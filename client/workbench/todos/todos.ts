@@ -114,7 +114,7 @@ function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], leave?: (
     items.map((item) => {
       const { main, sub } = itemText(type, item)
       const settle = () => (leave?.(), openItem(type, item))
-      return row({ title: main, text: sub, end: button(leave ? '去处理' : '处理', settle, 'small') })
+      return row({ title: main, text: sub, end: button(leave ? '去处理' : '处理', settle, 'small main') })
     }),
   )
 }

@@ -62,7 +62,17 @@ function claimLine(doc: ApprovalDocument): LedgerLine {
   const { no: source, by: seller, invoice, vals, at } = doc
   if (invoice) return { kind: '费用发票', ...invoice, seller, source }
   const [reason, amt] = [vals['无票原因'] || '无票', claimedAmount(doc, '无票金额')]
-  return { kind: '无票报销', no: '—', reason, amt, date: at.slice(0, 10), seller, source, imgs: [] }
+  return {
+    kind: '无票报销',
+    no: '—',
+    reason,
+    st: doc.st,
+    amt,
+    date: at.slice(0, 10),
+    seller,
+    source,
+    imgs: [],
+  }
 }
 
 async function figures(

@@ -78,6 +78,12 @@ test('the back end sums, prices and numbers a shipment, which outlives its carri
   expect((await post('order/save', { ...order, vid: 1002 })).data.no).toMatch(/005$/)
 })
 
+test('the goods of one sale get one delivery note', async () => {
+  const sent = { ...order, vid: 1002, sent: 'S-2200' }
+  const { no } = (await post('order/save', sent)).data
+  expect((await post('order/save', sent)).msg).toBe(`S-2200 已有发货单 ${no}`)
+})
+
 test.each([
   [{ vid: 3 }, '请先在比价结果里选一家物流商'],
   [{ items: [goods('', 10)] }, '请至少填写一行商品明细'],

@@ -20,6 +20,7 @@ import { shipmentNumber, tracked } from './steps'
 
 const LOGISTICS_ORDERS = list('logiOrders', {
   open: ({ st }) => nextStep(st) !== undefined,
+  of: ({ sent }) => sent ?? '',
   read: { module: 'wms' },
   demo: demoShipments,
 })
@@ -42,6 +43,8 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
       const carrier = (await CARRIERS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')
       const items = asked.items.filter(({ name }) => name.trim())
       if (!items.length) refuse('请至少填写一行商品明细')
+      const [before] = asked.sent ? await LOGISTICS_ORDERS.all(change, { of: asked.sent }) : []
+      if (before) refuse(`${asked.sent} 已有发货单 ${before.no}`)
       const warehouse = asked.whId ? await warehouseOf(change, asked.whId) : undefined
       const totals = totalsOf(items)
       const id = await LOGISTICS_ORDERS.newKey(change, (count) => 1000 + count)

@@ -32,7 +32,7 @@ import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
 import { lineNote, missing, noDevices, toLedger, wayToRepair, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
-import { deviceName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
+import { deviceName, DEVICES, lineName, loadOpenRepairs, MAINTENANCE_PLANS } from '../records'
 
 const [checksReach, repairsReach] = [reach(), reach()]
 const loadRepairs = () => windowOf('repairs', { newest: repairsReach.newest })
@@ -186,9 +186,8 @@ async function withdrawFault(repair: Repair) {
 async function finishRepair(repair: Repair) {
   const { id } = repair
   const { st, disposal } = DEVICES.by('id').get(repair.dev) ?? {}
-  // The open ones come with the newest, however old they are.
-  const [{ rows }] = await ready([], windowOf('repairs', { newest: 1 }))
-  const other = rows.find((each) => each.dev === repair.dev && each.id !== id && REPAIR_STATES[each.st].open)
+  const [open] = await ready([], loadOpenRepairs())
+  const other = open.find((each) => each.dev === repair.dev && each.id !== id)
   const outcome = other
     ? `该设备还有报修 ${other.id} 未完成，仍保持「${st}」状态`
     : st === '停用' && disposal

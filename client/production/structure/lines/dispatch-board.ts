@@ -1,13 +1,13 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { PLANNING } from '../../../../api/production/duties'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { together } from '../../../../api/warehouse/units'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText, shortDay } from '../../../../api/times'
-import { adding, button } from '../../../kit/buttons'
+import { adding, button, step } from '../../../kit/buttons'
 import { kpiOf } from '../../../kit/amounts'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, heading, twoLines } from '../../../kit/page'
@@ -71,6 +71,11 @@ export async function vLineDispatch() {
           ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
           ['人员', ({ members }) => `${members.length} 人`, 'n'],
           ['状态', dispatchTag],
+          may(PLANNING) && [
+            '操作',
+            ({ no, st }) =>
+              LINE_DISPATCH_STATES[st].open ? step('工序报工', () => show('vDpReport', no), true) : nothing,
+          ],
         ],
         { none: '暂无派工' },
       ),

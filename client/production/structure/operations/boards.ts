@@ -1,10 +1,11 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import { html, nothing } from 'lit-html'
+import { PLANNING } from '../../../../api/production/duties'
 import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { kpiOf } from '../../../kit/amounts'
-import { button } from '../../../kit/buttons'
+import { button, step } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -14,12 +15,14 @@ import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { asStored } from '../../../shell/demo-words'
 import { made, worded } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
+import { bringIntoSight } from '../../../shell/in-sight'
+import { ifMay, may } from '../../../shell/may'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { doNav } from '../../../shell/routing'
+import { doNav, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { hoursField } from '../../floor/pieces'
+import { waitingKey } from '../../floor/record-keys'
 import { firstStep } from '../../orders/pieces'
 import { note, subheading } from '../pieces'
 import { undoReport } from '../../mistyped'
@@ -122,15 +125,17 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
 }
 
 function reportRow(report: ListedReport, reload: () => unknown) {
-  const { wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
-  const colour = REPORT_STATES[status].tone
+  const { id, wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
+  const { tone, waiting } = REPORT_STATES[status]
   return row({
     title: `${wo_no} · ${op_name}`,
     text: dotted(user_name, `${wd} ${hm}`, remark.slice(0, 24)),
     end: twoLines(html`<b>${fmt(good_qty)} ${unit}</b>`, [
-      bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, colour),
+      bad_qty ? tag(`不良 ${fmt(bad_qty)} ${unit}`, 'red') : tag(status, tone),
       ' ',
-      undoReport(report, reload),
+      waiting && may(PLANNING)
+        ? step('确认', () => bringIntoSight(show('vReport'), waitingKey(id)), true)
+        : undoReport(report, reload),
     ]),
   })
 }

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { daysLeft, isExpired, isSale, renewalOf } from '../../../../api/sales/customers/contract-rules'
 import type { ContractFile } from '../../../../api/sales/customers/contracts'
+import { CONTRACT_STATES } from '../../../../api/sales/customers/states'
 import { actions, button } from '../../../kit/buttons'
 import { ask, say } from '../../../kit/dialogs'
 import { kpi, kpis, kpisInLine, progress } from '../../../kit/figures'
@@ -76,7 +77,11 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
     actions(
       file.editable
         ? [
-            button('🔄 续签', () => contractRenew(contract, from), 'main'),
+            button(
+              '🔄 续签',
+              () => contractRenew(contract, from),
+              left < 30 && !CONTRACT_STATES[st].renewed ? 'main' : '',
+            ),
             button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
           ]
         : nothing,

@@ -57,7 +57,7 @@ function nodeRow(
         ? button(
             done ? '↺ 重开' : '✔ 完成',
             () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true, next }),
-            'small',
+            flag ? 'small main' : 'small',
           )
         : nothing,
       editable ? button('删除', remove, 'small danger') : nothing,

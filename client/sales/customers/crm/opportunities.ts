@@ -1,7 +1,13 @@
 /** The CRM's opportunities by stage, and the funnel that they make. */
 import { html, nothing } from 'lit-html'
 import { editOf } from '../../../../api/edits'
-import { CRM_STAGES, type Funnel, type Stage, STAGE_KEYS } from '../../../../api/sales/customers/crm-rules'
+import {
+  CRM_STAGES,
+  type Funnel,
+  isOpen,
+  type Stage,
+  STAGE_KEYS,
+} from '../../../../api/sales/customers/crm-rules'
 import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
 import { adding, button } from '../../../kit/buttons'
@@ -56,6 +62,7 @@ function opportunityRow(opp: Opportunity, next: Reload) {
     // After a refusal, the list shows the stage that a colleague has chosen.
     if (!(await saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next }))) await next()
   }
+  const following = isOpen(opp) && STAGE_KEYS[STAGE_KEYS.indexOf(opp.stage) + 1]
   return row({
     title,
     text: [
@@ -66,7 +73,14 @@ function opportunityRow(opp: Opportunity, next: Reload) {
       'crm.edit',
       STAGE_KEYS.filter((stage) => stage !== opp.stage)
         .slice(0, 4)
-        .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => moveTo(stage), 'small')),
+
+        .map((stage) =>
+          button(
+            `→${CRM_STAGES[stage].name}`,
+            () => moveTo(stage),
+            stage === following ? 'small main' : 'small',
+          ),
+        ),
     ),
     open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
   })

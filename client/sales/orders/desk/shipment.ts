@@ -37,7 +37,7 @@ import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 import { may } from '../../../shell/may'
-import { askWhich } from '../../../kit/dialogs'
+import { askWhich, say } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/in-sight'
 
 interface Shipping {
@@ -54,7 +54,7 @@ interface Shipping {
 }
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
-export async function vShipNew(wanted?: Offer) {
+export async function vShipNew(wanted?: Offer): Promise<unknown> {
   const [customers, orders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
@@ -62,6 +62,10 @@ export async function vShipNew(wanted?: Offer) {
     loadRejected(),
     newestIn('shipments'),
   )
+  if (wanted && !customers.some(({ id }) => id === wanted.party)) {
+    await say(`订单 ${wanted.order} 没有客户档案，不能从库存发货。\n请将它结单，再为客户重新下单`)
+    return bringIntoSight(show('vChain', 'so'), wanted.order)
+  }
   const row = goodsInStock().find(({ sku, wh }) => sku === wanted?.sku && wh === wanted.wh)
   const chosen = {
     party: wanted?.party || customers[0]?.id,
