@@ -22,6 +22,15 @@ function textFields(file: string) {
   )
 }
 
+test('a question never stores a secret on the device', () => {
+  const questions = files.flatMap((file) => [
+    ...readFileSync(`client/${file}`, 'utf8').matchAll(/askText\([^]*?\n/g),
+  ])
+  const secrets = questions.map(([text]) => text).filter((text) => SECRET.test(text))
+  expect(secrets.length).toBeGreaterThan(5)
+  expect(secrets.filter((text) => !/password: true|secret: true/.test(text))).toEqual([])
+})
+
 test('a form never stores a secret on the device', () => {
   const secrets = files.flatMap((file) =>
     textFields(file).filter(

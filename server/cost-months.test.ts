@@ -12,6 +12,7 @@ import { shareTestApp } from './testing/app'
 import { openBooks } from './testing/hand-kept'
 import { material } from './testing/materials'
 import { WORKER } from './testing/plant'
+import { openDeliveries } from './warehouse/invoiced'
 import { MATERIALS } from './warehouse/materials'
 import { bookStock, type Movement } from './warehouse/stock'
 import { stockAt } from './warehouse/stock-rows'
@@ -23,6 +24,7 @@ afterAll(() => void vi.useRealTimers())
 const LATE = {
   'the invoices come': ['invoices'],
   'the prices of purchases are put right': ['purchase'],
+  'prices of invoiced goods are put right': ['purchase', 'booked'],
   'the prices are put right by which goods were brought along': ['material'],
   'these prices are told at all': ['unpriced'],
   'all of it is known': ['invoices', 'purchase', 'material'],
@@ -30,7 +32,9 @@ const LATE = {
   'the piece rates are put right': ['rates'],
   'the prices typed on the floor are put right': ['floor'],
 } as const
-type Late = readonly ('invoices' | 'purchase' | 'material' | 'unpriced' | 'hub' | 'rates' | 'floor')[]
+type Late = readonly (
+  'invoices' | 'booked' | 'purchase' | 'material' | 'unpriced' | 'hub' | 'rates' | 'floor'
+)[]
 
 const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
 const INPUT = { sku: '', kind: '原料', name: '螺丝', qty: 1, unit: '个', basis: 'batch' }
@@ -110,7 +114,7 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
   }
 
   async function buy(from: number, sku: string, qty: number, price: number) {
-    const typed = errs('purchase') && qty % 3 ? price * 10 : price
+    const typed = errs('purchase') ? round(price * [1, 10, 1.1][qty % 3]!) : price
     await books.buy(suppliers[from]!, sku, qty, typed, 'WH-01')
     const { iid } = (await inside((change) => PURCHASES.all(change))).at(-1)!
     if (typed !== price)
@@ -118,9 +122,15 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     // Wood is taxed less than steel.
     const amount = round((qty * price) / (sku === goods[0] ? 1.09 : 1.13))
     const number = `${20_000_000 + ++invoices}`
-    const invoice = () => books.invoice(number, ['北林', '南林'][from]!, amount, round(qty * price - amount))
-    if (!late.includes('invoices') || errs('invoices')) waiting.push(invoice)
-    else await invoice()
+    const own = (await inside(openDeliveries)).at(-1)!.id
+    // The accountant reads on the invoice for which goods it is, and may take it for a part of them.
+    const choose = (keys: string[]) =>
+      qty % 2 && keys.includes(`part ${own}`) ? `part ${own}` : `goods ${own}`
+    const isBooked = late.includes('booked')
+    const paper = [number, ['北林', '南林'][from]!, amount, round(qty * price - amount)] as const
+    const invoice = () => books.invoice(...paper, isBooked ? choose : undefined)
+    if (isBooked || (late.includes('invoices') && isRight)) await invoice()
+    else waiting.push(invoice)
   }
 
   /** Each stool is cut and glued. */
@@ -284,6 +294,9 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     )
   }
   for (const correct of waiting) await correct()
+  // What waited for its seller, as it was dearer than the goods, is booked now.
+  const left = (await get('/fin/invoice/to-book')).list.map(({ id }: { id: number }) => id)
+  if (left.length) await post('/fin/invoice/to-voucher', { ids: left })
 
   async function figures() {
     const list = await inside(
@@ -301,7 +314,9 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     const { wage } = (await get('/proc/summary')).all
     const trial = async () => {
       const { list } = await get(`/fin/trial?period=${period}`)
-      return Object.fromEntries(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
+      const ends = Object.fromEntries(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
+      // A supplier who was paid less, because goods that went back had seemed dearer, is owed the rest.
+      return { ...ends, 1002: ends[1002] - (ends[2202] ?? 0), 2202: 0 }
     }
     const { gap, causes, rests } = await get('/fin/stock/gap')
     const amounts = Object.fromEntries(causes.map((each: any) => [`${each.month} ${each.what}`, each.amount]))

@@ -1,6 +1,7 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { typing } from './half-written'
 import type { View } from './page'
 import { render } from './render'
 
@@ -62,7 +63,7 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   let pressed: EventTarget | null = null
   dialog.addEventListener('pointerdown', (event) => (pressed = event.target))
   dialog.addEventListener('click', (event) => {
-    if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) self.leave()
+    if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) leaveLayer(dialog)
   })
   self.redraw()
   document.body.append(dialog)
@@ -138,18 +139,38 @@ export function ask(text: View, yes = '确定'): Promise<boolean> {
 export const isMeant = async (typed: number, awaited: number, question: View) =>
   typed <= 1.1 * awaited || ask(question)
 
-/** A question for one line of text; null when the user cancels. */
-export function askText(text: View, value = '', { password = false } = {}): Promise<string | null> {
+/**
+ * A question for one line of text; null when the user cancels. What they have typed is kept like that of a form, unless it
+ * is `secret`.
+ */
+export function askText(
+  text: View,
+  value = '',
+  { password = false, secret = false } = {},
+): Promise<string | null> {
   return new Promise((done) => {
     let answer: string | null = null
-    layer(
+    let typed = value
+    const entry = typing(
+      () => (secret || password ? '' : typed),
+      (before) => {
+        typed = before
+        box.redraw()
+      },
+    )
+    const type = ({ target }: Event) => {
+      typed = (target as HTMLInputElement).value
+      entry.touch()
+    }
+    const box = layer(
       (box) => {
         const submit = (event: SubmitEvent) => {
           event.preventDefault()
           answer = new FormData(event.target as HTMLFormElement).get('answer') as string
+          if (entry.state === 'typed') entry.state = 'checked'
           box.close()
         }
-        return html`<form class="box-body" @submit=${submit}>
+        return html`<form id="${entry.id}-form" class="box-body" @submit=${submit}>
           <label class="lines" for="answer">${text}</label>
           <input
             id="answer"
@@ -158,7 +179,8 @@ export function askText(text: View, value = '', { password = false } = {}): Prom
             type=${password ? 'password' : 'text'}
             autocomplete=${password ? 'current-password' : 'off'}
             autofocus
-            .value=${live(value)}
+            .value=${live(typed)}
+            @input=${type}
           />
           <div class="actions">
             <button class="btn" type="button" @click=${box.close}>取消</button>

@@ -14,7 +14,16 @@ import { adding, busy, link } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
-import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
+import {
+  type Draft,
+  drawFields,
+  type Fields,
+  firstProblem,
+  type Held,
+  readAll,
+  startOf,
+  type Values,
+} from './fieldset'
 import { endSending, type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
 import type { View } from './page'
 import './styles/form.css'
@@ -75,8 +84,11 @@ let forms = 0
 export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
   const id = `form${++forms}`
   const parts: Parts = new Set()
-  let held = startOf(fields)
-  const opened = readAll(fields, held) as Values<F>
+  const begin = () => {
+    const held = startOf(fields)
+    return { held, before: JSON.parse(JSON.stringify(held)) as Held, opened: readAll(fields, held) }
+  }
+  let { held, before, opened } = begin()
   const editor = new Editor()
   let running = false
   const redraw = () => {
@@ -90,19 +102,28 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
   }
   const halfWritten: HalfWritten = {
     id,
-    start: JSON.stringify(held),
+    names: Object.keys(fields).join(),
     state: 'untouched',
     typed() {
-      const before = JSON.parse(halfWritten.start)
       const isTyped = ([name, value]: [string, unknown]) =>
         !fields[name]!.secret && isPlain(value) && JSON.stringify(value) !== JSON.stringify(before[name])
-      return Object.fromEntries(Object.entries(held).filter(isTyped))
+      const typed = Object.entries(held).filter(isTyped)
+      return Object.fromEntries(typed.map(([name, value]) => [name, { was: before[name], now: value }]))
     },
     fill(typed, isCut) {
+      const isNew = ([name, { now }]: [string, { now?: unknown }]) =>
+        name in fields && JSON.stringify(now) !== JSON.stringify(held[name])
+      const left = Object.entries(typed).filter(isNew)
+      // It has been saved since.
+      if (!left.length) return handOver(halfWritten)
       filledIn = `已恢复上次没有提交的内容${isCut ? '，照片请重新添加' : ''}`
+      for (const [name, { was }] of left) {
+        before[name] = was
+        opened[name] = fields[name]!.read(was)
+      }
       // As a field comes back, those that follow it are proposed anew, also where something else was typed.
-      for (const _ of Object.keys(typed)) {
-        Object.assign(held, typed)
+      for (const _ of left) {
+        for (const [name, { now }] of left) held[name] = now
         touch()
       }
     },
@@ -162,7 +183,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       return undefined
     },
     edit: (bodyOf: (values: Values<F>) => object = (values) => values) =>
-      editor.edit(bodyOf(opened), bodyOf(self.draft as Values<F>)) as Edit<any>,
+      editor.edit(bodyOf(opened as Values<F>), bodyOf(self.draft as Values<F>)) as Edit<any>,
     body: (key?: object, bodyOf: (values: Values<F>) => object = (values) => values) =>
       (key ? { ...key, ...self.edit(bodyOf) } : bodyOf(self.draft as Values<F>)) as any,
     get draft() {
@@ -178,7 +199,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     },
     redraw,
     reset() {
-      held = startOf(fields)
+      ;({ held, before, opened } = begin())
       filledIn = ''
       handOver(halfWritten)
       redraw()

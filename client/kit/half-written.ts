@@ -3,31 +3,61 @@
  * tap beside it, the phone's Back, a sign-out or a power cut: opened again, it is filled in as it was. That ends when the
  * form has been sent, or its "取消" is pressed.
  */
-import type { Held } from './fieldset'
 
 export interface Store {
   /** Tells one form from another that has the same fields: the screen, and its record. */
   place(): string
   /** `isCut` where pictures were left out. */
-  find(key: string): { held: Held; isCut?: boolean } | undefined
-  keep(key: string, held: Held | undefined): void
+  find(key: string): { typed: Typed; isCut?: boolean } | undefined
+  keep(key: string, typed: Typed | undefined): void
 }
 
 export let useStore!: (store: Store) => void
 const stored = new Promise<Store>((go) => (useStore = go))
 
+/** By field, what stood there and what stands there now: who edits a record changes only what they have seen. */
+export type Typed = Record<string, { was?: unknown; now?: unknown }>
+
 export interface HalfWritten {
   /** With which the ids of its fields begin. */
   id: string
-  /** How the form began. */
-  start: string
+  /** The names of its fields tell it from the other forms of its place. */
+  names: string
   /** What the user has changed, as far as it can be stored. */
-  typed(): Held
-  fill(held: Held, isCut?: boolean): void
+  typed(): Typed
+  /** Lays that over how the form begins now. */
+  fill(typed: Typed, isCut?: boolean): void
   /** What a screen fills in by itself isn't worth keeping. `checked` is on its way to being sent. */
   state: 'untouched' | 'typed' | 'checked' | 'sent'
   /** Where its text is stored, once it has been on the page. */
   key?: string
+}
+
+let typings = 0
+
+/**
+ * Keeps what the own controls of a screen change, where it isn't a `form`: the id of one of them, or of what is around
+ * them, begins with its `id`, and `touch` hears of each change.
+ */
+export function typing<Value>(now: () => Value, fill: (typed: Value) => void) {
+  const start = JSON.stringify(now())
+  const form = {
+    id: `typing${++typings}`,
+    names: '',
+    state: 'untouched' as HalfWritten['state'],
+    typed: (): Typed => (JSON.stringify(now()) === start ? {} : { all: { now: now() } }),
+    fill(typed: Typed) {
+      form.touch()
+      fill(typed.all!.now as Value)
+    },
+    touch() {
+      form.state = 'typed'
+      changed.add(form)
+    },
+  }
+  // It is on the page a moment later.
+  setTimeout(() => takeUp(form))
+  return form
 }
 
 const onPage = new Set<HalfWritten>()
@@ -39,7 +69,7 @@ export async function takeUp(form: HalfWritten) {
   const store = await stored
   const key = keyOf(form, store)
   const found = key && store.find(key)
-  if (found && !changed.has(form)) form.fill(found.held, found.isCut)
+  if (found && !changed.has(form)) form.fill(found.typed, found.isCut)
 }
 
 export function noteTyping(form: HalfWritten) {
@@ -80,11 +110,11 @@ const formsIn = (place: ParentNode) => [...onPage].filter(({ id }) => place.quer
  * own, send only themselves: what is half-written beside them stays.
  */
 export function formsSentBy(button: Element | undefined, place: ParentNode) {
-  const forms = formsIn(place)
+  const forms = [...formsIn(place), ...answered]
   if (!button) return forms
   const from = button.closest('tr, .row') ?? (button.isConnected ? place : undefined)
   return forms.filter((form) => {
-    if (form.state === 'checked') return true
+    if (form.state === 'checked' || answered.includes(form)) return true
     const field = from?.querySelector(fieldsOf(form.id))
     const own = field?.closest('form')
     return field && (!own || own === button.closest('form'))
@@ -102,17 +132,39 @@ async function keepAll() {
   for (const form of onPage) if (!fieldOf(form)) onPage.delete(form)
 }
 setInterval(keepAll, 1000)
+/** Those of the questions and sheets that were closed on the way to a request. */
+let answered: HalfWritten[] = []
 // A sheet has done what it was for, or its "取消" was pressed.
-addEventListener('finished', ({ target }) => formsIn(target as Element).forEach(handOver), true)
+addEventListener(
+  'finished',
+  ({ target }) => {
+    const forms = formsIn(target as Element)
+    answered.push(...forms.filter(({ state }) => state === 'checked'))
+    forms.forEach(handOver)
+  },
+  true,
+)
+// Whoever leaves the next question will be asked the former ones again.
+addEventListener('cancel', () => answered.forEach(takeBack), true)
 addEventListener('pagehide', () => void keepAll())
 
-/** Where a page has several forms that begin alike, such as the steps of a routing, their order tells them apart. */
+/**
+ * A copy belongs to its form and its record, whatever stands in the form by now: other choices, another day, another
+ * proposal. Where a place has several such forms, as for the steps of a routing, their order tells them apart.
+ */
 function keyOf(form: HalfWritten, store: Store) {
   const field = fieldOf(form)
   if (!field) return form.key
   onPage.add(form)
   if (form.key) return form.key
-  let key = `${store.place()} ${textAround(field)} ${withoutTimes(form.start)}`
+  // An amount or a day in the title may have moved since.
+  const title = field.closest('dialog, .page')?.querySelector('h1, h2, .lines')?.textContent
+  let key = [
+    store.place(),
+    recordOf(field),
+    title?.replace(/¥[\d,.]+|\d{4}-\d\d-\d\d/g, ''),
+    form.names,
+  ].join(' ')
   while ([...onPage].some((other) => other.key === key)) key += '+'
   return (form.key = key)
 }
@@ -120,16 +172,32 @@ function keyOf(form: HalfWritten, store: Store) {
 const fieldsOf = (id: string) => `[id^="${id}-"]`
 const fieldOf = ({ id }: HalfWritten) => document.querySelector(fieldsOf(id))
 
-/** The title of the sheet or the page, and what it says of the record. */
-function textAround(field: Element) {
-  const around = field.closest('dialog') ?? field.closest('.page')?.querySelector('h1')
-  const text = around?.cloneNode(true) as Element | undefined
-  for (const form of text?.querySelectorAll('.form, .field') ?? []) form.remove()
-  return withoutTimes(text?.textContent.replace(/\s+/g, '') ?? '')
+/** The record that was tapped last: the sheet that opens then is about it. */
+let tapped = ''
+addEventListener(
+  'click',
+  ({ target }) => {
+    if (!(target instanceof Element)) return
+    // A row that doesn't say which record it shows is told from the others by its text.
+    tapped = recordOf(target) + textOf(target.closest('tr, .row'))
+    if (!target.closest('.box-body')) answered = []
+  },
+  true,
+)
+
+/** In a sheet, that is also the record from which it was opened. */
+function recordOf(element: Element) {
+  const sheet = element.closest('dialog')
+  const own = element.closest<HTMLElement>('[data-record]')?.dataset.record ?? ''
+  return sheet ? (sheet.dataset.about ??= tapped) + own : own
 }
 
-/** A form that begins with today, or with this minute, is the same one later. */
-const withoutTimes = (text: string) => text.replace(/\d{4}-\d\d(-\d\d)?|\d\d:\d\d/g, '')
+function textOf(row: HTMLElement | null) {
+  if (!row || row.dataset.record) return ''
+  const text = row.cloneNode(true) as Element
+  for (const field of text.querySelectorAll('.form, .field, select, textarea')) field.remove()
+  return text.textContent.replace(/\s+/g, '')
+}
 
 /** Files and pictures can't be stored as text. */
 export function isPlain(value: unknown): boolean {

@@ -146,6 +146,20 @@ test('an operation pays whoever has done the work, and its owner where nobody el
   expect(await earned()).toEqual({ 李小满: 20, 陈国梁: 30 })
 })
 
+test('an operation on which somebody has reported is being worked on, unless that was a mistake', async () => {
+  const { post, rt, dispatch, add, order } = await newPlant([{}, { name: '装配', rate: 2 }])
+  const no = await dispatch('货架', 100)
+  for (const name of ['裁切', '装配']) await add(no, name, 100)
+  const states = async () => (await order(no)).ops.map(({ st }: { st: string }) => st)
+  const { log } = await post('/proc/report', { rt, step: 1, qty: 40, wo: no, by: WORKER })
+  await post('/proc/report', { rt, step: 2, qty: 20, wo: no, by: WORKER })
+  expect(await states()).toEqual(['进行中', '待开始'])
+  await post('/proc/undo', { no: log.no, qty: 30 })
+  expect(await states()).toEqual(['进行中', '待开始'])
+  await post('/proc/undo', { no: log.no, qty: 0 })
+  expect(await states()).toEqual(['待开始', '待开始'])
+})
+
 test('time pay without standard hours goes by those that were planned', async () => {
   for (const isReported of [true, false]) {
     const { post, rt, earned } = await newPlant([{ mode: '计时', rate: 30 }])

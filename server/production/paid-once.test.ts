@@ -140,6 +140,34 @@ test.each([
   expect(await standing(no)).toEqual([made, made / 2])
 })
 
+test.each([
+  // Who reports the second 45 as a whole, and who then in portions of 20 and 25.
+  ['工序报工', '扫码报工'],
+  ['扫码报工', '工序报工'],
+  ['工序报工', '扫码报工带料'],
+  ['扫码报工带料', '工序报工'],
+] as const)(
+  '45 by %s are others, and 45 more come in two portions by %s: they are paid once',
+  async (one, other) => {
+    const { inside, orderFor, again, standing, ways } = await newPlant()
+    const no = await orderFor(300)
+    const steel = async () => (await inside((change) => stockAt(change, 'M-1', 'WH-01')))!.qty
+    // Whoever is asked says that it is another batch.
+    await ways[one](10, no, 1)
+    await ways[other](30, no, 1)
+    for (const _ of [1, 2]) await ways[one](45, no, 1)
+    const before = await steel()
+    await ways[other](20, no, 1)
+    expect(await standing(no)).toEqual([150, 75])
+    expect(await again(other, 25, no)).toEqual([
+      expect.stringMatching(/45件.*是同一批吗.*\n.*此前另报的 20件/),
+    ])
+    expect(await standing(no)).toEqual([130, 65])
+    expect(before - (await steel())).toBe(other === '扫码报工带料' ? 45 : 0)
+    expect(await again(other, 15, no)).toEqual([])
+  },
+)
+
 test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
   for (const days of [0, 3]) {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })

@@ -16,6 +16,8 @@ interface Question {
   unit: string
   /** So many of the entered pieces are new, and count after a yes as well. */
   rest?: number
+  /** So many others of them were entered before. */
+  before?: number
   /** After a yes, nothing of the request is booked, and only `note` is kept. */
   drops?: boolean
   note?: (change: Pick<Booker, 'sql'>) => Promise<unknown>
@@ -23,7 +25,7 @@ interface Question {
 
 /** Whether the pieces of these reports are those that are entered now, or are among them. */
 export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], asked: Question) {
-  const { unit, rest, drops, note, filedBy: user } = asked
+  const { unit, rest, before, drops, note, filedBy: user } = asked
   const newest = logs.at(-1)!
   const { no, by, worker, filedBy, step, at } = newest
   const isOwn = worker && filedBy === userOf({ id: worker, name: by })
@@ -36,7 +38,8 @@ export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], a
   const known = piecesOf(logs, unit)
   const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
   const more = rest ? `\n是的话，只计多出的 ${figureText(rest)}${unit}` : ''
-  const question = `${who} ${label}。是同一批吗？${more}`
+  const all = before ? `\n是的话，连同此前另报的 ${figureText(before)}${unit} 只计一次` : ''
+  const question = `${who} ${label}。是同一批吗？${more}${all}`
   const id = idOf(newest, asked)
   if (change.entry?.answers[id] === 'other') await tellApart(change, habitOf(user))
   return isSame(change, { id, question, ...(drops && { drops, note }) })

@@ -6,8 +6,8 @@ import { round, sum, takenInTurn } from '../../api/money'
 import { userOf } from '../../api/production/floor/crews'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import type { StepInput } from '../../api/production/structure/routings'
-import { dayText, HOUR, instantOf } from '../../api/times'
-import type { InCompany } from '../base/lists'
+import { dayText, HOUR, instantOf, isWorkDay } from '../../api/times'
+import type { Acting, InCompany } from '../base/lists'
 import type { Booker } from '../warehouse/stock'
 import { speaksOf } from './counted-unpaid'
 import { allOrdersAt, paidAt, piecesOf } from './orders/at-step'
@@ -19,6 +19,7 @@ import { enterOthers, isOtherBatch, isSameBatch } from './same-question'
 import { dropLog, keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { enteredQty, mostTold, reportedLately, untold, withTold } from './told'
 import { payFor } from './wages'
+import { workMovesOf } from './work-moves'
 import type { Entered, Target } from './work-target'
 
 /** So many of the entered pieces stand in earlier reports already. */
@@ -74,7 +75,14 @@ interface Share {
 async function toldByOthers(change: Booker, target: Target, entered: Entered): Promise<Earlier | undefined> {
   if (!change.entry || !entered.qty) return undefined
   const { qty, unit, named = [] } = entered
-  const others = await untoldOfOthers(change, target, entered)
+  const logs = await likelyLogs(change, target, entered)
+  let others = await untoldOfOthers(change, target, entered, logs)
+  const newest = others.at(-1)
+  if (newest && (await reportOthers(change, entered, newest))) {
+    const portions = portionsOf(newest, logs, entered)
+    if (portions.length) return toldInPortions(change, target, entered, newest, portions)
+    others = inFull(others, entered)
+  }
   const known = others.map((log) => piecesOf([log], unit))
   const shares = takenInTurn(qty, known).flatMap((entered, at): Share[] => {
     const log = others[at]!
@@ -98,41 +106,74 @@ function questionOf({ qty, unit, filedBy, dispatch, report }: Entered, same: num
   return { filedBy, unit, rest, drops: !rest && dispatch?.of !== 'step' && report === undefined }
 }
 
-/** What was reported lately and may be the same: each report with only those of its pieces that this user hasn't told of. */
-async function untoldOfOthers(change: Booker, target: Target, entered: Entered) {
-  // What ends a dispatch is what nobody has reported on one.
-  const isRest = entered.dispatch?.of === 'step'
+/** What others have reported and may be the same: each with only those of its pieces that this user hasn't told of. */
+async function untoldOfOthers(change: Booker, target: Target, entered: Entered, logs: readonly ProcessLog[]) {
   const others: ProcessLog[] = []
-  for (const log of (await likelyLogs(change, target, entered)).toReversed()) {
+  for (const log of logs.toReversed()) {
     const qty = untold(log, entered)
-    if (!qty || (isRest && log.dispatch) || (await isForOtherOrder(change, log, target, entered))) continue
+    if (!qty || (isRest(entered) && log.dispatch)) continue
+    if (await isForOtherOrder(change, log, target, entered)) continue
     // That settles the older ones, too.
     if (await isOtherBatch(change, log, entered)) break
     others.unshift({ ...log, qty })
   }
+  return others
+}
+
+/** What ends a dispatch is what nobody has reported on one. */
+const isRest = ({ dispatch }: Entered) => dispatch?.of === 'step'
+
+/** Whether somebody reports other pieces than their colleagues, so that only equal numbers tell of the same ones. */
+async function reportOthers(change: Booker, entered: Entered, newest: ProcessLog) {
   const { by, qty, unit, filedBy, day = dayText() } = entered
-  const newest = others.at(-1)
-  if (!newest) return []
   // Who tells of an earlier day tells of all that a report of then has.
-  const isPart = newest.date < day && qty < piecesOf([newest], unit)
+  if (newest.date < day && qty < piecesOf([newest], unit)) return true
   // What workers say of their own reports doesn't speak for their leader.
   const users = by && newest.filedBy === userOf(by) ? [filedBy] : [filedBy, newest.filedBy]
-  const areOthers = isPart || (by && !isRest && (await enterOthers(change, users)))
-  return areOthers ? inFull(others, qty, unit) : others
+  return Boolean(by) && !isRest(entered) && enterOthers(change, users)
 }
 
 /**
  * The newest reports that make up exactly so many pieces, or all where more are entered at once. Who makes 50 each day reports them
- * at about the same hour, so those of yesterday at this hour are others.
+ * at about the same hour, so those of the working day before are others.
  */
-function inFull(logs: ProcessLog[], qty: number, unit: string) {
+function inFull(logs: ProcessLog[], { qty, unit }: Entered) {
   if (logs.length > 1 && piecesOf(logs, unit) <= qty) return logs
-  const likely = logs.filter(({ at = '' }) => {
-    const hours = (Date.now() - instantOf(at)) / HOUR
-    return hours < 20 || Math.abs((hours % 24) - 12) < 8
-  })
+  const since = Date.now() - (isWorkDay(dayText(-1)) ? 22 : 70) * HOUR
+  const likely = logs.filter(({ at = '' }) => instantOf(at) > since)
   const from = likely.findLastIndex((_, at) => piecesOf(likely.slice(at), unit) === qty)
   return from < 0 ? likely.filter((log) => piecesOf([log], unit) === qty).slice(-1) : likely.slice(from)
+}
+
+/** What the user has reported since a colleague did, if it comes to exactly as many pieces with the entered ones. */
+function portionsOf(theirs: ProcessLog, logs: readonly ProcessLog[], entered: Entered) {
+  const since = logs.slice(logs.findIndex(({ no }) => no === theirs.no) + 1)
+  const own = since.filter((log) => !log.told && !untold(log, entered))
+  const all = round(piecesOf(own, entered.unit) + entered.qty, 6)
+  return !theirs.told && piecesOf([theirs], entered.unit) === all ? own : []
+}
+
+type TakeBack = (change: Acting, report: string) => Promise<unknown>
+let takeBack: TakeBack
+/** Says how a report is taken back whose pieces were reported twice. */
+export const onToldTwice = (undo: TakeBack) => void (takeBack = undo)
+
+/** The `portions` before this one were paid already. Of them and the colleague's report, those stay that have named material. */
+async function toldInPortions(
+  change: Booker,
+  target: Target,
+  entered: Entered,
+  log: ProcessLog,
+  portions: ProcessLog[],
+) {
+  const { filedBy, unit, qty } = entered
+  if (!(await isSameBatch(change, [log], { filedBy, unit, before: piecesOf(portions, unit) })))
+    return undefined
+  const stays = (await workMovesOf(change, log.no))?.used
+  for (const { no } of stays ? portions : [log]) await takeBack(change as Acting, no)
+  if (!stays) return undefined
+  await noteTold(change, target, entered, [{ log, qty: log.qty, entered: qty }])
+  return { log, qty, within: {} }
 }
 
 /** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */

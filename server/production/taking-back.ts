@@ -32,6 +32,7 @@ import { payOnOrder } from './orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from './orders/records'
 import { tellNext, tellNotYet } from './orders/next-operation'
 import { WHOLE_ORDER } from './output'
+import { onToldTwice } from './same-work'
 import { enteredQty, sharedAnew } from './told'
 import { dropLog, PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES } from './structure/records'
@@ -57,10 +58,15 @@ let undoSegment: Undo | undefined
 export const onSegmentTakenBack = (undo: Undo) => void (undoSegment = undo)
 
 /** Without a right quantity, the work was never done. Answers the quantity that stands now. */
-export async function takeBackWork(change: Acting, { no, qty: right, by, hours }: Correction) {
-  const found = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
+export async function takeBackWork(change: Acting, correction: Correction) {
+  const found = (await PROCESS_LOGS.get(change, correction.no)) ?? refuse('这条报工不存在，可能已撤回')
+  if (!isOwnOfToday(found, change.session.user)) demand(change.session, PLANNING)
+  return correct(change, found, correction)
+}
+onToldTwice(async (change, no) => correct(change, (await PROCESS_LOGS.get(change, no))!, { no, qty: 0 }))
+
+async function correct(change: Acting, found: Log, { no, qty: right, by, hours }: Correction) {
   const { session } = change
-  if (!isOwnOfToday(found, session.user)) demand(session, PLANNING)
   const moves = await workMovesOf(change, no)
   if (!moves) return takeBackRecord(change, found)
   // Nobody is asked whether it is the same as what a colleague has entered.

@@ -77,12 +77,21 @@ export async function openBooks(app: TestApp, company: number) {
     await post('/pur/receipt/create', arrival)
   }
 
-  /** For what the records propose. */
-  async function invoice(number: string, seller: string, amount: number, tax: number) {
+  /** For what the records propose, unless somebody chooses among that. */
+  async function invoice(
+    number: string,
+    seller: string,
+    amount: number,
+    tax: number,
+    choose?: (proposed: string[]) => string,
+  ) {
     const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
     const paper = { ...blank, id: 0, itype: 'special', seller, number, amount, tax, total: '' }
     const { id } = await post('/fin/invoice/save', paper)
-    return post('/fin/invoice/to-voucher', { ids: [id] })
+    const { list } = choose ? await get('/fin/invoice/to-book') : { list: [] }
+    const proposed = list.find((each: { id: number }) => each.id === id)?.purposes ?? []
+    const uses = choose && { [id]: choose(proposed.map(({ key }: { key: string }) => key)) }
+    return post('/fin/invoice/to-voucher', { ids: [id], uses })
   }
 
   async function customer(n: string) {

@@ -91,6 +91,7 @@ export const invoicedTables = [
   drop table stock_corrected`,
   `alter table stock_docs add column share double precision not null default 0;
   create index stock_docs_returned on stock_docs (company, order_no) where share <> 0`,
+  `alter table stock_invoiced add column told integer not null default 0`,
 ]
 
 /** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */
@@ -104,6 +105,8 @@ interface Invoiced {
   sku: string
   bought: number
   cents: number
+  /** 1 where it has another price than the order. */
+  told: number
 }
 
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */
@@ -133,6 +136,7 @@ const uninvoiced = async (reading: InCompany): Promise<Owed[]> => [
 ]
 
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+  told?: number
   /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
   docs?: readonly number[]
   /** Those who may have delivered the goods; anybody without it. */
@@ -140,7 +144,10 @@ export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> 
 }
 
 /** An invoice has come. Answers what it changes in the cost of which goods. Those that nobody finds have cost the `rest`. */
-export async function noteInvoice(change: InCompany, { voucher, bought, cents, docs, vids }: Invoice) {
+export async function noteInvoice(
+  change: InCompany,
+  { voucher, bought, cents, told = 0, docs, vids }: Invoice,
+) {
   const open = (await uninvoiced(change)).filter(({ id, vid }) =>
     docs ? docs.includes(id) : !vids || vids.includes(vid),
   )
@@ -156,10 +163,10 @@ export async function noteInvoice(change: InCompany, { voucher, bought, cents, d
   const known = isKnown ? cents : bought && Math.round((cents * (bought - left)) / bought)
   const shares = sharedBy(known, parts)
   const found = (exact ?? open).flatMap(({ id: doc, vid, sku }, at): Invoiced[] =>
-    parts[at] ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]! }] : [],
+    parts[at] ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]!, told }] : [],
   )
   const rest = cents - known
-  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest })
+  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told })
   for (const row of found) await note(change, row)
   return { corrections: costing(found), rest }
 }
@@ -192,9 +199,9 @@ export async function boughtWithTax(reading: InCompany, tax: number, vids?: read
 }
 
 async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
-  const { voucher, doc, vid, sku, bought, cents } = row
-  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
-    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents})`
+  const { voucher, doc, vid, sku, bought, cents, told } = row
+  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents, told)
+    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents}, ${told})`
   await sql`update stock_docs set owed = owed - ${bought} where company = ${company} and id = ${doc}`
 }
 
@@ -251,17 +258,22 @@ export async function awaitedCents({ sql, session }: InCompany) {
   return Number(all!.cents ?? 0)
 }
 
-/** The price of these purchased goods was mistyped: it is `times` that. Answers how much more each of their papers has cost. */
+/**
+ * These purchased goods have cost `times` as much. Answers how much more that is for each of their papers. Where only the price on their
+ * order was mistyped, what an invoice has told by now stays.
+ */
 export async function repriceBought(
   { sql, session: { company } }: InCompany,
-  { sku, purchase }: Record<'sku' | 'purchase', string>,
+  { sku, purchase, onOrder }: Record<'sku' | 'purchase', string> & { onOrder?: true },
   times: number,
 ): Promise<More> {
-  const papers = await sql<{ id: number; worth: number }>`select id, owed + coalesce((
-      select sum(bought) from stock_invoiced as own where own.company = doc.company and own.doc = doc.id), 0) as worth
-    from stock_docs as doc where company = ${company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}
-      and moved <> 0`
-  const more = new Map(papers.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
+  const papers = await sql<{ id: number; worth: number; told: number }>`
+    select doc.id, owed + coalesce(sum(bought), 0) as worth, coalesce(max(told), 0) as told
+    from stock_docs as doc left join stock_invoiced as own on own.company = doc.company and own.doc = doc.id
+    where doc.company = ${company} and doc.sku = ${sku} and reason = 'purchase' and record = ${purchase} and moved <> 0
+    group by doc.id, owed`
+  const meant = papers.filter(({ told }) => !onOrder || !told)
+  const more = new Map(meant.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
   for (const [id, cents] of more)
     await sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
   return more

@@ -66,7 +66,7 @@ export async function correctBought(
   change: InCompany & { entry?: Entry },
   { purchase, sku, unit, was, price, ...head }: Mistyped,
 ) {
-  const more = await repriceBought(change, { sku, purchase }, price / was)
+  const more = await repriceBought(change, { sku, purchase, onOrder: true }, price / was)
   await correctCosts(change, { sku, more, ...head })
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)

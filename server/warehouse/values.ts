@@ -114,6 +114,13 @@ export const unbookedSince = ({ sql, session }: InCompany, month: string) =>
   sql<{ month: string; cause: Unbooked; cents: number }>`select month, cause, cents from stock_unbooked
     where company = ${session.company} and month >= ${month} order by month, cause`
 
+/** Whether somebody has booked what is noted of that month, or of a later one. */
+export async function isSettled({ sql, session }: InCompany, month: string) {
+  const [settled] = await sql`
+    select 1 as one from stock_settled where company = ${session.company} and month >= ${month} limit 1`
+  return settled !== undefined
+}
+
 /**
  * Somebody has booked all that is noted. Each part names the voucher that holds it. A row without a cause stays for good: what
  * was written by hand before it is settled, too.

@@ -1,5 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
+import { narrow } from '../../narrow'
 import { asTyped, type Converted, inUnit, isSameUnit, measureOf, piecesIn } from '../../warehouse/units'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
@@ -160,12 +161,29 @@ function madeForOne({ routing, step }: Place) {
  */
 export const batchAt = (at: Place) => round((madeForOne(at) ?? 1) * at.routing.base, 6)
 
+/**
+ * Whether a step seems to lose most of its batch, as "1 件" of "1000 件" does. Whoever plans it may have thought of a single
+ * piece, and then each would earn a thousandth.
+ */
+export const makesFew = (at: Place) =>
+  at.step.outQty > 0 &&
+  (inUnit(at.step.outQty, stepUnit(at.routing, at.step), at.routing.unit) ?? Infinity) < at.routing.base / 2
+
+/** Where one of these units is 箱(24瓶), a plain 箱 among them is the same box. */
+function inFullWords({ routing, step }: Place, given: string, wanted = given) {
+  const units = [routing.unit || '件', stepUnit(routing, step), given, wanted].map(narrow)
+  const inFull = units.map((unit) => units.find((other) => other.startsWith(`${unit}(`)) ?? unit)
+  const [unit, outUnit, from, to] = inFull as [string, string, string, string]
+  return { at: { routing: { ...routing, unit }, step: { ...step, outUnit } }, from, to }
+}
+
 /** Whether that unit counts the product rather than a step's own pieces. Both may be called 件. */
 const isOfProduct = ({ routing, step }: Place, unit: string) =>
   isSameUnit(unit, routing.unit || '件') || !isSameUnit(unit, stepUnit(routing, step))
 
 /** A quantity of the product as a step counts it: 500 本 are 8,000 张 where the routing says that a batch of 10 takes 160. */
-export function inStepUnit(at: Place, qty: number, unit: string): Converted | undefined {
+export function inStepUnit(place: Place, qty: number, given: string): Converted | undefined {
+  const { at, from: unit } = inFullWords(place, given)
   const { routing, step } = at
   const own = stepUnit(routing, step)
   const product = isOfProduct(at, unit) ? inUnit(qty, unit, routing.unit || '件') : undefined
@@ -174,7 +192,8 @@ export function inStepUnit(at: Place, qty: number, unit: string): Converted | un
 }
 
 /** What was done at a step, in the unit in which its product is ordered: the opposite of `inStepUnit`. */
-export function inOrderUnit(at: Place, qty: number, unit: string, wanted: string) {
+export function inOrderUnit(place: Place, qty: number, given: string, ordered: string) {
+  const { at, from: unit, to: wanted } = inFullWords(place, given, ordered)
   const { routing, step } = at
   const done = isOfProduct(at, wanted) ? inUnit(qty, unit, stepUnit(routing, step)) : undefined
   const each = done !== undefined && madeForOne(at)

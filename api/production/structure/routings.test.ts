@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { inputLines, inputsOf, routingFault, type StepDraft, stepOfDraft } from './routing-drafts'
 import {
   idealHours,
+  makesFew,
   productsAnHour,
   routingsOf,
   stepOfOperation,
@@ -120,6 +121,18 @@ test.each([
 ])('at %d %s, %d %s take %d hours', (speed, speedUnit, qty, unit, hours) => {
   expect(idealHours({ speed, speedUnit, stdH: 1 } as RoutingStep, qty, unit)).toBeCloseTo(hours)
 })
+
+test.each([
+  // Of a batch of 1,000 bottles, a step makes so much. Does it look like a slip?
+  [1, '瓶', true],
+  [1, '箱(24瓶)', true],
+  [42, '箱(24瓶)', false],
+  [980, '瓶', false],
+  [1, 'kg', false],
+  [0, '', false],
+])('%d %s of 1000 瓶: %s', (outQty, outUnit, few) =>
+  expect(makesFew({ routing: { unit: '瓶', base: 1000 }, step: { outQty, outUnit } })).toBe(few),
+)
 
 test('a line uses as much in an hour as the product takes that it makes by then', () => {
   const routing = { unit: '本', base: 10 }

@@ -57,7 +57,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
 
   async function pass() {
     if (kind === 'person') {
-      const idno = await askText(`请查验「${name}」的身份证，并输入证件上的号码`)
+      const idno = await askText(`请查验「${name}」的身份证，并输入证件上的号码`, '', { secret: true })
       if (idno) await decide({ pass: true, idno })
     } else if (stage !== 'contract' || (await ask(`「${name}」已签署合作协议并缴纳保证金？`)))
       await decide({ pass: true })

@@ -16,6 +16,7 @@ import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
+import { typing } from '../../kit/half-written'
 import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -72,8 +73,13 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
     <Field extends keyof typeof picked>(name: Field) =>
     (key: (typeof picked)[Field]) => {
       picked[name] = key
+      choice.touch()
       redraw()
     }
+  const choice = typing(
+    () => picked,
+    (before) => (Object.assign(picked, before), redraw()),
+  )
   const industry = form(
     {
       key: field.select('所属行业（只影响下方推荐值，不限制选择）', INDUSTRIES, {
@@ -137,7 +143,9 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
   }
 
   return () => [
-    card('', stack(industry.fields(), note(PRESETS[chosenIndustry()].note))),
+    html`<div id="${choice.id}-all">
+      ${card('', stack(industry.fields(), note(PRESETS[chosenIndustry()].note)))}
+    </div>`,
     section('核算方法', 'cost_method', METHODS),
     section('计量方式', 'meter_unit', UNITS),
     section('制造费用分摊基准', 'alloc_base', ALLOCS),

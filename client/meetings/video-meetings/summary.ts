@@ -4,6 +4,8 @@ import { actions, button, link } from '../../kit/buttons'
 import { ymdHM } from '../../kit/dates'
 import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
+import { typed } from '../../kit/drawing'
+import { handOver, typing } from '../../kit/half-written'
 import { copyText } from '../../kit/links'
 import type { View } from '../../kit/page'
 import { randomId } from '../../kit/random'
@@ -61,7 +63,21 @@ function showMinutes(
 ) {
   let editing = false
   let unsaved = false
+  let text = summary.txt
   const textBox = () => $<HTMLTextAreaElement>('#meetSum textarea')!
+  const entry = typing(
+    () => text,
+    (before) => {
+      text = before
+      editing = unsaved = true
+      box.redraw()
+    },
+  )
+
+  function type({ target }: Event) {
+    text = (target as HTMLTextAreaElement).value
+    entry.touch()
+  }
 
   function toggleEditing() {
     editing = !editing
@@ -73,7 +89,8 @@ function showMinutes(
   }
 
   function save() {
-    summary.txt = textBox().value
+    summary.txt = text
+    handOver(entry)
     editing = unsaved = false
     box.redraw()
     const held = SUMMARIES.now(summary)
@@ -88,17 +105,19 @@ function showMinutes(
       reportHead('📝', heading, meeting.title),
       figures,
       html`<textarea
+          id="${entry.id}-text"
           class="record-text ${figures ? '' : 'tall'}"
           aria-label="会议纪要"
           ?readonly=${!editing}
-          .value=${summary.txt}
+          .value=${typed(text)}
+          @input=${type}
         ></textarea>
         <div class="minutes-tools">
           ${link('✎ 编辑修正', toggleEditing)} ${unsaved ? button('保存修改', save, 'small main') : nothing}
           ${link('🖼 生成图片', () => summaryPoster(meeting, summary.txt))}
         </div>`,
       actions(
-        html`<button class="btn" autofocus @click=${self.close}>关闭</button>`,
+        html`<button class="btn" autofocus @click=${self.leave}>关闭</button>`,
         button(copy, () => copyText(summary.txt, '会议纪要已复制', '请长按文本手动复制')),
         more?.(self),
       ),

@@ -94,7 +94,7 @@ interface BackupFile extends EncryptedText {
 /** Writes every entry into a file that only the pass phrase opens, on whichever device. */
 export async function saveBackup() {
   if (!canEncrypt()) return say('当前环境不支持加密备份')
-  const phrase = await askText('设置备份口令（用于加密，请务必牢记，丢失无法恢复）')
+  const phrase = await askText('设置备份口令（用于加密，请务必牢记，丢失无法恢复）', '', { secret: true })
   if (phrase === null) return
   if (phrase.length < 4) return say('口令至少 4 位')
   await openVaultFor(ours)
@@ -128,7 +128,7 @@ export async function restoreBackup(chosen: Blob) {
   }
   if (file?.type !== 'lanyu-backup') return say('不是本系统导出的备份文件')
   if (!canEncrypt()) return say('当前环境不支持加密备份')
-  const phrase = await askText('请输入备份口令')
+  const phrase = await askText('请输入备份口令', '', { secret: true })
   if (phrase === null) return
   let entries: Entries
   let at: string

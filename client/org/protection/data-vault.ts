@@ -39,7 +39,7 @@ export async function turnVault() {
   }
   if (!canEncrypt()) return say('当前环境不支持加密')
   // Shown while it is typed: a slip here would lock the data under a password that nobody knows.
-  const password = await askText('请输入当前登录密码（用于生成数据密钥，务必牢记）')
+  const password = await askText('请输入当前登录密码（用于生成数据密钥，务必牢记）', '', { secret: true })
   if (password === null) return
   if (!password) return say('密码不能为空')
   if (!(await vaultToggle(true, password))) return

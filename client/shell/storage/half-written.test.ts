@@ -1,8 +1,7 @@
-import { html } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page as browser, userEvent } from 'vitest/browser'
 import { button } from '../../kit/buttons'
-import { ask, say, sheet } from '../../kit/dialogs'
+import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -90,20 +89,93 @@ test('a picture that is too large to keep takes nothing else with it', async () 
   await expect.element(browser.getByText('照片请重新添加')).toBeVisible()
 })
 
-test('of two sheets with the same fields, each gets its own text back', async () => {
-  const report = (no: string) =>
-    sheet(`报工 ${no}`, () => html`${form({ qty: field.number('数量') }).view('确认', Boolean)}`)
+test.each([
+  ['a sheet', true],
+  ['a question', false],
+])(
+  'of two records, each gets back what was typed in %s about it, whatever it begins with by now',
+  async (_, isSheet) => {
+    const day = (left: number) => `2026-12-${30 - left}`
+    const report = (left: number) =>
+      isSheet
+        ? sheet(`报工 ¥${left}`, () =>
+            form({ day: field.date('日期', { value: day(left) }), qty: field.number('数量') }).view(
+              '确认',
+              Boolean,
+            ),
+          )
+        : void askText('数量', String(left))
+    const draw = (left: number) => {
+      const order = (key: string) =>
+        row({ key, title: `剩 ${left}`, buttons: button('报工', () => report(left)) })
+      c(page({ title: '工单' }, rows(['WO-1', 'WO-2'].map(order))))
+    }
+    const begin = (at: number) => browser.getByRole('button', { name: '报工' }).nth(at).click()
+    await open('vOrders')
+    draw(9)
+    await begin(0)
+    await browser.getByLabelText('数量').fill('40')
+    await expect.poll(stored).not.toEqual([])
+    await back()
+    draw(7)
+    await begin(1)
+    await new Promise((go) => setTimeout(go, 50))
+    expect(typed('数量')).toBe(isSheet ? '' : '7')
+    await browser.getByRole('button', { name: isSheet ? '关闭' : '取消' }).click()
+    await begin(0)
+    await expect.poll(() => typed('数量')).toBe('40')
+    if (isSheet) expect(typed('日期')).toBe(day(7))
+  },
+)
+
+test('an edit that is taken up again knows what its user has seen', async () => {
+  const edit = (phone: string) => {
+    const entry = form({ phone: field.text('电话', { value: phone }) })
+    sheet('编辑客户', () => entry.view('保存', refuse))
+    return entry
+  }
   await open('vOrders')
-  const box = report('WO-1')
-  await browser.getByLabelText('数量').fill('40')
+  edit('110')
+  await browser.getByLabelText('电话').fill('120')
   await expect.poll(stored).not.toEqual([])
-  box.leave()
-  const other = report('WO-2')
-  await new Promise((go) => setTimeout(go, 50))
-  expect(typed('数量')).toBe('')
-  other.close()
-  report('WO-1')
-  await expect.poll(() => typed('数量')).toBe('40')
+  await back()
+  // A colleague has changed it meanwhile.
+  const entry = edit('119')
+  await expect.poll(() => typed('电话')).toBe('120')
+  expect(entry.edit()).toEqual({ was: { phone: '110' }, now: { phone: '120' } })
+  entry.reset()
+})
+
+test('the answers to several questions stay until their request is carried out', async () => {
+  let ok = false
+  const tell = async () => {
+    if ((await askText('沟通内容')) && (await askText('下一步计划')))
+      await saved(Promise.resolve(ok ? { ok, data: null } : { ok, msg: '没有权限' }))
+  }
+  const answer = async (label: string, text?: string) => {
+    await expect.element(browser.getByLabelText(label)).toBeVisible()
+    if (text) await browser.getByLabelText(label).fill(text)
+    await new Promise((go) => setTimeout(go, 30))
+    await browser.getByRole('button', { name: '确定' }).click()
+  }
+  await open('vOrders')
+  c(page({ title: '线索' }, button('写跟进', tell)))
+  const begin = () => browser.getByRole('button', { name: '写跟进' }).click()
+  await begin()
+  await answer('沟通内容', '要两千张')
+  await expect.element(browser.getByLabelText('下一步计划')).toBeVisible()
+  await back()
+  await begin()
+  await expect.poll(() => typed('沟通内容')).toBe('要两千张')
+  await answer('沟通内容')
+  await answer('下一步计划', '寄样')
+  await begin()
+  await expect.poll(() => typed('沟通内容')).toBe('要两千张')
+  ok = true
+  await answer('沟通内容')
+  await expect.poll(() => typed('下一步计划')).toBe('寄样')
+  await answer('下一步计划')
+  await expect.poll(stored).toEqual([])
 })
 
 test('of two forms on one page that begin alike, the second is none that was left half-written', async () => {

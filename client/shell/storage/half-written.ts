@@ -1,14 +1,13 @@
 /** Keeps forms that are being filled in, on this device and for this user. */
 import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
-import type { Held } from '../../kit/fieldset'
-import { handOverChecked, useStore } from '../../kit/half-written'
+import { handOverChecked, type Typed, useStore } from '../../kit/half-written'
 import { opened } from '../openings'
 import { onChangeAnswered } from '../rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
 /** `isCut` where pictures were left out. */
-type Kept = Record<string, { at: number; held: Held; isCut?: boolean }>
+type Kept = Record<string, { at: number; typed: Typed; isCut?: boolean }>
 
 /** Longer than that, nobody remembers the form. */
 const KEPT = 3 * DAY
@@ -27,11 +26,11 @@ useStore({
     return JSON.stringify([name, values])
   },
   find: (key) => all()[key],
-  keep(key, held) {
+  keep(key, typed) {
     // At a sign-out, the page outlives its user for a moment.
     if (device.get('ly_user') === null) return
     const before = all()
-    const fields = Object.entries(held ?? {})
+    const fields = Object.entries(typed ?? {})
     const short = fields.filter(([, value]) => (JSON.stringify(value) ?? '').length <= LONGEST)
     const isEmpty = !short.length
     if (isEmpty && !(key in before)) return
@@ -39,7 +38,7 @@ useStore({
     const recent = Object.entries(others).filter(([, { at }]) => at > Date.now() - KEPT)
     const kept: Kept = Object.fromEntries(recent)
     const isCut = short.length < fields.length
-    if (!isEmpty) kept[key] = { at: Date.now(), held: Object.fromEntries(short), isCut }
+    if (!isEmpty) kept[key] = { at: Date.now(), typed: Object.fromEntries(short), isCut }
     if (Object.keys(kept).length) device.write(personalKey(HALF_WRITTEN), kept)
     else device.remove(personalKey(HALF_WRITTEN))
   },

@@ -5,6 +5,7 @@ import { editOf } from '../../../api/edits'
 import type { Layout } from '../../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../../kit/buttons'
 import { type Layer, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
 import { saved } from '../../shell/saving'
 import { apiPost } from '../../shell/rest'
 import { manageBanners } from './banner-manager'
@@ -16,7 +17,6 @@ import { toast } from '../../kit/toast'
 /** `redraw` shows the workbench as it now is, if it is still there. */
 export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
   const before = DASHBOARD.layout ?? []
-  const list = placed(tiles, DASHBOARD.layout)
   const keep = (layout: Layout, box: Layer) =>
     saved(apiPost('/dashboard/layout', editOf({ layout: before }, { layout })), {
       alert: true,
@@ -28,37 +28,42 @@ export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
       },
     })
 
-  sheet('编辑工作台', (box) => {
+  const layoutOf = (list: readonly Placed[]): Layout =>
+    list.map(({ key, shown }) => ({ k: key, s: shown ? 1 : 0 }))
+  const lines = (layout: Layout, change: (next: Layout) => void) => {
+    const list = placed(tiles, layout)
+    const changed = () => change(layoutOf(list))
     const line = (tile: Placed, at: number) =>
       html`<div class="row ${tile.shown ? '' : 'dimmed'}">
         <div class="main"><b>${tile.icon} ${tile.label}</b></div>
-        ${moveButtons(list, at, tile.label, box.redraw)}
+        ${moveButtons(list, at, tile.label, changed)}
         <input
           type="checkbox"
           class="switch"
           aria-label="显示${tile.label}"
           .checked=${live(tile.shown)}
-          @change=${() => ((tile.shown = !tile.shown), box.redraw())}
+          @change=${() => ((tile.shown = !tile.shown), changed())}
         />
       </div>`
-    return html`<div class="buttons">
-        ${button('🖼 企业风采', () => manageBanners(redraw), 'small')}
-        ${button('🧩 行业卡片', () => editCards(redraw), 'small')}
-        ${DASHBOARD.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
-      </div>
-      <p class="note">上下移动调整顺序，关闭开关隐藏入口</p>
-      <div class="rows">${list.map(line)}</div>
-      ${actionBar(
-        button('取消', box.close),
-        button(
-          '保存布局',
-          () =>
-            keep(
-              list.map(({ key, shown }) => ({ k: key, s: shown ? 1 : 0 })),
-              box,
-            ),
-          'main',
-        ),
-      )}`
+    return html`<div class="rows">${list.map(line)}</div>`
+  }
+  const entry = form({
+    layout: field.custom(
+      '上下移动调整顺序，关闭开关隐藏入口',
+      layoutOf(placed(tiles, DASHBOARD.layout)),
+      lines,
+    ),
   })
+  sheet('编辑工作台', (box) => [
+    html`<div class="buttons">
+      ${button('🖼 企业风采', () => manageBanners(redraw), 'small')}
+      ${button('🧩 行业卡片', () => editCards(redraw), 'small')}
+      ${DASHBOARD.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
+    </div>`,
+    entry.fields(),
+    actionBar(
+      button('取消', box.close),
+      button('保存布局', () => keep(entry.draft.layout, box), 'main'),
+    ),
+  ])
 }

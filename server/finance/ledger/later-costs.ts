@@ -8,7 +8,7 @@ import { sum } from '../../../api/money'
 import { correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, papersOf, returnedTo } from '../../warehouse/papers'
 import { type More, reprice } from '../../warehouse/repriced'
-import { isUnbooked, noteUnbooked, type Unbooked, unbookedSince } from '../../warehouse/values'
+import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/values'
 import { postLateCost } from './automatic'
 import { dayInBooks } from './balances'
 import {
@@ -73,7 +73,9 @@ async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: r
       add(to, cents)
       add(from, -cents)
     }
-  for (const [cause, cents] of unbooked) await noteUnbookedIn(change, month, cause, cents)
+  // A month whose costs are settled stays as it is: this one bears the difference.
+  const open = unbooked.size && (await isSettled(change, month)) ? undefined : month
+  for (const [cause, cents] of unbooked) await noteUnbooked(change, cause, cents, open)
   const lines = [...sums.values()]
     .filter(({ cents }) => cents)
     .map(({ cents, ...account }): VoucherLine =>
@@ -84,13 +86,6 @@ async function book(change: Posting, head: Omit<VoucherDraft, 'lines'>, parts: r
   if (before && lines.length) await replaceVoucher(change, { ...before, period: month }, draft)
   else if (before) await removeVoucher(change, before.id)
   else if (lines.length) await postVoucher(change, draft)
-}
-
-/** A month whose costs are settled stays as it is: this one bears the difference. */
-async function noteUnbookedIn(change: Posting, month: string, cause: Unbooked, cents: number) {
-  const open = await unbookedSince(change, month)
-  const isOpen = open.some((each) => each.cause === cause && each.month === month)
-  await noteUnbooked(change, cause, cents, isOpen ? month : undefined)
 }
 
 /** Who has got the goods, and how much more that has cost. */

@@ -27,7 +27,8 @@ export async function linesFor(
   const goods = held.filter((each) => each.goods)
   if (!on) {
     const docs = goods.length ? goods.map((each) => each.goods!.id) : undefined
-    const own = { voucher: invoice.id, cents, bought: docs ? costOf(goods) : total, docs, vids: ids }
+    const bought = docs ? costOf(goods) : total
+    const own = { voucher: invoice.id, cents, bought, told: bought === total ? 0 : 1, docs, vids: ids }
     const summary = `发票 ${invoice.number} 已领用物料的成本`
     await costInvoiced(change, own, { date: dayOf(change), summary })
   }

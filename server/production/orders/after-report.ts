@@ -7,6 +7,7 @@ import { exact, round, sum } from '../../../api/money'
 import {
   doneAfter,
   isOpen,
+  isRunning,
   lastOf,
   plannedAt,
   sharesOf,
@@ -21,7 +22,15 @@ export function afterReport(order: WorkOrder, op: Operation | undefined, good: n
   const ops = counted.ops.map((each): Operation =>
     isComplete(counted, each) ? { ...each, st: '已完成' } : each,
   )
-  return movedOn({ ...order, bad: counted.bad }, ops, counted.done)
+  return movedOn({ ...order, bad: counted.bad }, op ? begunAt(ops, op.id) : ops, counted.done)
+}
+
+/** The operations once somebody has worked at one of them: if it could be started, it was. */
+export function begunAt(ops: readonly Operation[], id: number): Operation[] {
+  const at = ops.findIndex((op) => op.id === id)
+  const mayStart =
+    ops.slice(Math.max(0, at - 1), at).every((before) => !isOpen(before)) && !ops.some(isRunning)
+  return ops.map((op) => (op.id === id && isOpen(op) && mayStart ? { ...op, st: '进行中' } : op))
 }
 
 function countedAt(order: WorkOrder, op: Operation, good: number, bad: number): WorkOrder {

@@ -119,7 +119,10 @@ export const operations: Endpoints<OperationsApi> = {
       if (!isOpen(op)) refuse('该工序已完工')
       if (before && isOpen(before))
         refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
-      if (workOrder.ops.some(isRunning)) refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
+      // Whoever has reported on it has begun it.
+      const isBegun = isRunning(op) && op.done > 0
+      if (!isBegun && workOrder.ops.some(isRunning))
+        refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
       op.st = '进行中'
       const named = `${reference(workOrder, op)} ${op.name}`
       await audit(change, '工序开工', named)

@@ -8,13 +8,13 @@
  */
 import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { isOpen, isRunning, lastOf, plannedAt, sharesOf } from '../../../api/production/orders/rules'
+import { isOpen, lastOf, plannedAt, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { Booker } from '../../warehouse/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { afterReport } from './after-report'
+import { afterReport, begunAt } from './after-report'
 import { isWanted, keepMoved } from './progress'
 import { workOrderOf } from './records'
 
@@ -59,9 +59,9 @@ async function recount(change: Booker, log: CountedLog, inPlace: Log[], wasRunni
   )
   // Nobody waits for the rest of what a customer's order has ended.
   const reopens = isOver(was.order) && !isOver(now.order) && (await isWanted(change, order))
-  // Another operation may be running by now.
-  const running = wasRunning && !order.ops.some(isRunning) ? log.counted.op : undefined
-  const ops = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, running))
+  const { op: own } = log.counted
+  const left = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, own))
+  const ops = wasRunning || inPlace.length ? begunAt(left, own) : left
   const month = log.date.slice(0, 7)
   const piecesIn = ({ taken }: Replay) => (taken.has(log.no) ? log.counted.good + log.counted.bad : 0)
   await keepMoved(change, {
@@ -93,11 +93,12 @@ const moved = <Row extends { done: number; bad?: number }>(row: Row, was: Row, n
   bad: shifted(row.bad, was.bad, now.bad) || undefined,
 })
 
-/** Its state changes only where the correction ends it or opens it again. */
-function movedOperation(op: Operation, was: Operation, now: Operation, running?: number): Operation {
+/** Its state changes only where the correction ends it or opens it again, or leaves nothing of the mistake's `own`. */
+function movedOperation(op: Operation, was: Operation, now: Operation, own: number): Operation {
   const after = moved(op, was, now)
-  if (isOpen(was) === isOpen(now)) return after
-  return { ...after, st: !isOpen(now) ? '已完成' : op.id === running ? '进行中' : '待开始' }
+  const isUnbegun = op.id === own && isOpen(op) && !after.done && !after.bad
+  if (isOpen(was) === isOpen(now) && !isUnbegun) return after
+  return { ...after, st: isOpen(now) ? '待开始' : '已完成' }
 }
 
 function stateAfter(order: WorkOrder, was: Replay, now: Replay, reopens?: boolean): WorkOrder['st'] {

@@ -8,6 +8,7 @@ import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
+import { handOver, typing } from '../../../kit/half-written'
 import { card, note, notes } from '../../../kit/page'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/giving-way'
@@ -54,6 +55,7 @@ interface Editing {
   stored: FlowNode
   /** The node as the page shows it. */
   node: FlowNode & { conds: Condition[]; bconds: Condition[] }
+  entry: ReturnType<typeof typing>
   /** Changes the node and draws it again. */
   set(values: Partial<FlowNode>): void
 }
@@ -68,8 +70,13 @@ export async function vNodeEdit(type: string, at: number) {
   const node = { ...rest, users: stillActive(users), conds, bconds }
   // The node to which it jumped may be gone.
   if (node.branch && node.branch.target >= design.nodes.length) node.branch = null
-  const set = (values: Partial<FlowNode>) => (Object.assign(node, values), draw(editing))
-  const editing: Editing = { design, at, stored, node, set }
+  const set = (values: Partial<FlowNode>) => {
+    Object.assign(node, values)
+    entry.touch()
+    draw(editing)
+  }
+  const entry = typing(() => node, set)
+  const editing: Editing = { design, at, stored, node, entry, set }
   draw(editing)
 }
 
@@ -81,7 +88,7 @@ function draw(editing: Editing) {
       title: '编辑节点',
       sub: html`${type} · 第 ${editing.at + 1} 个节点`,
     },
-    card('', nodeFields(editing)),
+    html`<div id="${editing.entry.id}-node">${card('', nodeFields(editing))}</div>`,
     card('下一级审批人', nextApproverFields(editing)),
     card('进入条件（选填：满足才进入本节点）', conditions(editing, 'conds', 'logic')),
     card('分支跳转（选填：满足则跳到指定节点）', branchFields(editing)),
@@ -178,7 +185,7 @@ function conditions(editing: Editing, key: 'conds' | 'bconds', logic: 'logic' | 
 
 function conditionRow(editing: Editing, row: Condition, remove: () => void) {
   const { type } = editing.design
-  const set = (values: Partial<Condition>) => (Object.assign(row, values), draw(editing))
+  const set = (values: Partial<Condition>) => (Object.assign(row, values), editing.set({}))
   const all = fieldsOfTemplate(TEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
   const own = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)
@@ -192,7 +199,7 @@ function conditionRow(editing: Editing, row: Condition, remove: () => void) {
   </div>`
 }
 
-async function saveNode({ design, at, stored, node }: Editing) {
+async function saveNode({ design, at, stored, node, entry }: Editing) {
   const { mode, users } = node
   if (!node.name.trim()) return say('请填写节点名称')
   if (!users.length && !isFoundLater(stored)) return say('请至少选择 1 名人员')
@@ -208,6 +215,7 @@ async function saveNode({ design, at, stored, node }: Editing) {
     branch: bconds.length ? node.branch : null,
   }
   keepNode(design, at, edited)
+  handOver(entry)
   await say(
     `节点已保存\n${edited.name} ｜ ${edited.kind} ｜ ${mode} ｜ ${approverText(edited)}${AFTER_SAVING}`,
   )

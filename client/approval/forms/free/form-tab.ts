@@ -4,6 +4,7 @@ import type { Field, FieldType } from '../../../../api/approval/model'
 import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
+import { typing } from '../../../kit/half-written'
 import { card, empty, note } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
@@ -98,12 +99,17 @@ async function addField(t: FieldType) {
 }
 
 function editField(field: Field) {
-  let { l: label, opt: wording = '' } = field
   const options: Option[] = optionsOfField(field).map((text) => ({ text, was: text }))
   if (!options.length) options.push({ text: '选项1' }, { text: '选项2' })
+  const draft = { label: field.l, wording: field.opt ?? '', options }
+  const entry = typing(
+    () => draft,
+    (before) => (Object.assign(draft, before), layer.redraw()),
+  )
 
-  sheet(`编辑字段 · ${field.t}`, (box) => {
+  const layer = sheet(`编辑字段 · ${field.t}`, (box) => {
     const saveField = () => {
+      const { label, wording, options } = draft
       const l = label.trim()
       if (!l) return say('请填写字段名称')
       if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
@@ -121,14 +127,16 @@ function editField(field: Field) {
         Object.assign(field, { l, opt })
       })
     }
-    return stack(
-      textField('字段名称', label, (text) => (label = text)),
-      isChoice(field) ? optionList(options, box.redraw) : nothing,
-      field.t === '说明文字'
-        ? textField('说明内容', wording, (text) => (wording = text), { lines: 4 })
-        : nothing,
-      actions(button('取消', box.close), button('保存', saveField, 'main')),
-    )
+    return html`<div id="${entry.id}-field" @input=${entry.touch}>
+      ${stack(
+        textField('字段名称', draft.label, (text) => (draft.label = text)),
+        isChoice(field) ? optionList(draft.options, () => (entry.touch(), box.redraw())) : nothing,
+        field.t === '说明文字'
+          ? textField('说明内容', draft.wording, (text) => (draft.wording = text), { lines: 4 })
+          : nothing,
+        actions(button('取消', box.close), button('保存', saveField, 'main')),
+      )}
+    </div>`
   })
 }
 

@@ -5,6 +5,7 @@ import type { PermissionGroup, Permissions } from '../../../../api/approval/form
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
+import { typing } from '../../../kit/half-written'
 import { callout, card, facts, note } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { DEPTS } from '../../../org/departments/departments'
@@ -132,8 +133,13 @@ function addGroup(groups: PermissionGroup[]) {
 
 function editGroup(group: PermissionGroup) {
   const copy = structuredClone(group)
-  sheet('编辑权限组', (box) => {
-    const set = (values: Partial<PermissionGroup>) => (Object.assign(copy, values), box.redraw())
+  const set = (values: Partial<PermissionGroup>) => {
+    Object.assign(copy, values)
+    entry.touch()
+    layer.redraw()
+  }
+  const entry = typing(() => copy, set)
+  const layer = sheet('编辑权限组', (box) => {
     const pick = () =>
       peopleSheet('选择权限成员', { chosen: copy.members, confirmed: (members) => set({ members }) }, [
         ...deptEntries(activeDepts().map(({ id, name }) => ({ id, name: DEPT_MARK + name }))),
@@ -149,21 +155,23 @@ function editGroup(group: PermissionGroup) {
         Object.assign(group, copy, { name })
       })
     }
-    return stack(
-      textField('权限组名称', copy.name, (name) => set({ name })),
-      captioned(
-        `权限成员（${copy.members.length}）`,
-        chosenChips(named(copy.members), '未选择', (gone) =>
-          set({ members: copy.members.filter((member) => member !== gone) }),
+    return html`<div id="${entry.id}-group">
+      ${stack(
+        textField('权限组名称', copy.name, (name) => set({ name })),
+        captioned(
+          `权限成员（${copy.members.length}）`,
+          chosenChips(named(copy.members), '未选择', (gone) =>
+            set({ members: copy.members.filter((member) => member !== gone) }),
+          ),
         ),
-      ),
-      button('+ 选择人员 / 部门', pick, 'small'),
-      selectField('管理范围', optionsOf(SCOPES), copy.scope, (scope) => set({ scope })),
-      captioned(
-        '操作权限',
-        manyChips('操作权限', optionsOf(OPERATIONS), copy.perms, (perms) => set({ perms })),
-      ),
-      actions(button('取消', box.close), button('保存', save, 'main')),
-    )
+        button('+ 选择人员 / 部门', pick, 'small'),
+        selectField('管理范围', optionsOf(SCOPES), copy.scope, (scope) => set({ scope })),
+        captioned(
+          '操作权限',
+          manyChips('操作权限', optionsOf(OPERATIONS), copy.perms, (perms) => set({ perms })),
+        ),
+        actions(button('取消', box.close), button('保存', save, 'main')),
+      )}
+    </div>`
   })
 }

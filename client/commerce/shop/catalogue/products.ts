@@ -9,6 +9,7 @@ import { saveFile } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { pictureUrl } from '../../../kit/links'
 import { card, fold, empty } from '../../../kit/page'
+import { recordKey } from '../../../kit/record-key'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -84,7 +85,10 @@ function productCard(tab: Tab, products: Product[], shop: number) {
     }),
   )
   // Folded, the form leaves the first view to the products.
-  return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
+  const title = product ? '编辑商品' : '新增商品'
+  return html`<div data-record=${recordKey(product?.id)}>
+    ${fold(title, view, !!product || !products.length)}
+  </div>`
 }
 
 function productBody(fields: ReturnType<typeof productForm>, shop: number, product?: Product) {

@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Product, RecipeLine } from '../../../../api/commerce/shop/catalogue'
-import type { Reply } from '../../../../api/contract'
 import { actions, button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
-import { Editor } from '../../../kit/edits'
+import type { Field } from '../../../kit/fieldset'
+import { field, type Form, form } from '../../../kit/form'
 import { empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../../api/numbers'
@@ -24,37 +24,41 @@ export async function editRecipe({ id, name }: Product) {
   const reply = await here(apiGet(`/shop/bom?product_id=${id}`))
   // One that couldn't be loaded would look empty, so it isn't offered for editing.
   if (!reply.ok) return toast(`配方加载失败：${reply.msg}`, false)
-  const opened = reply.data.list.map(({ item_id, qty }) => ({ item_id, qty }))
-  const lines = reply.data.list.map((line): Line => ({ ...line, qty: String(line.qty) }))
-  const editor = new Editor()
-  const save = (items: typeof opened) =>
-    apiPost('/shop/bom/save', { product_id: id, ...editor.edit({ items: opened }, { items }) })
+  const recipe = form({
+    lines: field.custom(
+      '每卖 1 份，自动从库存扣掉下列原料。订单标记「已完成」时才扣，取消不扣。',
+      reply.data.list.map((line): Line => ({ ...line, qty: String(line.qty) })),
+      recipeLines,
+    ),
+  })
   sheet(
     `配方 · ${name}`,
-    (box) =>
-      html`<div class="stacked">
-        <p class="shop-hint">每卖 1 份，自动从库存扣掉下列原料。订单标记「已完成」时才扣，取消不扣。</p>
-        ${
-          lines.length
-            ? repeat(
-                lines,
-                ({ item_id }) => item_id,
-                (line, at) => lineView(line, () => (lines.splice(at, 1), box.redraw())),
-              )
-            : empty('还没配原料，点下面「加原料」')
-        }
-        ${actions(
-          ifMay('shop.edit', [
-            button('＋ 加原料', () => addMaterial(lines, box)),
-            button('保存配方', () => saveRecipe(lines, save, box), 'main'),
-          ]),
-        )}
-      </div>`,
+    (box) => [
+      recipe.fields(),
+      actions(
+        ifMay('shop.edit', [
+          button('＋ 加原料', () => addMaterial(recipe, box)),
+          button('保存配方', () => saveRecipe(id, recipe, box), 'main'),
+        ]),
+      ),
+    ],
     { id: 'shBom' },
   )
 }
 
-function lineView(line: Line, remove: () => unknown) {
+const recipeLines = (lines: Line[], change: (next: Line[]) => void) =>
+  lines.length
+    ? html`<div class="stacked">
+        ${repeat(
+          lines,
+          ({ item_id }) => item_id,
+          (line, at) => lineView(line, (...next) => change(lines.toSpliced(at, 1, ...next))),
+        )}
+      </div>`
+    : empty('还没配原料，点下面「加原料」')
+
+/** `change` puts another line, or none, in its place. */
+function lineView(line: Line, change: (...next: Line[]) => void) {
   const { name, unit, stock } = line
   return html`<div class="recipe-line">
     <div>
@@ -67,27 +71,29 @@ function lineView(line: Line, remove: () => unknown) {
       placeholder="用量"
       aria-label="${name}用量"
       .value=${typed(line.qty)}
-      @input=${(event: Event) => (line.qty = (event.target as HTMLInputElement).value)}
+      @input=${(event: Event) => change({ ...line, qty: (event.target as HTMLInputElement).value })}
     />
-    <button class="icon" aria-label="去掉${name}" @click=${remove}>✕</button>
+    <button class="icon" aria-label="去掉${name}" @click=${() => change()}>✕</button>
   </div>`
 }
 
-async function addMaterial(lines: Line[], recipe: Layer) {
+type Recipe = Form<{ lines: Field<Line[]> }>
+
+async function addMaterial(recipe: Recipe, box: Layer) {
   const reply = await here(apiGet('/store/stock/list'))
   if (!reply.ok) return toast(`读不到「门店版」的库存：${reply.msg}`, false)
   const { list } = reply.data
   if (!list.length) {
     toast('库存里没有原料，先去库存页添加', false)
-    recipe.close()
+    box.leave()
     return show('vStoreStock')
   }
   let query = ''
   const pick = ({ id, name, unit, qty }: (typeof list)[number]) => {
+    const { lines } = recipe.draft
     if (lines.some(({ item_id }) => item_id === id)) return toast('已添加', false)
-    lines.push({ item_id: id, name, unit, stock: qty, qty: '' })
+    recipe.enter({ lines: [...lines, { item_id: id, name, unit, stock: qty, qty: '' }] })
     picker.close()
-    recipe.redraw()
   }
   const picker = sheet(
     '选择原料',
@@ -103,14 +109,14 @@ async function addMaterial(lines: Line[], recipe: Layer) {
   )
 }
 
-type Items = Pick<RecipeLine, 'item_id' | 'qty'>[]
+const itemsOf = ({ lines }: { lines: Line[] }) => ({
+  items: lines.map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) })).filter(({ qty }) => qty > 0),
+})
 
-function saveRecipe(lines: Line[], save: (items: Items) => Promise<Reply<null>>, box: Layer) {
-  const wrong = lines.find(({ qty }) => !Number.isFinite(typedNumber(qty)))
+function saveRecipe(product_id: number, recipe: Recipe, box: Layer) {
+  const wrong = recipe.draft.lines.find(({ qty }) => !Number.isFinite(typedNumber(qty)))
   if (wrong) return toast(`「${wrong.name}」的用量请填数字`, false)
-  const items = lines
-    .map(({ item_id, qty }) => ({ item_id, qty: typedNumber(qty) }))
-    .filter(({ qty }) => qty > 0)
-  if (!items.length) return toast('请至少填一个原料用量', false)
-  return saved(save(items), { done: '配方已保存', next: box.close })
+  if (!itemsOf(recipe.draft).items.length) return toast('请至少填一个原料用量', false)
+  const request = apiPost('/shop/bom/save', { product_id, ...recipe.edit(itemsOf) })
+  return saved(request, { done: '配方已保存', next: box.close })
 }

@@ -19,7 +19,6 @@ import { toast } from '../../../kit/toast'
 import { apiPost, isLost } from '../../../shell/rest'
 import { here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
@@ -28,10 +27,6 @@ import { apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../pieces'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
-
-/** What was typed for a step and not sent yet. It outlasts the way to the check-in and back. */
-const typed: { code?: string; qty?: number; hours?: number; wo?: string } = {}
-onReload(() => delete typed.code)
 
 /** What the page has loaded for the report. */
 interface Loaded {
@@ -86,23 +81,19 @@ export function quickReport(loaded: Loaded, page: Page) {
 }
 
 function workForm(loaded: Loaded, page: Page) {
-  const { routing, step, code } = loaded.station
-  const before = typed.code === code ? typed : {}
-  const known = loaded.orders.some(({ no }) => no === before.wo) ? before.wo : undefined
+  const { routing, step } = loaded.station
   return form(
     {
-      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
+      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0' }),
       hours: field.number('实际工时 h', {
         hint: '0',
-        value: before.hours,
         ...(asksForHours(step) ? HOURS_PAID : { min: 0 }),
       }),
       worker: workerField('报工人'),
-      wo: orderField(() => loaded.orders, known),
+      wo: orderField(() => loaded.orders),
     },
-    ({ worker, qty, hours, wo }) => {
+    ({ worker }) => {
       atDevice.worker = worker
-      Object.assign(typed, { code, qty, hours, wo })
       page.draw()
     },
   )
@@ -186,7 +177,6 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
     return saved(apiPost('/floor/quick-report', report), {
       async next(reported) {
-        delete typed.code
         await show('vRoutingDetail', routing.code)
         const reload = () => show('vRoutingDetail', routing.code)
         void say(receipt(step, reported), ['数量有误', () => correctReport(reported.log, reload)])

@@ -3,8 +3,9 @@ import { html } from 'lit-html'
 import { inCheckInOrder } from '../../../../api/production/floor/crews'
 import { storeOf } from '../../../../api/production/floor/needs'
 import type { StepInput } from '../../../../api/production/structure/routings'
-import { typed } from '../../../kit/drawing'
+import { type Parts, part, typed } from '../../../kit/drawing'
 import { field } from '../../../kit/form'
+import { typing } from '../../../kit/half-written'
 import { typedNumber } from '../../../../api/numbers'
 import { toast } from '../../../kit/toast'
 import { show } from '../../../shell/routing'
@@ -55,21 +56,38 @@ export function quantities<Line>(
   suggest: (line: Line) => number,
   changed?: () => void,
 ) {
-  const entered = new Map<Line, string>()
-  const textOf = (line: Line) => entered.get(line) ?? String(suggest(line))
+  /** By label, as it is kept while somebody types. */
+  let entered: Record<string, string> = {}
+  const parts: Parts = new Set()
+  const entry = typing(
+    () => entered,
+    (before) => {
+      entered = before
+      for (const draw of parts) draw()
+      changed?.()
+    },
+  )
+  const textOf = (line: Line) => entered[label(line)] ?? String(suggest(line))
   const values = () => lines.map((line) => Math.max(0, typedNumber(textOf(line)) || 0))
+  const type = (line: Line) => (event: Event) => {
+    entered[label(line)] = (event.target as HTMLInputElement).value
+    entry.touch()
+    changed?.()
+  }
   return {
     field: (line: Line) =>
-      html`<input
-        class="floor-qty"
-        inputmode="decimal"
-        aria-label=${label(line)}
-        .value=${typed(textOf(line))}
-        @input=${(event: Event) => {
-          entered.set(line, (event.target as HTMLInputElement).value)
-          changed?.()
-        }}
-      />`,
+      part(
+        () =>
+          html`<input
+            id="${entry.id}-${lines.indexOf(line)}"
+            class="floor-qty"
+            inputmode="decimal"
+            aria-label=${label(line)}
+            .value=${typed(textOf(line))}
+            @input=${type(line)}
+          />`,
+        parts,
+      ),
 
     /** Blank, negative and what is no number count as 0. */
     values,

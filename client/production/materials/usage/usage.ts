@@ -151,5 +151,10 @@ function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
       next: (now) => ((desc = now.desc), draw()),
     })
   return () =>
-    card(name, html`<div class="mat-weight">${weight.view('保存', save)}</div>`, `当前：${desc ?? '未设置'}`)
+    card(
+      name,
+      html`<div class="mat-weight">${weight.view('保存', save)}</div>`,
+      `当前：${desc ?? '未设置'}`,
+      mat,
+    )
 }

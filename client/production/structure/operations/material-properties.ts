@@ -1,4 +1,5 @@
 /** Recording what the industry finds worth knowing of each material in the device's own material stock. */
+import { html } from 'lit-html'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
@@ -32,7 +33,12 @@ export async function openMaterialProperties(industry: string) {
     }
     return [
       note(`该行业建议记录的物料属性：${names.join('、') || '无'}`),
-      entries.map(({ material, typed }) => stack(subheading(material.name), sideBySide(typed.fields()))),
+      entries.map(
+        ({ material, typed }) =>
+          html`<div data-record=${material.no}>
+            ${stack(subheading(material.name), sideBySide(typed.fields()))}
+          </div>`,
+      ),
       entries.length ? button('保存', save, 'main') : empty('还没有物料，请先到「物料库存」里添加'),
     ]
   })

@@ -4,9 +4,12 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { kindOf } from '../../../../api/production/floor/needs'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
+import { makesFew } from '../../../../api/production/structure/routing-rules'
 import type { RoutingForm } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
+import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, heading, locked, sideBySide } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
@@ -77,6 +80,12 @@ export async function vRtEdit(code = '') {
       const steps = before && isArranged() && !cards.some((each) => each.isTouched()) ? before.steps : entered
       const fault = routingFault({ prod, steps })
       if (fault) return toast(fault, false)
+      const few = entered.find((step) => makesFew({ routing: { base, unit }, step }))
+      if (few) {
+        const made = `${fmt(few.outQty)} ${few.outUnit}`
+        const question = `「${few.name}」一批 ${fmt(base)} ${unit}，只产出 ${made}，对吗？\n产出数量按整批填，不按单件`
+        if (!(await ask(question, '没错'))) return
+      }
       const routing = { prod, base, unit, steps }
       const body = before ? { code, ...editor.edit<RoutingForm>(formOf(before), routing) } : routing
       await saved(apiPost('/route/save', body), {
