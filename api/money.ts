@@ -91,13 +91,15 @@ export function takenInTurn(amount: number, rooms: readonly number[]) {
   })
 }
 
-/** Whole cents for each, by their weights: together, they are the amount. */
+/** Whole cents for each, by their weights, of which some may be below 0: together, they are the amount. */
 export function sharedBy(cents: number, weights: readonly number[]) {
-  let [left, all] = [cents, sum(weights, Math.abs)]
-  return weights.map((weight) => {
-    const own = weight && Math.round((left * Math.abs(weight)) / all)
-    left -= own
-    all -= Math.abs(weight)
+  const parts = sum(weights) ? weights : weights.map(Math.abs)
+  const all = sum(parts) || 1
+  let [passed, given] = [0, 0]
+  return parts.map((part) => {
+    passed += part
+    const own = Math.round((cents * passed) / all) - given
+    given += own
     return own
   })
 }

@@ -36,24 +36,17 @@ export async function knownOf(
   for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
   const { entries, advances } = await enteredWithout(reading)
   return {
-    ...(await accountsOf(reading, invoices, entries, month)),
+    accounts: await accountsOf(reading, invoices, entries, month),
     entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
     advances,
     assets: await assetsToInvoice(reading),
-    terms: await termsOf(reading),
     unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
     claims,
     expenseOn,
   }
 }
 
-/** By supplier: the days that their record gives the company to pay. */
-async function termsOf(reading: InCompany) {
-  const known = (await VENDORS.all(reading)).filter(({ term }) => term)
-  return new Map(known.map(({ name, term = '' }) => [foldedName(name), daysOfTerm(term)]))
-}
-
-/** By supplier: what ordered goods cost that are still to come. */
+/** What ordered goods cost that are still to come. */
 async function awaitedGoods(reading: InCompany) {
   const ofStore = (await purchased(reading))
     .filter(({ st }) => PURCHASE_STATES[st].awaited)
@@ -61,8 +54,7 @@ async function awaitedGoods(reading: InCompany) {
   const ofHub = (await awaitedByHub(reading))
     .filter(({ placed }) => placed)
     .map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
-  const suppliers = groupBy([...ofStore, ...ofHub], ({ who }) => foldedName(who))
-  return new Map([...suppliers].map(([who, own]) => [who, toCents(sum(own, ({ worth }) => worth))]))
+  return [...ofStore, ...ofHub]
 }
 
 async function accountsOf(
@@ -71,32 +63,44 @@ async function accountsOf(
   entries: readonly Held[],
   month: string,
 ) {
-  const accounts = new Map<string, Account>()
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
-  const toCome = await awaitedGoods(reading)
+  const [toCome, vendors] = [await awaitedGoods(reading), await VENDORS.all(reading)]
+  const prepaid = await PREPAYMENTS.open(reading)
   // After a year, nobody expects an invoice any more.
   const all = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
   const deliveries = all.filter(({ at }) => at.slice(0, 7) <= month)
-  const later = all.filter(({ at }) => at.slice(0, 7) > month)
-  const prepaid = groupBy(await PREPAYMENTS.open(reading), ({ supId }) => supId)
-  for (const seller of new Set(invoices.map((invoice) => foldedName(invoice.seller)))) {
+  const nobody: Account = {
+    name: '',
+    ids: [''],
+    owed: await unnamedDebt(reading),
+    ahead: 0,
+    open: await deliveriesOf(reading, deliveries, [''], '（没有写明供应商）'),
+    toCome: 0,
+  }
+  const accounts = new Map<string, Account>()
+  for (const [seller, own] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
+    const isOwn = (who = '') => foldedName(who) === seller
     const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: seller, ids: [] as string[] }
-    accounts.set(seller, {
+    const later = all.filter(({ at, vid }) => at.slice(0, 7) > month && ids.includes(vid))
+    const paidByHub = prepaidBalance(prepaid.filter(({ supId }) => ids.includes(supId)))
+    const term = vendors.find((vendor) => isOwn(vendor.name))?.term
+    const account: Account = {
       name,
       ids,
-      owed: -(owed.get(seller)?.end ?? 0) - sum(later, (each) => (ids.includes(each.vid) ? each.owed : 0)),
-      // 采购付款 settles its own prepayments.
-      ahead: (ahead.get(seller)?.end ?? 0) - sum(ids, (id) => toCents(prepaidBalance(prepaid.get(id) ?? []))),
+      owed: -(owed.get(seller)?.end ?? 0) - sum(later, (each) => each.owed),
+      ahead: (ahead.get(seller)?.end ?? 0) - toCents(paidByHub),
       open: [
         ...(await deliveriesOf(reading, deliveries, ids)),
-        ...entries.filter(({ debt }) => debt?.code === PAYABLE && foldedName(debt.who ?? '') === seller),
+        ...entries.filter(({ debt }) => debt?.code === PAYABLE && isOwn(debt.who)),
       ],
-      toCome: toCome.get(seller) ?? 0,
-    })
+      toCome: toCents(sum(toCome, ({ who, worth }) => (isOwn(who) ? worth : 0))),
+      days: term ? daysOfTerm(term) : undefined,
+    }
+    // An invoice with a category isn't for goods of nobody.
+    const isOfNobody = !ids.length && nobody.open.length > 0 && own.every(({ category }) => !category)
+    accounts.set(seller, isOfNobody ? nobody : account)
   }
-  const open = await deliveriesOf(reading, deliveries, [''], '（没有写明供应商）')
-  const nobody = { name: '', ids: [''], owed: await unnamedDebt(reading), ahead: 0, open, toCome: 0 }
-  return { accounts, nobody }
+  return accounts
 }
 
 async function deliveriesOf(

@@ -1,11 +1,12 @@
 /**
- * Random months of three suppliers at once: deposits, credit, deliveries in parts and at other prices, waivers and returns, payments
- * by hand, by claim and by 采购付款, and invoices before and after goods and money. They end like a plain ledger.
+ * Random months of three suppliers at once: deposits, credit, deliveries in parts and at other prices, waivers, returns and red
+ * invoices, payments by hand, by claim and by 采购付款, invoices before and after goods and money, goods that are used up or sold by
+ * then, and vouchers that somebody deletes. They end like a plain ledger.
  */
 import { afterAll, expect, test, vi } from 'vitest'
 import type { InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { round, toCents } from '../../../api/money'
+import { round, sum, toCents } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
@@ -63,6 +64,8 @@ async function play(company: number, seed: number) {
   const events: { day: number; run: () => unknown }[] = []
   const at = (day: number, run: () => unknown) => void events.push({ day, run })
   const waiting: Meant[] = []
+  /** What sellers owe for goods that went back after they were paid: the next payment is so much lower. */
+  const credits = new Map<string, number>()
   /** What left the bank, by the line of the cash flow statement and the month. */
   const flows = new Map<string, number>()
   function spend(line: 'cf_goods' | 'cf_other_out', yuan: number) {
@@ -88,6 +91,42 @@ async function play(company: number, seed: number) {
   }
   const newestPaper = async () => (await get('/wms/docs')).list[0].id as number
 
+  /** What has moved in the stock, in turn, and the net cost of what was bought, as its invoices tell. */
+  const moves: { sku: string; qty: number; doc?: number }[] = []
+  const bills: { docs: readonly number[]; net: number }[] = []
+  async function moved(sku: string, qty: number) {
+    const doc = await newestPaper()
+    moves.push({ sku, qty, doc })
+    return doc
+  }
+  function worth() {
+    const costs = new Map<number, number>()
+    for (const { docs, net } of bills) {
+      const own = moves.filter(({ doc = 0 }) => docs.includes(doc))
+      for (const { doc, qty } of own) costs.set(doc!, (net * qty) / sum(own, (each) => each.qty))
+    }
+    const held = new Map<string, { qty: number; cost: number }>()
+    for (const { sku, qty, doc } of moves) {
+      const row = held.get(sku) ?? { qty: 0, cost: 0 }
+      const cost = doc ? costs.get(doc)! : (row.cost / row.qty) * qty
+      held.set(sku, { qty: row.qty + qty, cost: row.cost + cost })
+    }
+    return sum([...held.values()], ({ cost }) => cost)
+  }
+  /** Some of the goods are used up or sold, before or after their invoice. */
+  function useUp(sku: string, most: number, day: number, wh: string) {
+    for (let times = below(3); times; times--) {
+      const qty = 1 + below(most * 0.2)
+      const isSold = wh === 'WH-02' && chance(0.5)
+      at(Math.min(58, day + below(25)), async () => {
+        moves.push({ sku, qty: -qty })
+        if (!isSold) return post('/wms/doc/book', { kind: '出库', sku, qty, wh, loc: '', rel: '', by: '' })
+        keep({ 1122: qty * 90, 6001: -qty * 90 })
+        return books.sell(customer, sku, qty, 90)
+      })
+    }
+  }
+
   /** Of one order: what it says, how the goods come, and what they cost in the end. */
   function goods() {
     const [price, qty] = [5 + below(40), 20 + below(200)]
@@ -105,12 +144,15 @@ async function play(company: number, seed: number) {
     const total = round((worth - back * price) * rise)
     const terms = chance(0.85) ? usual : oneOf(TERMS)
     played.push(`${who} ${parts}×${price} −${back}, ${total}, ${deposit} on ${account}, −${waived}, ${terms}`)
+    let owes = total
     const docs: number[] = []
-    let [line, paid, left, last] = [{ iid: 0, no: '' }, 0, parts.length + (back ? 1 : 0), day]
-    const come = (cost: number) => {
-      left--
-      keep({ 1403: cost, 2202: -cost })
+    const sendBack = async (qty: number) => {
+      const paper = { kind: '出库', sku, qty, wh: 'WH-02', loc: '', by: '' }
+      await post('/wms/doc/book', { ...paper, rel: `${line.no} 退货`, order: line.no })
+      keep({ 1403: -qty * price, 2202: qty * price })
+      return moved(sku, -qty)
     }
+    let [line, paid, left, last] = [{ iid: 0, no: '' }, 0, parts.length + (back ? 1 : 0), day]
     at(day, async () => {
       const head = { supplier_id: vid, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty, price }] }
       const { id, waits } = await post('/pur/order/save', head)
@@ -123,15 +165,15 @@ async function play(company: number, seed: number) {
       at((last += 1 + below(6)), async () => {
         const arrival = { iid: line.iid, total: part, good: part, why: '其他', wh: 'WH-02', loc: '' }
         await post('/pur/receipt/create', arrival)
-        come(part * price)
-        docs.push(await newestPaper())
+        keep({ 1403: part * price, 2202: -part * price })
+        left--
+        docs.push(await moved(sku, part))
       })
+    useUp(sku, parts[0]!, last, 'WH-02')
     if (back)
       at(last + 1, async () => {
-        const paper = { kind: '出库', sku, qty: back, wh: 'WH-02', loc: '', by: '' }
-        await post('/wms/doc/book', { ...paper, rel: `${line.no} 退货`, order: line.no })
-        come(-back * price)
-        docs.push(await newestPaper())
+        docs.push(await sendBack(back))
+        left--
       })
     if (waived)
       at(last + 1, async () => {
@@ -141,14 +183,14 @@ async function play(company: number, seed: number) {
       })
     const invoiced = Math.max(day + 1, last - 3 + below(20))
     const settle = async () => {
-      await payByHand(who, round(total - paid))
-      paid = total
+      await payByHand(who, round(owes - paid))
+      paid = owes
     }
     if (terms === 'before') at(Math.max(last + 2, invoiced - 1 - below(5)), settle)
     if (terms === 'credit') at(58, settle)
     at(invoiced, async () => {
       const { id, tax } = await enter(who, total)
-      const pays = () => (terms === 'bank' ? round(total - paid) : 0)
+      const pays = () => (terms === 'bank' ? round(owes - paid) : 0)
       function booked() {
         const more = round(total - worth + back * price)
         keep({ 1403: round(more - tax), 2202: -more, 2221: tax })
@@ -157,6 +199,28 @@ async function play(company: number, seed: number) {
         paid += pays()
       }
       waiting.push({ id, docs, isHere: () => !left, pays, booked })
+      bills.push({ docs, net: total - tax })
+    })
+    // Later, more of it goes back, with a red invoice, and what was paid for it comes back in the end.
+    const red = chance(0.2) ? 1 + below(Math.floor(qty * 0.1)) : 0
+    const sentAt = Math.max(invoiced, last + 1) + 1 + below(8)
+    if (!red || sentAt > 50) return
+    const refund = round(red * price * rise)
+    played.push(`−${red} of it later`)
+    const docsBack: number[] = []
+    at(sentAt, async () => {
+      docsBack.push(await sendBack(red))
+      if (paid === owes) credits.set(who, (credits.get(who) ?? 0) + refund)
+      else owes = round(owes - refund)
+    })
+    at(sentAt + below(5), async () => {
+      const { id, tax } = await enter(who, -refund)
+      function booked() {
+        const more = round(red * price - refund)
+        keep({ 1403: round(more - tax), 2202: -more, 2221: tax })
+      }
+      waiting.push({ id, docs: docsBack, isHere: () => true, pays: () => 0, booked })
+      bills.push({ docs: docsBack, net: -refund - tax })
     })
   }
 
@@ -174,7 +238,7 @@ async function play(company: number, seed: number) {
       more = 0
     }
     at(day, async () => {
-      const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: '公斤' }
+      const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: '张' }
       po = (await post('/pur/po/save', { ...terms, supId, name, sku, qty, price })).no
       if (!deposit) return
       await post('/pur/prepay/save', { ...TRANSFER, supId, po, amt: deposit, budgetItem: '', memo: '' })
@@ -187,8 +251,9 @@ async function play(company: number, seed: number) {
         await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts, ...PROOF })
         keep({ 1403: part * price, 2202: -part * price })
         left--
-        docs.push(await newestPaper())
+        docs.push(await moved(sku, part))
       })
+    useUp(sku, parts[0]!, last, 'WH-01')
     const invoiced = Math.max(day + 1, last - 3 + below(20))
     at(invoiced, async () => {
       const { id, tax, ...own } = await enter(who, total)
@@ -198,6 +263,7 @@ async function play(company: number, seed: number) {
         keep({ 1403: -tax, 2221: tax })
       }
       waiting.push({ id, docs, isHere: () => !left, pays: () => 0, booked })
+      bills.push({ docs, net: total - tax })
     })
     const asked = Math.max(invoiced, last) + 1 + below(10)
     let payment = { no: '', offset: 0 }
@@ -213,13 +279,17 @@ async function play(company: number, seed: number) {
       at(asked + below(8), async () => {
         const { no, offset } = payment
         const cash = round(total - offset)
-        // A bill of exchange is no money yet.
-        const isBill = chance(0.2)
-        const way = isBill ? '承兑汇票' : TRANSFER.way
+        // A bill of exchange is no money yet. A customer's is handed on.
+        const [way, from] = oneOf([
+          [TRANSFER.way, '1002'],
+          [TRANSFER.way, '1002'],
+          ['承兑汇票', '2201'],
+          ['票据背书', '1121'],
+        ])
         await post('/pur/pay/confirm', { ...TRANSFER, way, no, cash, isFinal: true })
         tellPrice()
-        keep({ 2202: cash, [isBill ? '2201' : '1002']: -cash })
-        if (!isBill) spend('cf_goods', cash)
+        keep({ 2202: cash, [from]: -cash })
+        if (from === '1002') spend('cf_goods', cash)
       })
     }
   }
@@ -254,8 +324,9 @@ async function play(company: number, seed: number) {
   }
 
   /** Books all that is there, after what is proposed otherwise than the accountant knows it was changed. */
-  async function bookAll() {
+  async function bookAll(isLast: boolean) {
     const [uses, paid]: Record<string, string>[] = [{}, {}]
+    const netted = new Map<string, { less: number; line: 'cf_goods' | 'cf_other_out' }>()
     const look = async () => {
       const [forWhat, how] = [uses, paid].map((choices) => encodeURIComponent(JSON.stringify(choices)))
       const { list, sellers } = await get(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}`)
@@ -268,7 +339,7 @@ async function play(company: number, seed: number) {
       shown = await look()
     }
     // What is chosen for one may change what is proposed for another.
-    for (let before = -1; before < changed;) {
+    for (let before = -1, turns = 0; before < changed && turns < 4; turns++) {
       before = changed
       for (const { id, docs = [], isHere } of waiting) {
         const own = shown.list.find((each) => each.id === id)!
@@ -285,7 +356,14 @@ async function play(company: number, seed: number) {
       }
       for (const { seller, pays, payments } of shown.sellers) {
         const own = waiting.filter(({ id }) => shown.list.find((each) => each.id === id)!.seller === seller)
-        const meant = own.reduce((all, each) => all + (each.isHere() ? toCents(each.pays()) : 0), 0)
+        const due = sum(own, (each) => (each.isHere() ? toCents(each.pays()) : 0))
+        const who = shown.list.find((each) => each.id === own[0]!.id)!.seller
+        const less = Math.min(due, toCents(credits.get(who) ?? 0))
+        const meant = due - less
+        netted.set(who, {
+          less: less / 100,
+          line: own.some(({ docs, pays }) => docs && pays() > 0) ? 'cf_goods' : 'cf_other_out',
+        })
         if (payments.length && pays !== meant)
           await choose(
             paid,
@@ -301,26 +379,39 @@ async function play(company: number, seed: number) {
     const posted = list.find((each: { vno: string }) => each.vno === vno)
     if (posted?.summary.startsWith('发票入账') && chance(0.3)) {
       await post('/fin/voucher/del', { id: posted.id })
+      if (!isLast && chance(0.5)) return
       await post('/fin/invoice/to-voucher', chosen)
     }
     const left = new Set((await look()).list.map(({ id }) => id))
     for (const each of waiting.splice(0))
       if (left.has(each.id)) waiting.push(each)
       else each.booked()
+    for (const [who, { less, line }] of netted) {
+      credits.set(who, round((credits.get(who) ?? 0) - less))
+      keep({ 1002: less, 2202: -less })
+      spend(line, -less)
+    }
   }
 
   await voucher('1002', '4001', 900_000, '股东投入')
   keep({ 1002: 900_000, 4001: -900_000 })
+  const customer = await books.customer('北岸机械')
+  const bill = { party: customer, amount: 100_000, way: '承兑汇票', at: '', note: '', confirmed: true }
+  await post('/sales/payment/save', bill)
+  keep({ 1121: 100_000, 2203: -100_000 })
   await post('/dept/save', { id: 0, name: '行政部', parent: 0, parentId: 0, code: '', head: '', note: '' })
   await post('/expense/item/add', { name: '办公费', budget: 0 })
   const goodsNamed = async (name: string) =>
-    (await post('/mat/save', material({ name, unit: '公斤', price: 10 }))).sku as string
+    (await post('/mat/save', material({ name, unit: '张', price: 10 }))).sku as string
   const sellers = new Map(['金桥钢材', '南坡五金', '电信', '清源物业'].map((who) => [who, oneOf(TERMS)]))
   for (const [who, name] of [
     ['金桥钢材', '钢板'],
     ['南坡五金', '螺栓'],
   ] as const) {
-    const [vid, sku] = [await books.supplier(who), await goodsNamed(name)]
+    const texts = { cat: '', contact: '', phone: '', addr: '', mats: [] }
+    const term = ['credit', 'never'].includes(sellers.get(who)!) ? '月结 60 天' : '现款'
+    const { id: vid } = await post('/pur/vendor/save', { ...texts, name: who, term })
+    const sku = await goodsNamed(name)
     for (let orders = 1 + below(3); orders; orders--)
       orderOfStore(who, vid, sku, below(25), sellers.get(who)!)
   }
@@ -332,18 +423,31 @@ async function play(company: number, seed: number) {
     const who = oneOf(['电信', '清源物业', '金桥钢材'])
     expense(who, below(35), sellers.get(who)!)
   }
-  for (const day of [12, 24, 36, 48, 57]) if (day === 57 || chance(0.5)) at(day, bookAll)
+  for (const day of [12, 24, 36, 48, 57]) if (day === 57 || chance(0.5)) at(day, () => bookAll(day === 57))
+
+  at(58, async () => {
+    for (const [who, yuan] of credits)
+      if (yuan) {
+        await voucher('1002', '2202', yuan, `${who}退款`)
+        keep({ 1002: yuan, 2202: -yuan })
+      }
+  })
 
   for (const { day, run } of events.toSorted((one, other) => one.day - other.day)) {
     on(dayText(day, instantOf(`${months[0]}-03`)))
     await run()
   }
-  return { ...books, played: played.join('\n'), waiting, flows, changed, invoices }
+  return { ...books, played: played.join('\n'), waiting, flows, worth }
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])('the random months %s end like a plain ledger', async (seed) => {
-  const { get, months, keptOn, played, waiting, flows } = await play(20_000 + seed, seed)
+test.each([1, 2, 3, 4, 21, 22, 26, 138])('the random months %s end like a plain ledger', async (seed) => {
+  const { get, post, months, keptOn, played, waiting, flows, worth } = await play(20_000 + seed, seed)
   expect(waiting, played).toEqual([])
+  // Also before anybody settles it, the stock is worth what its invoices tell.
+  const { worth: held, gap } = await get('/fin/stock/gap')
+  expect(held, played).toBeCloseTo(worth(), 0)
+  if (gap) await post('/fin/stock/settle', { rest: '6401' })
+  expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
   for (const month of months) {
     const { list } = await get(`/fin/trial?period=${month}`)
     const ends = new Map<string, number>()
@@ -351,7 +455,9 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('the random months %s end like a plain ledge
     // A deposit may settle whatever else this seller is owed.
     const figures = (on: (code: string) => number) => ({
       debts: round(on('2202') + on('1123')),
-      ...Object.fromEntries(['1001', '1002', '1403', '2201', '2221', '6602'].map((code) => [code, on(code)])),
+      // What was used up or sold has taken its cost along.
+      goods: round(on('1403') + on('6401')),
+      ...Object.fromEntries(['1001', '1002', '1121', '2201', '2221', '6602'].map((code) => [code, on(code)])),
     })
     const kept = figures((code) => keptOn(month, code))
     expect(

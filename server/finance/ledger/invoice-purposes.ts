@@ -55,6 +55,8 @@ export interface Account {
   open: Held[]
   /** The cost of ordered goods that are still to come. */
   toCome: number
+  /** So many days the seller's record gives the company to pay. */
+  days?: number
 }
 
 type Advance = VoucherLine & { cents: number; voucher?: number }
@@ -62,14 +64,11 @@ type Advance = VoucherLine & { cents: number; voucher?: number }
 export interface Known {
   /** By seller. */
   accounts: ReadonlyMap<string, Account>
-  nobody: Account
   /** Expenses and assets that were entered without an invoice. */
   entries: Held[]
   /** What was paid ahead to nobody by name. */
   advances: (Advance & Pick<Held, 'text' | 'day'>)[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
-  /** By supplier: the days that their record gives the company to pay. */
-  terms: ReadonlyMap<string, number>
   /** Payment orders of 采购付款 that wait for their money. */
   unpaid: ReadonlySet<string>
   /** Where a reimbursement stands that an invoice came with. */
@@ -310,11 +309,7 @@ export function refuseGone(found: readonly Proposed[]) {
   if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
 }
 
-function accountOf({ seller, category }: FinanceInvoice, { accounts, nobody }: Known): Account {
-  const own = accounts.get(foldedName(seller))!
-  // An invoice with a category isn't for goods of nobody.
-  return own.ids.length || category || !nobody.open.length ? own : nobody
-}
+const accountOf = ({ seller }: FinanceInvoice, { accounts }: Known) => accounts.get(foldedName(seller))!
 
 /** So much of it is to be paid with this sheet, unless it is paid already: nothing of what 采购付款 pays, or somebody has paid at once. */
 function dueOf(cents: number, { held, isPaid, waits }: Purpose) {
@@ -327,8 +322,12 @@ function dueOf(cents: number, { held, isPaid, waits }: Purpose) {
 const openAt = ({ open }: Account, taken: Taken = new Map()) =>
   sum(without(open, taken), ({ cents }) => Math.max(0, cents))
 
-/** What these invoices leave to be paid. They are paid before goods without an invoice, unless those have cost just what was paid. */
-function unpaidOf(own: Account, all: readonly Proposed[], taken: Taken) {
+/** How one seller's invoices are paid, the likeliest first. Each of them gets its part of what is chosen. */
+function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen = '') {
+  const [{ own, invoice }] = all as [Proposed]
+  // Where earlier invoices are unpaid, or somebody has noted the debt, this one isn't paid either.
+  const isOwed = own.owed > openAt(own) || all.some(({ purpose }) => purpose.held[0]?.debt)
+  const total = sum(all, ({ due }) => due)
   const booked = all.filter(
     ({ purpose: { held, waits, isPaid } }) =>
       !waits &&
@@ -337,21 +336,11 @@ function unpaidOf(own: Account, all: readonly Proposed[], taken: Taken) {
       held.every(({ goods, debt }) => goods ?? debt?.who === own.name),
   )
   own.owed += sum(booked, ({ cents, purpose }) => cents - costOf(purpose.held))
-  const left = own.owed - own.ahead
-  const due = sum(booked, (each) => each.due)
+  // They are paid before goods without an invoice, unless those have cost just what was paid.
+  const [left, due] = [own.owed - own.ahead, sum(booked, (each) => each.due)]
   const rest = costOf(booked) - due + openAt(own, taken)
   const isRestPaid = left <= due && due - left < Math.abs(left - rest)
-  const unpaid = isRestPaid ? left : Math.min(due, left - rest)
-  return Math.max(0, unpaid) + sum(all, (each) => each.due) - due
-}
-
-/** How one seller's invoices are paid, the likeliest first. Each of them gets its part of what is chosen. */
-function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen = '') {
-  const [{ own, invoice }] = all as [Proposed]
-  // Where earlier invoices are unpaid, or somebody has noted the debt, this one isn't paid either.
-  const isOwed = own.owed > openAt(own) || all.some(({ purpose }) => purpose.held[0]?.debt)
-  const unpaid = sum([...groupBy(all, (each) => each.own)], ([account, its]) => unpaidOf(account, its, taken))
-  const total = sum(all, ({ due }) => due)
+  const unpaid = Math.max(0, isRestPaid ? left : Math.min(due, left - rest)) + total - due
   // The accountant may type another amount.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
   const pays = typed ? Math.min(total, Number(typed)) : unpaid || total
@@ -359,8 +348,8 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const bank = { key: typed ? chosen : 'bank', text: `银行${how} ${inYuan(pays)}`, pays }
   const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
   const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
-  const term = known.terms.get(foldedName(invoice.seller))
-  const isOnCredit = term === undefined ? isOwed : all.some((each) => daysSince(each.invoice) < term)
+  const { days } = own
+  const isOnCredit = days === undefined ? isOwed : all.some((each) => daysSince(each.invoice) < days)
   const before = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
   const payments: Payment[] = [
     ...before.map((ahead) => {
@@ -373,13 +362,11 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const room = Math.max(0, Math.min(own.ahead, own.owed - payment.pays, total - payment.pays))
   const from = payment.ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
   let [money, advance] = [payment.pays, from.cents]
-  // The money is for what costs just that. Otherwise a deposit was for the goods, and so is an amount that somebody types.
+  // Where the records expect to pay more by just what some of them cost, those are left. Otherwise a deposit was for the goods.
   const inTurn = all.toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
-  const exact = nearest(single(inTurn), money)
-  for (const each of new Set([
-    ...(costOf(exact) === money ? exact : []),
-    ...(typed ? inTurn.toReversed() : inTurn),
-  ])) {
+  const last = nearest(single(inTurn), unpaid - money)
+  const isLeft = (each: Proposed) => costOf(last) === unpaid - money && last.includes(each)
+  for (const each of inTurn.toSorted((one, other) => Number(isLeft(one)) - Number(isLeft(other)))) {
     each.pays = common(money, each.due)
     const cents = common(advance, each.due - each.pays)
     if (cents) each.ahead = { ...from, cents }

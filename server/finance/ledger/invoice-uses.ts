@@ -25,45 +25,31 @@ const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Us
   by: { payment },
 }))
 
-interface PaidClaim {
-  number: string
-  cents: number
-  claim: string
-}
-
-/** So many invoices are looked up one by one. For more, it is quicker to go through all claims. */
-const FEW = 100
-
-const paidClaimsWith = ({ sql, session }: InCompany, number: string) => sql<PaidClaim>`
-  select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
-  join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
-  join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
-  where figures.company = ${session.company} and invoice_no = ${number} and invoice_no <> ''`
-
-const paidClaims = ({ sql, session }: InCompany) => sql<PaidClaim>`
-  select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
-  join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
-  join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
-  where figures.company = ${session.company} and invoice_no <> ''`
-
-/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
-export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
+/** By number: the payment orders and paid reimbursements of these invoices. */
+async function usesOf(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
   const { sql, session } = reading
   const asked = new Set(invoices.map(({ number }) => number))
-  const paid =
-    asked.size > FEW
-      ? await paidClaims(reading)
-      : (await Promise.all([...asked].map((number) => paidClaimsWith(reading, number)))).flat()
+  const inTurn = [...asked].toSorted()
+  const paid = await sql<{ number: string; cents: number; claim: string }>`
+    select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
+    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+    join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
+    where figures.company = ${session.company} and invoice_no <> ''
+      and invoice_no between ${inTurn[0] ?? ''} and ${inTurn.at(-1) ?? ''}`
   const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
   const all = [...claims, ...(await usedByPurchases(reading))]
-  const uses = groupBy(
+  return groupBy(
     all.filter(({ number }) => asked.has(number)),
     ({ number }) => number,
   )
+}
 
+/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
+export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
+  const uses = await usesOf(reading, invoices)
   // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
-  const shared = await sql<{ number: string }>`select number from fin_invoices
-    where company = ${session.company} group by number having count(*) > 1`
+  const shared = await reading.sql<{ number: string }>`select number from fin_invoices
+    where company = ${reading.session.company} group by number having count(*) > 1`
   const ambiguous = new Set(shared.map(({ number }) => number))
   return ({ number, total }: Pick<FinanceInvoice, 'number' | 'total'>): Use['by'] =>
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
@@ -71,13 +57,10 @@ export async function invoiceUses(reading: InCompany, invoices: readonly Pick<Fi
 
 /** The payment orders and reimbursements whose invoice is in the register. */
 export async function payersOfRegistered(reading: InCompany) {
-  const { sql, session } = reading
-  const rows = await sql<{ number: string }>`
-    select number from fin_invoices where company = ${session.company}`
-  const registered = new Set(rows.map(({ number }) => number))
-  const claims = (await paidClaims(reading)).map(({ number, claim }) => ({ number, by: { claim } }))
-  const uses = [...claims, ...(await usedByPurchases(reading))].filter(({ number }) => registered.has(number))
-  return new Set(uses.map(({ by }: Pick<Use, 'by'>) => by.payment ?? by.claim))
+  const registered = await reading.sql<{ number: string }>`
+    select number from fin_invoices where company = ${reading.session.company}`
+  const uses = [...(await usesOf(reading, registered)).values()].flat()
+  return new Set(uses.map(({ by }) => by.payment ?? by.claim))
 }
 
 /** An invoice that was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
