@@ -229,6 +229,19 @@ test('whoever pays by hand what was owed to a seller without a record owes the n
   expect(await ends()).toEqual({ 6602: 400, 2221: -52, 1002: -452 })
 })
 
+test('whoever sells goods may have sent an invoice for some that nobody has entered, and that is asked', async () => {
+  const { sku, steel, enter, offer, book, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  for (const total of [226, -113]) {
+    const id = await enter(total)
+    expect(await offer()).toMatchObject({ id, isSure: false })
+    await books.post('/fin/invoice/del', { id })
+  }
+  await enter(226, '运费')
+  expect(await offer()).toMatchObject({ isSure: true })
+})
+
 test('an invoice that is left for later stays so, until somebody takes it up again', async () => {
   const { enter, offer, book, ends, get } = await opened()
   const id = await enter(113, '办公费', '电信')
