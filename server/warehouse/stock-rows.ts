@@ -5,7 +5,7 @@ import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { knownToChange, readOnce } from '../base/held-rows'
-import { type InCompany, mirrored } from '../base/lists'
+import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { theOneNamed } from '../base/references'
 import { reckonedFrom } from '../base/reports'
 import { freeFor, sharedInAll } from './shares'
@@ -82,8 +82,9 @@ export const rowsOf = (reading: InCompany, sku: string) =>
   })
 
 /** Adds the row, or replaces the one of its store. */
-export async function storeRow(change: InCompany, row: StockRow, version: number) {
+export async function storeRow(change: InCompany, row: StockRow, given?: number) {
   const { sql, session } = change
+  const version = given ?? (await nextVersion(change, 'stock'))
   const { sku, wh, name, cat, unit, qty, min, loc, upd } = row
   await sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
     values (${session.company}, ${sku}, ${wh}, ${name}, ${cat}, ${unit}, ${qty}, ${min}, ${loc}, ${upd}, 0,
