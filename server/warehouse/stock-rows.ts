@@ -91,7 +91,10 @@ export async function storeRow(change: InCompany, row: StockRow, given?: number)
       ${version}, ${version})
     on conflict (company, sku, wh) do update set name = excluded.name, unit = excluded.unit, qty = excluded.qty,
       min = excluded.min, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
-  knownToChange(sql)?.rows.delete(idOf(change, sku))
+  const [known, id] = [knownToChange(sql)?.rows, idOf(change, sku)]
+  const rows = known?.get(id) as readonly StockRow[] | undefined
+  const at = rows?.findIndex((each) => each.wh === wh) ?? -1
+  if (rows) known!.set(id, at < 0 ? [...rows, row] : rows.with(at, row))
 }
 
 /** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */
