@@ -1,7 +1,6 @@
 /** What stands over a screen: sheets, dialogs and menus, and the questions that are awaited. */
 import { html, nothing } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
-import { typing } from './half-written'
+import type { typing } from './half-written'
 import type { View } from './page'
 import { render } from './render'
 
@@ -139,6 +138,10 @@ export function ask(text: View, yes = '确定'): Promise<boolean> {
 export const isMeant = async (typed: number, awaited: number, question: View) =>
   typed <= 1.1 * awaited || ask(question)
 
+let keep: typeof typing | undefined
+/** What keeps half-written forms loads with the session, and keeps the answers of `askText` from then on. */
+export const keepAnswers = (keeping: typeof typing) => void (keep = keeping)
+
 /**
  * A question for one line of text; null when the user cancels. What they have typed is kept like that of a form, unless it
  * is `secret`.
@@ -151,26 +154,24 @@ export function askText(
   return new Promise((done) => {
     let answer: string | null = null
     let typed = value
-    const entry = typing(
-      () => (secret || password ? '' : typed),
-      (before) => {
-        typed = before
-        box.redraw()
-      },
-    )
+    const fill = (before: string) => {
+      typed = before
+      box.redraw()
+    }
+    const entry = secret || password ? undefined : keep?.(() => typed, fill)
     const type = ({ target }: Event) => {
       typed = (target as HTMLInputElement).value
-      entry.touch()
+      entry?.touch()
     }
     const box = layer(
       (box) => {
         const submit = (event: SubmitEvent) => {
           event.preventDefault()
           answer = new FormData(event.target as HTMLFormElement).get('answer') as string
-          if (entry.state === 'typed') entry.state = 'checked'
+          if (entry?.state === 'typed') entry.state = 'checked'
           box.close()
         }
-        return html`<form id="${entry.id}-form" class="box-body" @submit=${submit}>
+        return html`<form id="${entry?.id}-form" class="box-body" @submit=${submit}>
           <label class="lines" for="answer">${text}</label>
           <input
             id="answer"
@@ -179,7 +180,7 @@ export function askText(
             type=${password ? 'password' : 'text'}
             autocomplete=${password ? 'current-password' : 'off'}
             autofocus
-            .value=${live(typed)}
+            .value=${typed}
             @input=${type}
           />
           <div class="actions">

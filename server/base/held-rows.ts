@@ -152,9 +152,9 @@ interface Remembering {
 interface InChange {
   memory: Memory
   held: Map<string, { held: Held; origin: Origin<unknown> }>
-  /** How far each list has come for this change, and the texts of single rows. Both only change by what it writes. */
+  /** How far each list has come for this change, and single rows. Both only change by what it writes. */
   versions: Map<string, number>
-  rows: Map<string, string | undefined>
+  rows: Map<string, unknown>
   /** How many writes are under way, and how often one has begun. */
   writing: number
   begun: number
@@ -182,6 +182,16 @@ export function withMemoryOfChange(database: Database, { sql, after }: Change): 
 /** What a change knows; a job and an upgrade ask the database each time. */
 export const knownToChange = (sql: Sql & Remembering): Pick<InChange, 'versions' | 'rows'> | undefined =>
   sql.change
+
+/** A change reads the same rows once. Whoever writes them puts them into `rows`, or takes them out. */
+export async function readOnce<Rows>(sql: Sql, id: string, read: () => Promise<Rows>) {
+  const rows = knownToChange(sql)?.rows as Map<string, Rows> | undefined
+  if (rows?.has(id)) return rows.get(id)!
+  const found = await read()
+  // What the change has written meanwhile is newer.
+  if (!rows?.has(id)) rows?.set(id, found)
+  return found
+}
 
 /**
  * Gives rows their version and stores them. What is read meanwhile may have the version without the rows, so the memory

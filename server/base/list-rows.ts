@@ -2,7 +2,7 @@
 import type { Window } from '../../api/lists'
 import type { Caller } from './caller'
 import type { Sql } from './database'
-import { knownToChange } from './held-rows'
+import { knownToChange, readOnce } from './held-rows'
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
 export interface InCompany {
@@ -49,18 +49,13 @@ export function storedRows(name: string) {
   const idOf = ({ session }: InCompany, key: Key) => JSON.stringify([session.company, name, `${key}`])
 
   return {
-    /** A change reads each row once. */
-    async text(reading: InCompany, key: Key) {
-      const [known, id] = [knownToChange(reading.sql)?.rows, idOf(reading, key)]
-      if (known?.has(id)) return known.get(id)
-      const [row] = await reading.sql<{ data: string | null }>`
-        select data from list_rows
-        where company = ${reading.session.company} and list = ${name} and key = ${String(key)}`
-      const text = row?.data ?? undefined
-      // What the change has written meanwhile is newer.
-      if (!known?.has(id)) known?.set(id, text)
-      return text
-    },
+    text: (reading: InCompany, key: Key) =>
+      readOnce(reading.sql, idOf(reading, key), async () => {
+        const [row] = await reading.sql<{ data: string | null }>`
+          select data from list_rows
+          where company = ${reading.session.company} and list = ${name} and key = ${String(key)}`
+        return row?.data ?? undefined
+      }),
 
     /** Whether the key was ever given to a row, also to one that is deleted by now. */
     async isTaken({ sql, session }: InCompany, key: Key) {

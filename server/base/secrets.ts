@@ -9,10 +9,15 @@ export function useSecretKey(text: string) {
   key = hash('sha256', text, 'buffer')
 }
 
+/** Random bytes with which the next ones begin. Drawing them for each by itself would take longer than enciphering it. */
+let drawn = Buffer.alloc(0)
+
 /** No secret stays no secret, so a stored text tells whether one is set. */
 export function encipher(secret: string, by: Buffer = key) {
   if (!secret) return ''
-  const start = randomBytes(12)
+  if (!drawn.length) drawn = randomBytes(12_000)
+  const start = drawn.subarray(0, 12)
+  drawn = drawn.subarray(12)
   const cipher = createCipheriv('aes-256-gcm', by, start)
   const bytes = Buffer.concat([cipher.update(secret), cipher.final()])
   return Buffer.concat([start, cipher.getAuthTag(), bytes]).toString('base64')

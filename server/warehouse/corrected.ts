@@ -32,6 +32,8 @@ export const mistakeTables = [
   alter table mistakes add column denied bigint not null default 0`,
   // Who had entered it. `user_id` has taken it back.
   `alter table mistakes add column made_by bigint not null default 0`,
+  // A count may correct a thousand goods, and only another one is compared with it.
+  `create index mistakes_of_counts on mistakes (company, (reason = 'count'))`,
 ]
 
 const since = () => Date.now() - 31 * DAY
@@ -109,10 +111,9 @@ export async function noteMistake(
 export async function askIfCorrected(change: Entering, entered: readonly Entered[]) {
   const { sql, session, entry } = change
   if (!entry) return
-  // A count may correct a thousand goods, and only another one is compared with it.
-  const counts = Number(entered.some(({ as }) => as === 'count'))
+  const isCount = entered.some(({ as }) => as === 'count')
   let mistakes = await sql<Mistake>`select * from mistakes
-    where company = ${session.company} and at >= ${since()} and (${counts} = 1 or reason <> 'count') order by day, id`
+    where company = ${session.company} and (reason = 'count') = ${isCount} and at >= ${since()} order by day, id`
   for (const each of mistakes.length ? entered : []) {
     const facts = await factsOf(change, each)
     const likely = mistakes

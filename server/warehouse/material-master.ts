@@ -19,6 +19,7 @@ import { vendorName, VENDORS } from './vendors'
 import { MATERIALS } from './materials'
 import { storePriced } from './prices'
 import { bookStock } from './stock'
+import { rowsOf, storeRow } from './stock-rows'
 import { WEIGHTS } from './weights'
 
 const right = { module: 'wms', edit: true } as const
@@ -91,14 +92,9 @@ async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, na
 /** Gives a code's rows the master's new name, unit and safety line. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
   if (now.name === before.name && now.min === before.min && now.unit === before.unit) return
-  const { sql, session } = change
-  const rows = await sql<
-    Pick<StockRow, 'wh'>
-  >`select wh from stock where company = ${session.company} and sku = ${sku}`
-  for (const { wh } of rows)
-    await sql`update stock set name = ${now.name}, min = ${now.min}, unit = ${now.unit},
-        version = ${await nextVersion(change, 'stock')}
-      where company = ${session.company} and sku = ${sku} and wh = ${wh}`
+  const { name, min, unit } = now
+  for (const row of await rowsOf(change, sku))
+    await storeRow(change, { ...row, name, min, unit }, await nextVersion(change, 'stock'))
 }
 
 type Described = Pick<StockRow, 'name' | 'min' | 'unit'>

@@ -9,6 +9,7 @@ import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import type { Caller } from '../base/caller'
+import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
 export const movedTables = [
@@ -142,13 +143,13 @@ function isOwnEvent({ sku, wh, qty }: Line, lines: readonly Line[], { as }: Movi
  * How as much, if that can be, has moved to or from that store by somebody else or on another screen, the newest first.
  * The index alone passes over the thousands that one person may enter on one screen.
  */
-function movedLately({ sql, session, entry }: Entering, line: Line, { filed }: Moving) {
+async function movedLately(change: Entering, line: Line, { filed }: Moving) {
+  const { sql, session, entry } = change
   const { sku, wh, qty, unit = '', fresh } = line
   const [user, { road }] = [filed?.id ?? session.user, entry!]
+  const goods = (await stockRowOf(change, sku))?.name ?? fresh?.name ?? ''
   return sql<Earlier>`select * from stock_moves
-    where company = ${session.company} and wh = ${wh} and goods = coalesce((
-        select replace(name, '成品·', '') from stock
-        where company = ${session.company} and sku = ${sku} order by place limit 1), ${calledAlike(fresh?.name ?? '')})
+    where company = ${session.company} and wh = ${wh} and goods = ${calledAlike(goods)}
       and not (road = ${road} and user_id = ${user})
       and at >= ${since()} and qty * ${qty} > 0
       and (abs(qty - ${qty}) < 0.0001 or (unit <> ${unit} and ${unit} <> ''))

@@ -4,6 +4,7 @@ import { round } from '../../api/money'
 import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
+import { knownToChange, readOnce } from '../base/held-rows'
 import { type InCompany, mirrored } from '../base/lists'
 import { theOneNamed } from '../base/references'
 import { reckonedFrom } from '../base/reports'
@@ -63,24 +64,33 @@ mirrored('stock', {
 })
 
 /** The row of a code in a warehouse. */
-export async function stockAt({ sql, session }: InCompany, sku: string, wh: string) {
-  const [row] =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} and wh = ${wh}`
-  return row && rowOf(row)
-}
+export const stockAt = async (reading: InCompany, sku: string, wh: string) =>
+  (await rowsOf(reading, sku)).find((row) => row.wh === wh)
 
 /** The oldest row of a code, whatever its warehouse. */
-export async function stockRowOf({ sql, session }: InCompany, sku: string) {
-  const [row] =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place limit 1`
-  return row && rowOf(row)
-}
+export const stockRowOf = async (reading: InCompany, sku: string) => (await rowsOf(reading, sku))[0]
+
+const idOf = ({ session }: InCompany, sku: string) => `stock ${session.company} ${sku}`
 
 /** All rows of a code, oldest first. */
-export async function rowsOf({ sql, session }: InCompany, sku: string) {
-  const rows =
-    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place`
-  return rows.map(rowOf)
+export const rowsOf = (reading: InCompany, sku: string) =>
+  readOnce(reading.sql, idOf(reading, sku), async (): Promise<readonly Readonly<StockRow>[]> => {
+    const { sql, session } = reading
+    const rows =
+      await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place`
+    return rows.map(rowOf)
+  })
+
+/** Adds the row, or replaces the one of its store. */
+export async function storeRow(change: InCompany, row: StockRow, version: number) {
+  const { sql, session } = change
+  const { sku, wh, name, cat, unit, qty, min, loc, upd } = row
+  await sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
+    values (${session.company}, ${sku}, ${wh}, ${name}, ${cat}, ${unit}, ${qty}, ${min}, ${loc}, ${upd}, 0,
+      ${version}, ${version})
+    on conflict (company, sku, wh) do update set name = excluded.name, unit = excluded.unit, qty = excluded.qty,
+      min = excluded.min, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
+  knownToChange(sql)?.rows.delete(idOf(change, sku))
 }
 
 /** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */

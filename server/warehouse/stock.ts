@@ -22,7 +22,7 @@ import { stored } from './shelves'
 import { noteLineUse } from './papers'
 import { priceOf, takeFirstPrice } from './prices'
 import { reprice } from './repriced'
-import { rowsOf } from './stock-rows'
+import { rowsOf, storeRow } from './stock-rows'
 import { inStockUnit, inUnitOfRow } from './stock-units'
 import { spoiltIn, spoiltNote } from './taken'
 import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './telling'
@@ -291,11 +291,7 @@ async function bookLine(
     upd: timeText(),
   }
   row.loc = line.loc || row.loc || UNPLACED
-  await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
-    values (${change.session.company}, ${sku}, ${wh}, ${row.name}, ${row.cat}, ${row.unit}, ${row.qty}, ${row.min},
-      ${row.loc}, ${row.upd}, 0, ${version}, ${version})
-    on conflict (company, sku, wh) do update set
-      qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
+  await storeRow(change, row, version)
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })

@@ -1,6 +1,7 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
+import { ORDERING } from '../../../api/purchasing/duties'
 import { shortDay } from '../../../api/times'
 import { adding, button, buttons, link, links, step, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
@@ -13,6 +14,7 @@ import { dotted } from '../../kit/texts'
 import { enteredIn } from '../../shell/hints'
 import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
+import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
@@ -117,7 +119,12 @@ function drawRequest(id: string) {
         () => quoteForm(request),
         st === '已定标' || mayChoose(request) ? '' : 'main',
       ),
-      st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
+      st === '已定标'
+        ? [
+            button('重新询价', () => change(request, () => OPEN)),
+            ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'), 'main')),
+          ]
+        : nothing,
     ),
   )
 }

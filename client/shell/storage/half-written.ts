@@ -1,7 +1,8 @@
 /** Keeps forms that are being filled in, on this device and for this user. */
 import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
-import { handOverChecked, type Typed, useStore } from '../../kit/half-written'
+import { keepAnswers } from '../../kit/dialogs'
+import { handOverChecked, type Typed, typing, useStore } from '../../kit/half-written'
 import { opened } from '../openings'
 import { onChangeAnswered } from '../rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
@@ -20,6 +21,7 @@ onChangeAnswered((reply) => {
   if (reply.ok ? !isQuestion(reply.data) : reply.offline) handOverChecked()
 })
 
+keepAnswers(typing)
 useStore({
   place() {
     const { name, values } = opened().step

@@ -28,8 +28,6 @@ export async function openSqlite(folder: string): Promise<Database> {
 
   const [fromMain, fromMeanwhile] = [readingFrom(main), readingFrom(meanwhile)]
   const write = sqliteRows(main)
-  const writeSql: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) =>
-    write(text, values) as Row[]
   const [beginReading, beginChange, commit, rollback] = prepareAll(
     main,
     'begin',
@@ -45,10 +43,10 @@ export async function openSqlite(folder: string): Promise<Database> {
   let pause: Promise<void> | undefined
 
   /** Writes for a change. A long one lets others read in between, and its statements stay in their order. */
-  const writeInSteps: Sql = async (text, ...values) => {
+  const writeInSteps: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) => {
     if (performance.now() - begunAt > LONG) pause ??= letOthersRead()
     if (pause) await pause
-    return writeSql(text, ...values)
+    return write(text, values) as Row[]
   }
 
   async function letOthersRead() {
@@ -187,7 +185,7 @@ export async function openSqlite(folder: string): Promise<Database> {
     async migrate(steps) {
       begin()
       try {
-        await applySteps(steps, writeSql, async (text) => void main.exec(text))
+        await applySteps(steps, writeInSteps, async (text) => void main.exec(text))
         commitAndForget()
       } finally {
         end()
