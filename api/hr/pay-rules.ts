@@ -53,6 +53,24 @@ export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept:
 export const overtimePay = (salary: number, hours: number) =>
   yuan((salary / STANDARD_DAYS / HOURS_A_DAY) * 1.5 * hours)
 
+/** Why somebody has days, hours or pieces without pay, as it follows their names. */
+export const LACKS = {
+  /** They stayed away without leave. */
+  absent: '有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假',
+  idle: '本月没有报工，按月薪计',
+  unsalaried:
+    '有出勤或报工，但档案未填月薪，报工也没有工资，本月为 ¥0，请在员工档案填写月薪，或核对工序的计件单价',
+  /** Piece workers who came and reported nothing, or named their pieces only at the end of the shift. */
+  unreported: '按计件发放，没有报工的出勤或产出不计薪，漏报的请补报',
+  unpriced: `没有计件单价，按 ¥${PIECE_RATE}/件 计`,
+  untimed: '有计时报工没填工时，未计工资，请在报工汇总里更正',
+  /** Their pieces are worth more than half of it: whoever is paid by the piece has no salary on record. */
+  salaried: '按月薪计，括号内的报工工资不另发；应按计件发放的，请在员工档案清空月薪',
+  waiting: '还有报工待确认，确认后计入',
+}
+/** Whom that concerns. Where it isn't plain why, that follows the name: "李小满（2 天）". */
+export type Named = Record<keyof typeof LACKS, string[]>
+
 /** What a month of somebody's comes to, before anybody types a figure. */
 export interface Work {
   /** The pay of a whole month. */

@@ -3,7 +3,7 @@ import type { Status } from '../approval/documents/record'
 import type { PayMode } from '../production/structure/routings'
 import type { SubjectCode } from '../finance/ledger/subjects'
 import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
-import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
+import type { AutoPay, FigureKey, Figures, Named, Reckoned } from './pay-rules'
 import type { PayslipState } from './states'
 
 export interface Payslip extends Reckoned {
@@ -133,26 +133,6 @@ interface Counted {
 }
 
 /** Each GET takes `?month=`, and means this month without it. */
-/** Who has days, hours or pieces without pay. Where it isn't plain why, that follows the name: "李小满（2 天）". */
-export interface Named {
-  /** Piece workers without reports, who get their salary. */
-  idle: string[]
-  /** They came or reported and get nothing: they have no salary on record, and what they reported earns none. */
-  unsalaried: string[]
-  /** Piece workers who came and reported nothing, or named their pieces only at the end of the shift. */
-  unreported: string[]
-  /** At steps for which nobody has set a price. */
-  unpriced: string[]
-  /** Time pay for which nobody has said how long the work took. */
-  untimed: string[]
-  /** They get a salary, though their pieces are worth more than half of it: whoever is paid by the piece has none on record. */
-  salaried: string[]
-  /** They stayed away without leave. */
-  absent: string[]
-  /** Their reports wait to be confirmed. */
-  waiting: string[]
-}
-
 export interface PayrollApi {
   'GET /hr/pay/sheet': { data: PaySheet }
   /** What attendance and reported work come to, by employee number. */
@@ -170,7 +150,7 @@ export interface PayrollApi {
   /** Adds the flow of salary calculations where it is missing. */
   'POST /hr/pay/flow': { data: null }
   /** Takes back what was typed over the month's work, and names those whose work is worth a look. */
-  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted & Named }
+  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted & Partial<Named> }
   'POST /hr/pay/submit': {
     body: Static<typeof Submission>
     data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }

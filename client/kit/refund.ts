@@ -1,5 +1,5 @@
 /** Asks how much of some money was paid back, and how. It begins with all of it. */
-import { sheet } from './dialogs'
+import { type Layer, sheet } from './dialogs'
 import { field, form } from './form'
 import type { View } from './page'
 
@@ -7,7 +7,7 @@ export function askRefund<Way extends string>(
   note: View,
   most: number,
   ways: readonly Way[],
-  send: (refund: { amount: number; way: Way }, close: () => void) => unknown,
+  send: (refund: { amount: number; way: Way }, box: Layer) => unknown,
 ) {
   const entry = form({
     amount: field.amount('退款金额', { value: most, required: true, above: 0 }),
@@ -15,6 +15,6 @@ export function askRefund<Way extends string>(
   })
   sheet('登记退款', (box) => [
     note,
-    entry.view('确认', ({ amount, way }) => send({ amount, way: way as Way }, box.close)),
+    entry.view('确认', ({ amount, way }) => send({ amount, way: way as Way }, box)),
   ])
 }

@@ -158,6 +158,14 @@ test('an operation on which somebody has reported is being worked on, unless tha
   expect(await states()).toEqual(['进行中', '待开始'])
   await post('/proc/undo', { no: log.no, qty: 0 })
   expect(await states()).toEqual(['待开始', '待开始'])
+  // What was begun by hand goes on.
+  const [{ id }] = (await order(no)).ops
+  await post('/prod/op/start', { no, id })
+  for (const qty of [40, 400]) {
+    const { log } = await post('/proc/report', { rt, step: 1, qty, wo: no, by: WORKER })
+    await post('/proc/undo', { no: log.no, qty: 0 })
+    expect(await states()).toEqual(['进行中', '待开始'])
+  }
 })
 
 test('time pay without standard hours goes by those that were planned', async () => {

@@ -14,10 +14,8 @@ interface Question {
   filedBy: number
   /** In which the earlier pieces are named. */
   unit: string
-  /** So many of the entered pieces are new, and count after a yes as well. */
+  /** So many of the entered pieces are new, and count after a yes as well. Below 0, the user has entered so many of them before. */
   rest?: number
-  /** So many others of them were entered before. */
-  before?: number
   /** After a yes, nothing of the request is booked, and only `note` is kept. */
   drops?: boolean
   note?: (change: Pick<Booker, 'sql'>) => Promise<unknown>
@@ -25,7 +23,7 @@ interface Question {
 
 /** Whether the pieces of these reports are those that are entered now, or are among them. */
 export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], asked: Question) {
-  const { unit, rest, before, drops, note, filedBy: user } = asked
+  const { unit, rest = 0, drops, note, filedBy: user } = asked
   const newest = logs.at(-1)!
   const { no, by, worker, filedBy, step, at } = newest
   const isOwn = worker && filedBy === userOf({ id: worker, name: by })
@@ -37,9 +35,9 @@ export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], a
   )
   const known = piecesOf(logs, unit)
   const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
-  const more = rest ? `\n是的话，只计多出的 ${figureText(rest)}${unit}` : ''
-  const all = before ? `\n是的话，连同此前另报的 ${figureText(before)}${unit} 只计一次` : ''
-  const question = `${who} ${label}。是同一批吗？${more}${all}`
+  const only = rest < 0 ? '连同此前另报的 # 只计一次' : '只计多出的 #'
+  const more = rest ? `\n是的话，${only.replace('#', figureText(Math.abs(rest)) + unit)}` : ''
+  const question = `${who} ${label}。是同一批吗？${more}`
   const id = idOf(newest, asked)
   if (change.entry?.answers[id] === 'other') await tellApart(change, habitOf(user))
   return isSame(change, { id, question, ...(drops && { drops, note }) })

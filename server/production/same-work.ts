@@ -77,14 +77,14 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const { qty, unit, named = [] } = entered
   const logs = await likelyLogs(change, target, entered)
   let others = await untoldOfOthers(change, target, entered, logs)
+  let portions: ProcessLog[] = []
   const newest = others.at(-1)
   if (newest && (await reportOthers(change, entered, newest))) {
-    const portions = portionsOf(newest, logs, entered)
-    if (portions.length) return toldInPortions(change, target, entered, newest, portions)
-    others = inFull(others, entered)
+    portions = portionsOf(newest, logs, entered)
+    others = portions.length ? [newest] : inFull(others, entered)
   }
   const known = others.map((log) => piecesOf([log], unit))
-  const shares = takenInTurn(qty, known).flatMap((entered, at): Share[] => {
+  const shares = takenInTurn(qty + piecesOf(portions, unit), known).flatMap((entered, at): Share[] => {
     const log = others[at]!
     return entered ? [{ log, qty: (log.qty * entered) / known[at]!, entered }] : []
   })
@@ -95,6 +95,7 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const { drops, ...question } = questionOf(entered, same)
   if (!(await isSameBatch(change, others, { ...question, drops: drops && !undrawn.length, note })))
     return undefined
+  if (portions.length && !(await staysFor(change, newest!, portions))) return undefined
   await note(change)
   const within = Object.fromEntries(shares.map(({ log, entered }) => [log.no, entered]))
   return { log: others.at(-1)!, qty: same, within, named: undrawn }
@@ -158,22 +159,14 @@ let takeBack: TakeBack
 /** Says how a report is taken back whose pieces were reported twice. */
 export const onToldTwice = (undo: TakeBack) => void (takeBack = undo)
 
-/** The `portions` before this one were paid already. Of them and the colleague's report, those stay that have named material. */
-async function toldInPortions(
-  change: Booker,
-  target: Target,
-  entered: Entered,
-  log: ProcessLog,
-  portions: ProcessLog[],
-) {
-  const { filedBy, unit, qty } = entered
-  if (!(await isSameBatch(change, [log], { filedBy, unit, before: piecesOf(portions, unit) })))
-    return undefined
-  const stays = (await workMovesOf(change, log.no))?.used
-  for (const { no } of stays ? portions : [log]) await takeBack(change as Acting, no)
-  if (!stays) return undefined
-  await noteTold(change, target, entered, [{ log, qty: log.qty, entered: qty }])
-  return { log, qty, within: {} }
+/**
+ * A colleague's report and these `portions` tell of the same pieces, and all were paid. Those that have named their material stay.
+ * Answers whether that is the colleague's.
+ */
+async function staysFor(change: Booker, theirs: ProcessLog, portions: readonly ProcessLog[]) {
+  const stays = (await workMovesOf(change, theirs.no))?.used !== undefined
+  for (const { no } of stays ? portions : [theirs]) await takeBack(change as Acting, no)
+  return stays
 }
 
 /** What was reported lately for the same worker. Whoever pays nobody speaks of all that was made for the order. */

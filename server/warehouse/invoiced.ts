@@ -257,24 +257,3 @@ export async function awaitedCents({ sql, session }: InCompany) {
     select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc = 0 and sku <> ''`
   return Number(all!.cents ?? 0)
 }
-
-/**
- * These purchased goods have cost `times` as much. Answers how much more that is for each of their papers. Where only the price on their
- * order was mistyped, what an invoice has told by now stays.
- */
-export async function repriceBought(
-  { sql, session: { company } }: InCompany,
-  { sku, purchase, onOrder }: Record<'sku' | 'purchase', string> & { onOrder?: true },
-  times: number,
-): Promise<More> {
-  const papers = await sql<{ id: number; worth: number; told: number }>`
-    select doc.id, owed + coalesce(sum(bought), 0) as worth, coalesce(max(told), 0) as told
-    from stock_docs as doc left join stock_invoiced as own on own.company = doc.company and own.doc = doc.id
-    where doc.company = ${company} and doc.sku = ${sku} and reason = 'purchase' and record = ${purchase} and moved <> 0
-    group by doc.id, owed`
-  const meant = papers.filter(({ told }) => !onOrder || !told)
-  const more = new Map(meant.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
-  for (const [id, cents] of more)
-    await sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
-  return more
-}

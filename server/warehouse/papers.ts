@@ -1,5 +1,4 @@
 /** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
-import { sum } from '../../api/money'
 import { dayText, instantOf } from '../../api/times'
 import type { StockDocument } from '../../api/warehouse/stock'
 import { newId } from '../base/ids'
@@ -58,36 +57,20 @@ export async function papersOf({ sql, session }: InCompany, undo: string, day: s
   return first && ([first, ...others] as const)
 }
 
-/** What has moved the value of these goods since that paper, the oldest first. */
-export const costingSince = (
+/** What has moved the value of these goods, the oldest first: `since` that paper, or for one `record`. */
+export const costingOf = (
   { sql, session: { company } }: InCompany,
   sku: string,
-  first = 0,
+  { since = 0, record = '' } = {},
 ) => sql<Costing>`
   select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
-    where company = ${company} and sku = ${sku} and id >= ${first} and moved <> 0
+    where company = ${company} and sku = ${sku} and id >= ${since} and moved <> 0 and (${record} = '' or record = ${record})
   union all select id, '', reason, order_no, record, '', at, moved, cost, priced, 0 from stock_line_uses
-    where company = ${company} and sku = ${sku} and id >= ${first}
+    where company = ${company} and sku = ${sku} and id >= ${since} and (${record} = '' or record = ${record})
   order by id`
 
 /** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
 export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
-
-/** What a record had got of these goods before that paper, less what it had given back, in cents. */
-export const gotBefore = async (
-  { sql, session: { company } }: InCompany,
-  sku: string,
-  record: string,
-  id: number,
-) =>
-  -sum(
-    await sql<Costing>`
-      select moved, cost from stock_docs
-        where company = ${company} and sku = ${sku} and id < ${id} and record = ${record} and moved <> 0
-      union all select moved, cost from stock_line_uses
-        where company = ${company} and sku = ${sku} and id < ${id} and record = ${record}`,
-    gainOf,
-  )
 
 /** What customers have sent back of an order's goods, at their share of what production had cost for it. */
 export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<

@@ -8,9 +8,8 @@ import type { InCompany } from '../base/lists'
 import { wasMistyped } from '../base/mistyped'
 import type { Entry } from '../base/twins'
 import { type Correction, correctCosts } from '../finance/ledger/later-costs'
-import { repriceBought } from './invoiced'
 import { MATERIALS } from './materials'
-import { type Costing, costingSince, gainOf } from './papers'
+import { type Costing, costingOf, gainOf } from './papers'
 import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
@@ -44,7 +43,7 @@ export async function storePriced(change: InCompany & { entry?: Entry }, materia
   await MATERIALS.put(change, material)
   const price = await priceOf(change, sku)
   const atThat = (paper: Costing) => paper.moved > 0 && Math.abs(gainOf(paper) - paper.moved * was) < 1
-  const brought = price === was ? [] : (await costingSince(change, sku)).filter(atThat)
+  const brought = price === was ? [] : (await costingOf(change, sku)).filter(atThat)
   const papers = brought.filter(({ priced }) => priced === 'master')
   const used = `${figureText(sum(brought, ({ priced, moved }) => (priced === 'own' ? 0 : moved)))}${unit}入库`
   if (!papers.length || (was && !(await wasMistyped(change, { what: name, used })))) return
@@ -52,9 +51,11 @@ export async function storePriced(change: InCompany & { entry?: Entry }, materia
   await correctCosts(change, { sku, more, summary: `更正 ${name} 的单价` })
 }
 
-interface Mistyped extends Pick<Correction, 'party' | 'summary'> {
+interface Bought extends Omit<Correction, 'more' | 'never'> {
   purchase: string
-  sku: string
+}
+
+interface Mistyped extends Bought {
   /** In which the goods were ordered, and priced. */
   unit: string
   was: number
@@ -66,11 +67,33 @@ export async function correctBought(
   change: InCompany & { entry?: Entry },
   { purchase, sku, unit, was, price, ...head }: Mistyped,
 ) {
-  const more = await repriceBought(change, { sku, purchase, onOrder: true }, price / was)
-  await correctCosts(change, { sku, more, ...head })
+  await repriceBought(change, { purchase, sku, ...head }, price / was, true)
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
   if (material && each && material.price === round(was * each, 4))
     await storePriced(change, { ...material, price: round(price * each, 4) })
+}
+
+/**
+ * These purchased goods have cost `times` as much. Where only the price on their order was mistyped, what an invoice has told by now
+ * stays.
+ */
+export async function repriceBought(
+  change: InCompany,
+  { purchase, ...goods }: Bought,
+  times: number,
+  onOrder = false,
+) {
+  const { company } = change.session
+  const papers = await change.sql<{ id: number; worth: number; told: number }>`
+    select doc.id, owed + coalesce(sum(bought), 0) as worth, coalesce(max(told), 0) as told
+    from stock_docs as doc left join stock_invoiced as own on own.company = doc.company and own.doc = doc.id
+    where doc.company = ${company} and doc.sku = ${goods.sku} and reason = 'purchase' and record = ${purchase} and moved <> 0
+    group by doc.id, owed`
+  const meant = papers.filter(({ told }) => !onOrder || !told)
+  const more = new Map(meant.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
+  for (const [id, cents] of more)
+    await change.sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
+  await correctCosts(change, { ...goods, more })
 }

@@ -208,7 +208,7 @@ export interface Account {
 }
 
 export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
-  Pick<Figures, 'amount' | 'payable' | 'settled'>
+  Pick<Figures, 'amount' | 'payable' | 'paid' | 'settled'>
 /** Of one supplier: how often it was paid ahead, and what can still be offset. */
 export interface PrepaidSum {
   count: number

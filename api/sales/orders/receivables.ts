@@ -56,7 +56,7 @@ export const Receipt = Adding(
 export interface ReceivablesApi {
   /** The most urgent ones, 30 or `?most=`, and the sums of all. The advance is what customers have paid ahead of their bills. */
   'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums; advance: number } }
-  /** `?id=`. What the receivable's customer has paid, newest first. */
+  /** `?id=`. What was received for the bill, newest first. */
   'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
   /**

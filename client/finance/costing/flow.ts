@@ -107,7 +107,7 @@ function segmentCard(
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
   const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
-  return html`<section class="card cost-segment ${colour}">
+  return html`<section class="card cost-segment ${colour}" data-record=${seg_no}>
     <h2>
       ${tag(`段${seg_no}`, 'blue')}${seg_name}<span class="more">${tag(qc_status ?? '未开始', colour)}</span>
     </h2>

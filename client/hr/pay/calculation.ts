@@ -4,6 +4,7 @@ import { stateOf } from '../../../api/approval/documents/record'
 import {
   ALL_DEPTS,
   calcsFor,
+  LACKS,
   money,
   ofDept,
   payFigures,
@@ -134,20 +135,12 @@ export async function vSalaryCalc() {
 function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
     done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
-    async next({ idle, unsalaried, unreported, unpriced, untimed, salaried, absent, waiting }) {
+    async next(named) {
       await show('vSalaryCalc')
-      const warnings = [
-        absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
-        idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
-        unsalaried.length &&
-          `${unsalaried.join('、')} 有出勤或报工，但档案未填月薪，报工也没有工资，本月为 ¥0，请在员工档案填写月薪，或核对工序的计件单价`,
-        unreported.length && `${unreported.join('、')} 按计件发放，没有报工的出勤或产出不计薪，漏报的请补报`,
-        unpriced.length && `${unpriced.join('、')} 没有计件单价，按 ¥${PIECE_RATE}/件 计`,
-        untimed.length && `${untimed.join('、')} 有计时报工没填工时，未计工资，请在报工汇总里更正`,
-        salaried.length &&
-          `${salaried.join('、')} 按月薪计，括号内的报工工资不另发；应按计件发放的，请在员工档案清空月薪`,
-        waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
-      ].filter(Boolean)
+      const warnings = Object.entries(LACKS).flatMap(([why, text]) => {
+        const names = named[why as keyof typeof LACKS]
+        return names?.length ? `${names.join('、')} ${text}` : []
+      })
       if (warnings.length) await say(`请核对\n${warnings.join('\n')}`)
     },
   })

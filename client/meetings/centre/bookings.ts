@@ -44,7 +44,11 @@ function roomCard(centre: Centre, room: Room) {
   const last = seat_layout.at(-1)
   const booked = ({ start, end, title, user_name }: Booking) =>
     line(`${start}-${end} ${title}`, note(user_name))
-  return html`<section class="card meet-room coloured" .style=${`--room: ${room.color}`}>
+  return html`<section
+    class="card meet-room coloured"
+    data-record=${room.id}
+    .style=${`--room: ${room.color}`}
+  >
     ${line(html`<b>${name}</b>`, note(`${open_h}:00-${close_h}:00`))}
     ${note(dotted(location, `${capacity} 人`, `${devices.length} 台设备`))}
     ${room.note ? note(room.note) : nothing} ${thumbnails(room.photos, { most: 8 })}

@@ -4,7 +4,6 @@ import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { actionBar, adding, button, link } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
-import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { dotted } from '../../kit/texts'
@@ -37,7 +36,7 @@ function roomCard(centre: Centre, room: Room) {
       ${link('编辑', () => editRoom(centre, room))}${link('删除', () => deleteRoom(centre, room.id))}
     </span>`,
   )
-  return html`<section class="card meet-room">
+  return html`<section class="card meet-room" data-record=${room.id}>
     ${line(html`<b>${name}</b>`, tools)}
     ${note(dotted(location, `${capacity} 人`, `${open_h}:00-${close_h}:00`))}
     ${devices.length ? note(`绑定设备：${names(devices)}`) : warning('未绑定设备（预约后无法控制空调/灯/投影）')}
@@ -88,6 +87,11 @@ const roomFields = (room?: Room) => ({
     value: room?.need_approve === 1,
     note: '开启后，预约先进入待审批，管理员同意才能使用',
   }),
+  // The sheet has a part of its own for each of these.
+  device_ids: field.custom('绑定设备', room?.device_ids ?? [], () => nothing),
+  admin_ids: field.custom('会议室管理员', room?.admin_ids ?? [], () => nothing),
+  seat_layout: field.custom('座位布局', structuredClone(room?.seat_layout ?? []), () => nothing),
+  photos: field.custom('会议室照片', room?.photos ?? [], () => nothing),
 })
 
 async function editRoom(centre: Centre, room?: Room) {
@@ -97,101 +101,95 @@ async function editRoom(centre: Centre, room?: Room) {
   const devices = (office.data ?? []).filter(({ owner_id }) => !owner_id)
   const people = members.data?.users ?? []
 
-  const editor = form(roomFields(room))
-  const deviceIds = new Set(room?.device_ids)
-  const adminIds = new Set(room?.admin_ids)
-  const photos = [...(room?.photos ?? [])]
-  let seats = structuredClone(room?.seat_layout ?? [])
-
-  const fields = (): RoomFields => {
-    const { name, location, note, need_approve } = editor.draft
-    const { capacity = 0, open_h = 0, close_h = 0, remind_min = 0 } = editor.draft
-    return structuredClone({
-      name,
-      location,
-      capacity,
-      open_h,
-      close_h,
-      note,
-      device_ids: [...deviceIds],
-      admin_ids: [...adminIds],
-      need_approve: need_approve ? 1 : 0,
-      remind_min,
-      seat_layout: seats,
-      photos,
+  const editor = form(roomFields(room), () => box.redraw())
+  const save = () => {
+    const body = editor.body(room && { id: room.id }, (typed): RoomFields => {
+      const { rows: _, columns: _c, need_approve, ...others } = typed
+      return { ...others, need_approve: need_approve ? 1 : 0 }
     })
-  }
-  const opened = fields()
-  const edits = new Editor()
-  const save = () =>
-    saved(apiPost('/meet/room/save', room ? { id: room.id, ...edits.edit(opened, fields()) } : fields()), {
+    return saved(apiPost('/meet/room/save', body), {
       done: '已保存',
       next: () => (box.close(), centre.reload()),
     })
-
-  const build = () => {
-    seats = gridOfSeats(seats, editor.draft.rows, editor.draft.columns)
-    box.redraw()
   }
-  const removePhoto = (at: number) => {
-    photos.splice(at, 1)
-    box.redraw()
+  const build = () => {
+    const { seat_layout, rows, columns } = editor.draft
+    editor.enter({ seat_layout: gridOfSeats(seat_layout, rows, columns) })
+  }
+  const change = (seat: Seat, values: Partial<Seat>) => {
+    const next = editor.draft.seat_layout.map((each) =>
+      each.r === seat.r && each.c === seat.c ? { ...each, ...values } : each,
+    )
+    editor.enter({ seat_layout: next })
+  }
+  const addPhoto = () => {
+    const photos = [...editor.draft.photos]
+    return addPhotos(photos, () => editor.enter({ photos }))
+  }
+  const chosen = (name: 'device_ids' | 'admin_ids') => {
+    const ids = new Set(editor.draft[name])
+    return [ids, () => editor.enter({ [name]: [...ids] })] as const
   }
 
   const box = sheet(
     `${room ? '编辑' : '新增'}会议室`,
-    ({ redraw }) => [
-      editor.fields('name', 'location'),
-      html`<div class="meet-fields">${editor.fields('capacity', 'open_h', 'close_h')}</div>`,
-      editor.fields('remind_min'),
-      block('座位布局（排×列，点座位可禁用/启用，双击改标注）', [
-        html`<div class="meet-fields">${editor.fields('rows', 'columns')}${button('生成', build)}</div>`,
-        seats.length
-          ? seatGrid(seats, (seat) => seatButton(seat, redraw))
-          : note('未设置座位，填排数/列数后点「生成」'),
-        note('蓝色=可用，灰色=过道/不可用；双击可改坐位标注（如“主席台”）'),
-      ]),
-      editor.fields('note'),
-      block('会议室照片（可多张，最多 12 张）', [
-        photos.length ? thumbnails(photos, { remove: removePhoto }) : note('还没有照片，点下方「上传照片」'),
-        button('📷 上传照片', () => addPhotos(photos, redraw)),
-      ]),
-      block(
-        '绑定设备（预约后可临时控制）',
-        ticks(
-          devices,
-          deviceIds,
-          ({ room, type }) => dotted(room, type),
-          redraw,
-          warning(leading('还没有智能设备，先去「智能办公」添加', 'vHome')),
+    () => {
+      const { seat_layout: seats, photos } = editor.draft
+      const [deviceIds, devicesChosen] = chosen('device_ids')
+      const [adminIds, adminsChosen] = chosen('admin_ids')
+      return [
+        editor.fields('name', 'location'),
+        html`<div class="meet-fields">${editor.fields('capacity', 'open_h', 'close_h')}</div>`,
+        editor.fields('remind_min'),
+        block('座位布局（排×列，点座位可禁用/启用，双击改标注）', [
+          html`<div class="meet-fields">${editor.fields('rows', 'columns')}${button('生成', build)}</div>`,
+          seats.length
+            ? seatGrid(seats, (seat) => seatButton(seat, change))
+            : note('未设置座位，填排数/列数后点「生成」'),
+          note('蓝色=可用，灰色=过道/不可用；双击可改坐位标注（如“主席台”）'),
+        ]),
+        editor.fields('note'),
+        block('会议室照片（可多张，最多 12 张）', [
+          photos.length
+            ? thumbnails(photos, { remove: (at) => editor.enter({ photos: photos.toSpliced(at, 1) }) })
+            : note('还没有照片，点下方「上传照片」'),
+          button('📷 上传照片', addPhoto),
+        ]),
+        block(
+          '绑定设备（预约后可临时控制）',
+          ticks(
+            devices,
+            deviceIds,
+            ({ room, type }) => dotted(room, type),
+            devicesChosen,
+            warning(leading('还没有智能设备，先去「智能办公」添加', 'vHome')),
+          ),
         ),
-      ),
-      editor.fields('need_approve'),
-      block(
-        '会议室管理员（预约/取消会通知他们）',
-        ticks(people, adminIds, whereabouts, redraw, note('没有可选人员')),
-      ),
-      actionBar(button('保存', () => editor.submit(save), 'main')),
-    ],
+        editor.fields('need_approve'),
+        block(
+          '会议室管理员（预约/取消会通知他们）',
+          ticks(people, adminIds, whereabouts, adminsChosen, note('没有可选人员')),
+        ),
+        actionBar(button('保存', () => editor.submit(save), 'main')),
+      ]
+    },
     { id: 'meetRoom' },
   )
 }
 
 /** A double tap is two taps as well, so it leaves the seat switched as it was. */
-function seatButton(seat: Seat, redraw: () => void) {
-  const toggle = () => {
-    seat.off = seat.off ? 0 : 1
-    redraw()
-  }
+function seatButton(seat: Seat, change: (seat: Seat, values: Partial<Seat>) => void) {
+  const toggle = () => change(seat, { off: seat.off ? 0 : 1 })
   const rename = async () => {
     const answer = await askText('修改座位标注（如：主席台）', seat.label)
-    if (answer !== null) seat.label = [...answer.trim()].slice(0, 24).join('') || seatLabel(seat)
-    redraw()
+    const label = answer && [...answer.trim()].slice(0, 24).join('')
+    if (answer !== null) change(seat, { label: label || seatLabel(seat) })
   }
   return html`<button
     type="button"
     class=${seat.off ? 'gray' : 'blue'}
     aria-pressed=${!seat.off}
+    data-record=${seatLabel(seat)}
     @click=${toggle}
     @dblclick=${rename}
   >

@@ -5,6 +5,7 @@ import { button, link } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
+import { typing } from '../../kit/half-written'
 import { empty, failed, loading } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
@@ -21,6 +22,10 @@ export async function vFriendChat(fid: number, name: string) {
   let waiting = loading()
   let most = SPAN
   let draft = ''
+  const entry = typing(
+    () => draft,
+    (before) => (write(before), draw()),
+  )
   /** Messages go out one after the other, in the order in which they were written. */
   let sending = Promise.resolve()
 
@@ -34,10 +39,15 @@ export async function vFriendChat(fid: number, name: string) {
     if (talk?.msgs.at(-1)?.id !== before) log.scrollTop = log.scrollHeight
   }
 
+  function write(text: string) {
+    draft = text
+    entry.touch()
+  }
+
   function send() {
     const content = draft.trim()
     if (!content) return
-    draft = ''
+    write('')
     draw()
     sending = sending.then(() => deliver(content))
   }
@@ -78,12 +88,13 @@ export async function vFriendChat(fid: number, name: string) {
         <div class="log" role="log" tabindex="0"><div>${messages()}</div></div>
         <footer>
           <textarea
+            id="${entry.id}-text"
             rows="1"
             placeholder="发消息…"
             aria-label="发消息"
             enterkeyhint="send"
             .value=${typed(draft)}
-            @input=${({ target }: Event) => (draft = (target as HTMLTextAreaElement).value)}
+            @input=${({ target }: Event) => write((target as HTMLTextAreaElement).value)}
             @keydown=${(event: KeyboardEvent) => isSendKey(event) && (event.preventDefault(), send())}
           ></textarea>
           ${button('发送', send, 'main')}

@@ -69,7 +69,11 @@ function draw(move: MoveForm) {
 
 function deptPanel(dept: Dept, redraw: () => void) {
   const heads = dept.head ?? []
-  return html`<section class="card dept ${dept.parent ? 'nested' : ''}" .style=${level(dept)}>
+  return html`<section
+    class="card dept ${dept.parent ? 'nested' : ''}"
+    data-record=${dept.n}
+    .style=${level(dept)}
+  >
     <h2>
       ${branch(dept)}${dept.n}<span class="more">${dept.parent ? `上级：${dept.parent}` : '顶级'}</span>
     </h2>

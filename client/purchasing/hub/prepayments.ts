@@ -84,12 +84,11 @@ export function refundForm(prepayment: Prepayment) {
   const { no, sup } = prepayment
   const balance = balanceOf(prepayment)
   const note = hint(`${sup} 退回 ${no} 的余额 ${yuan(balance)} 或其中一部分。没有退的，会冲抵下一笔货款`)
-  const next = (close: () => void) => () => (close(), showHub('预付款'))
-  askRefund(note, balance, REFUND_WAYS, ({ amount: amt, way }, close) =>
+  askRefund(note, balance, REFUND_WAYS, ({ amount: amt, way }, box) =>
     saved(apiPost('/pur/prepay/refund', { no, amt, way, seen: { balance } }), {
       done: `已登记供应商退款 ${yuan(amt)}`,
-      next: next(close),
-      refused: next(close),
+      next: () => (box.close(), showHub('预付款')),
+      refused: () => (box.leave(), showHub('预付款')),
     }),
   )
 }

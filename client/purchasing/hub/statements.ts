@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
+import { REQUESTING } from '../../../api/purchasing/duties'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type {
   Account,
@@ -15,11 +16,12 @@ import { button } from '../../kit/buttons'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, empty, facts } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
-import { may } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { drawPage, show } from '../../shell/routing'
 import { barred } from '../pieces'
+import { beginPayment } from './payments'
 import { hubLock, warehouseNote } from './pieces'
 import { hub, showHub } from './records'
 
@@ -112,7 +114,7 @@ export async function vSupDetail(supId: string) {
   )
 }
 
-function orderRow({ no, st, date, expectDate, amount, payable, settled }: StatementOrder) {
+function orderRow({ no, st, date, expectDate, amount, payable, paid, settled }: StatementOrder) {
   return row({
     title: no,
     end: st,
@@ -121,6 +123,12 @@ function orderRow({ no, st, date, expectDate, amount, payable, settled }: Statem
       barred(`已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`, `未付 ${yuan(rest(payable, settled))}`),
     ],
     open: () => show('vPoDetail', no),
+    buttons:
+      exceeds(payable, paid) &&
+      ifMay(
+        REQUESTING,
+        button('💳 生成付款单', () => beginPayment(no), 'small main'),
+      ),
   })
 }
 

@@ -1,6 +1,7 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
+import { ORDERING } from '../../../api/purchasing/duties'
 import { shortDay } from '../../../api/times'
 import { adding, button, buttons, link, links, step, ways } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
@@ -13,6 +14,7 @@ import { dotted } from '../../kit/texts'
 import { enteredIn } from '../../shell/hints'
 import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
+import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
@@ -112,18 +114,16 @@ function drawRequest(id: string) {
       ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
       : card('', empty('还没有报价，点击下方按钮录入')),
     buttons(
-      button(
-        '＋ 录入供应商报价',
-        () => quoteForm(request),
-        st === '已定标' || mayChoose(request) ? '' : 'main',
-      ),
-      st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
+      button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
+      st === '已定标'
+        ? [
+            button('重新询价', () => change(request, () => OPEN)),
+            ifMay(ORDERING, button('📑 新建采购单', to('vPoNew'), 'main')),
+          ]
+        : nothing,
     ),
   )
 }
-
-/** Two offers can be compared. */
-const mayChoose = ({ quotes }: QuoteRequest) => quotes.length > 1
 
 const OPEN = { st: '询价中', win: '' } as const
 
@@ -144,7 +144,7 @@ function quoteTable(request: QuoteRequest) {
     )
   const actions = (quote: Quote, at: number) =>
     links(
-      request.win ? nothing : step('选定', () => award(request, quote), at === 0 && mayChoose(request)),
+      request.win ? nothing : step('选定', () => award(request, quote), !at && !!request.quotes[1]),
       link('删除', () => removeQuote(request, quote)),
     )
   return table(

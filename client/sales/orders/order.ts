@@ -62,7 +62,9 @@ export async function openOrder(id: string) {
     card('该订单已报销费用（成本核算）', spentOn(order, expenses)),
     card('备注', html`<p class="lines">${note || '—'}</p>`),
     state.role === 'staff'
-      ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
+      ? next === nothing
+        ? card('提示', html`<p class="note">当前角色无订单审核权限，仅可查看。</p>`)
+        : nothing
       : card('订单操作', orderActions(order)),
     next === nothing ? nothing : actionBar(next),
   )

@@ -99,11 +99,11 @@ const waysBack = (payment: Paid, next: Reload) =>
 /** The customer gets back what no receivable has taken. */
 function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {
   const text = `${no} ${cus} 多收 ${yuan(advance)}，可以全部或部分退给客户。不退的，会抵客户下一笔货款`
-  askRefund(html`<p class="note">${text}</p>`, advance, PAY_WAYS, ({ amount, way }, close) =>
+  askRefund(html`<p class="note">${text}</p>`, advance, PAY_WAYS, ({ amount, way }, box) =>
     saved(apiPost('/sales/payment/refund', { no, amount, way, seen: { advance } }), {
       done: `已登记退款 ${yuan(amount)}`,
-      next: () => (close(), next()),
-      refused: () => (close(), next()),
+      next: () => (box.close(), next()),
+      refused: () => (box.leave(), next()),
     }),
   )
 }

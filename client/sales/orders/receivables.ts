@@ -150,7 +150,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
           failed: '收款失败',
           next: () => (box.close(), reload()),
           // The page then shows the new balance, and the next tap begins with it.
-          refused: () => (box.close(), reload()),
+          refused: () => (box.leave(), reload()),
         },
       ),
     ),

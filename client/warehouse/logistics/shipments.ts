@@ -117,7 +117,7 @@ function deliveryNote(order: LogisticsOrder) {
     [pair('承运商', order.vname), pair('车型', order.car)],
     [pair('运单号', order.trackingNo), pair('关联销售单', order.soNo)],
   ]
-  return html`<article class="logi-note">
+  return html`<article class="logi-note" data-record=${order.no}>
     <header>
       <p>${company}</p>
       <h2>发 货 单</h2>

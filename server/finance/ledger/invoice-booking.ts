@@ -6,7 +6,6 @@ import {
   isBookable,
   type Choice,
 } from '../../../api/finance/ledger/invoices'
-import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { sharedBy, sum, toYuan, yuan } from '../../../api/money'
 import { closingDay, monthBefore, thisMonth } from '../../../api/times'
 import { audit } from '../../base/audit'
@@ -14,7 +13,6 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { countOn } from '../../base/twins'
 import { owedByInvoice } from '../../purchasing/hub/priced'
-import { ITEMS } from '../expenses/records'
 import { firstMonth, isClosed } from './balances'
 import { knownOf } from './invoice-facts'
 import {
@@ -24,7 +22,6 @@ import {
   isForGoods,
   proposalsFor,
   type Proposed,
-  refuseGone,
   taxOf,
 } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
@@ -45,12 +42,13 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const last = await lastMonth(reading)
       const isOfLast = ({ idate }: FinanceInvoice) =>
         idate !== '' && last !== undefined && idate.slice(0, 7) <= last
-      const list = all.map(({ invoice: { id, number, seller, total }, own, ...each }) => {
-        const deliveries = own.open.filter(isForGoods).map(({ key, text, cents }) => {
+      const list = all.map((each) => {
+        const { id, number, seller, total } = each.invoice
+        const deliveries = each.own.open.filter(isForGoods).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
-        const about = { id, number, seller, total, deliveries, isSure: isSure(each) }
-        return { ...about, purposes: each.purposes.map(asChoice), chosen: each.purpose.key }
+        const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
+        return { id, number, seller, total, deliveries, purposes, chosen, isSure: isSure(each) }
       })
       const sellers = payments.map((each) => ({ ...each, payments: each.payments.map(asChoice) }))
       return { list, sellers, lastMonth: open.some(isOfLast) ? last : undefined, ...figures }
@@ -72,7 +70,9 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       if (month && month !== (await lastMonth(change))) refuse(`${month} 已结转损益，发票请记入本月`)
       if (month) countOn(change, closingDay(month))
       const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body)
-      refuseGone(all)
+      // Two people may have chosen one delivery for two invoices, or somebody has deleted an entry since.
+      const gone = all.find(({ isGone }) => isGone)
+      if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
       for (const { invoice, purpose } of all)
         if (purpose.key === 'later') await putInvoice(change, { ...invoice, later: true })
       const [first] = now
@@ -100,11 +100,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
 }
 
 /** Its goods cost just that, or are still to come, or it can be for nothing else, or somebody has left it for later. */
-const isSure = ({
-  cents,
-  purposes,
-  purpose: { key, held },
-}: Pick<Proposed, 'cents' | 'purposes' | 'purpose'>) =>
+const isSure = ({ cents, purposes, purpose: { key, held } }: Proposed) =>
   purposes.length < 3 ||
   key === 'awaited' ||
   key === 'later' ||
@@ -152,14 +148,7 @@ async function toBook(
   { month = thisMonth(), ...choices }: Choices & { month?: string },
 ) {
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
-  const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
-  const expenseOn = ({ itemId = 0, category }: FinanceInvoice) =>
-    subjects.get(itemId) ?? expenseSubject(category)
-  const { all, payments } = proposalsFor(
-    invoices,
-    await knownOf(reading, invoices, expenseOn, month),
-    choices,
-  )
+  const { all, payments } = proposalsFor(invoices, await knownOf(reading, invoices, month), choices)
   const now = all.filter(({ purpose }) => !purpose.waits)
   const entered = [
     ...all.flatMap(({ purposes }) => purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher))),

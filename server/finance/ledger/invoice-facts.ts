@@ -1,6 +1,13 @@
 /** What the records know of the purposes of received invoices: deliveries, debts, entries by hand, assets and claims. */
 import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
-import { CASH_SUBJECTS, LENT, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import {
+  CASH_SUBJECTS,
+  expenseSubject,
+  LENT,
+  PAYABLE,
+  PREPAID,
+  TAX_PAYABLE,
+} from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
@@ -15,6 +22,7 @@ import { awaitedByHub, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../
 import { purchased } from '../../purchasing/orders/orders'
 import { type Delivery, openDeliveries } from '../../warehouse/invoiced'
 import { VENDORS } from '../../warehouse/vendors'
+import { ITEMS } from '../expenses/records'
 import { assetsToInvoice } from './asset-purchases'
 import type { Account, Held, Known } from './invoice-purposes'
 import { expenseOf, payersOfRegistered } from './invoice-uses'
@@ -29,12 +37,12 @@ const LONG = 93
 export async function knownOf(
   reading: InCompany,
   invoices: readonly FinanceInvoice[],
-  expenseOn: Known['expenseOn'],
   month: string,
 ): Promise<Known> {
   const claims = new Map<string, VoucherLine>()
   for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
   const { entries, advances } = await enteredWithout(reading)
+  const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   return {
     accounts: await accountsOf(reading, invoices, entries, month),
     entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
@@ -42,7 +50,7 @@ export async function knownOf(
     assets: await assetsToInvoice(reading),
     unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
     claims,
-    expenseOn,
+    expenseOn: ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
   }
 }
 
@@ -145,25 +153,11 @@ const PRICES = /^(14..|5...|6...)$/
 const ADVANCES: string[] = [PREPAID, LENT, PAYABLE]
 const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
-interface Line extends Required<
-  Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>
-> {
-  voucher: number
-  vno: string
-  day: string
-  summary: string
-  names: string
-  source: string
-  invoiced: number
-}
+type Line = Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>> &
+  Record<'vno' | 'day' | 'summary' | 'names' | 'source', string> &
+  Record<'voucher' | 'invoiced', number>
 
 const debtOn = ({ code, party, who }: Line) => ({ code, party, who })
-
-/** The payment order or the reimbursement that a voucher has paid. */
-function payerIn({ names }: Pick<Line, 'names'>) {
-  const { payment, reimbursement = '' } = JSON.parse(names) as Record<string, string | undefined>
-  return payment ?? reimbursement
-}
 
 /** What somebody has entered or claimed within a year, and no invoice is for. */
 async function enteredWithout(reading: InCompany) {
@@ -181,7 +175,8 @@ async function enteredWithout(reading: InCompany) {
   const entries: Held[] = []
   const advances: Known['advances'] = []
   for (const [voucher, own] of vouchers) {
-    const [{ vno, day, summary, source, invoiced }] = own as [Line]
+    const [{ vno, day, summary, source, names, invoiced }] = own as [Line]
+    const { payment, reimbursement = '' }: Record<string, string | undefined> = JSON.parse(names)
     const entry = { key: `${voucher}`, text: `${summary} ${vno}`.trim(), day, voucher, vno }
     const tax = sum(own, (line) => (line.code === TAX_PAYABLE ? line.debit || line.credit : 0))
     const payer = own.find(({ code, credit }) => credit > 0 && PAYERS.includes(code))
@@ -189,7 +184,7 @@ async function enteredWithout(reading: InCompany) {
     if (waived && !tax && !invoiced && own.every(({ code, credit }) => !credit || PRICES.test(code)))
       entries.push({ ...entry, debt: debtOn(waived), cents: -waived.debit })
     // Its invoice is in the register.
-    if (!payer || registered.has(payerIn(own[0]!))) continue
+    if (!payer || registered.has(payment ?? reimbursement)) continue
     const debt = CASH_SUBJECTS.includes(payer.code) ? undefined : debtOn(payer)
     let left = Number(invoiced)
     for (const { code, dept, memo, party, who, debit } of own) {

@@ -8,7 +8,6 @@ import { common, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/mo
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
-import { refuse } from '../../base/endpoints'
 import type { Delivery } from '../../warehouse/invoiced'
 import type { VoucherLine } from './vouchers'
 
@@ -106,7 +105,7 @@ export interface Proposed {
   pays: number
   ahead?: Advance
   /** Nothing of it is paid yet. */
-  isOwed: boolean
+  isOwed?: boolean
 }
 
 /** The tax that its voucher deducts, in cents: none where the books have deducted it with the price. */
@@ -119,33 +118,33 @@ const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 const waiting = (key: string, text: string): Purpose => ({ key, text, held: [], waits: true })
 const daysTo = (day: string, { idate }: FinanceInvoice) =>
   Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY
-const daysSince = (invoice: FinanceInvoice) => daysTo(dayText(), invoice)
 
 /** Neighbours whose sum comes nearest to the total. */
-function nearest<Of extends { cents: number }>(all: readonly (readonly Of[])[], total: number) {
-  const costs = all.map(costOf)
+function nearest<Of extends { cents: number }>(all: readonly Of[], total: number) {
   let best = { gap: Infinity, start: 0, end: 0 }
   for (const start of all.keys()) {
-    let gap = -total
+    let left = total
     for (let end = start + 1; end <= all.length; end++) {
-      gap += costs[end - 1]!
-      if (Math.abs(gap) < best.gap) best = { gap: Math.abs(gap), start, end }
+      left -= all[end - 1]!.cents
+      if (Math.abs(left) < best.gap) best = { gap: Math.abs(left), start, end }
     }
   }
-  return all.slice(best.start, best.end).flat()
+  return all.slice(best.start, best.end)
 }
-
-const single = <Of>(all: readonly Of[]) => all.map((each) => [each])
 
 /** An invoice is for just these papers, or else for whole orders, whose price may be another one. */
 function likeliest(all: readonly Held[], total: number) {
-  const exact = nearest(single(all), total)
+  const exact = nearest(all, total)
   if (costOf(exact) === total) return exact
   // What the seller has waived is no part of a price that isn't just that.
   const goods = all.filter((one) => one.goods)
-  const orders = nearest([...groupBy(goods, ({ order, key }) => order ?? key).values()], total)
+  const whole = [...groupBy(goods, ({ order, key }) => order ?? key).values()]
+  const orders = nearest(
+    whole.map((own) => ({ own, cents: costOf(own) })),
+    total,
+  ).flatMap(({ own }) => own)
   const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * LITTLE
-  return isNear ? orders : nearest(single(goods), total)
+  return isNear ? orders : nearest(goods, total)
 }
 
 /** The first so many cents of it. */
@@ -243,7 +242,7 @@ function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
   const isBill = ({ cents, debt }: Held) => cents === total && !debt
   const isMonthly = named.filter(isBill).length > 1
   const own = named.filter((each) => !isMonthly || !isBill(each) || daysTo(each.day, invoice) <= NEAR)
-  const parts = nearest(single(own), total)
+  const parts = nearest(own, total)
   const alike = all.filter(
     (each) =>
       isFor({ cents: each.cents }) &&
@@ -275,13 +274,12 @@ export function proposalsFor(
 ) {
   const gapOf = (invoice: FinanceInvoice) => {
     const total = toCents(invoice.total)
-    const gap = Math.abs(total - costOf(likeliest(accountOf(invoice, known).open, total)))
-    return { invoice, cents: total, gap: uses[invoice.id] ? -1 : gap }
+    return uses[invoice.id] ? -1 : Math.abs(total - costOf(likeliest(accountOf(invoice, known).open, total)))
   }
   const taken: Taken = new Map()
   const found = new Map<FinanceInvoice, Proposed>()
-  const inTurn = invoices.toReversed().map(gapOf)
-  for (const { invoice, cents } of inTurn.toSorted((one, other) => one.gap - other.gap)) {
+  const inTurn = invoices.toReversed().map((invoice) => ({ invoice, gap: gapOf(invoice) }))
+  for (const { invoice } of inTurn.toSorted((one, other) => one.gap - other.gap)) {
     const use = uses[invoice.id] ?? (invoice.later ? 'later' : undefined)
     const left = purposesOf(invoice, known, taken, use)
     const others = purposesOf(invoice, known, new Map())
@@ -292,21 +290,15 @@ export function proposalsFor(
       for (const each of [{ key: purpose.key, cents: 0 }, ...purpose.held])
         taken.set(each.key, (taken.get(each.key) ?? 0) + each.cents)
     const isGone = Boolean(uses[invoice.id]) && !wanted
-    const own = accountOf(invoice, known)
+    const [own, cents] = [accountOf(invoice, known), toCents(invoice.total)]
     const due = dueOf(cents, purpose)
-    found.set(invoice, { invoice, cents, own, purposes, purpose, isGone, due, pays: 0, isOwed: false })
+    found.set(invoice, { invoice, cents, own, purposes, purpose, isGone, due, pays: 0 })
   }
   const sellers = [...groupBy([...found.values()], ({ invoice }) => foldedName(invoice.seller))]
   return {
     all: invoices.map((invoice) => found.get(invoice)!),
     payments: sellers.map(([seller, all]) => ({ seller, ...paymentsTo(all, known, taken, paid[seller]) })),
   }
-}
-
-/** Two people may have chosen one delivery for two invoices, or somebody has deleted an entry since. */
-export function refuseGone(found: readonly Proposed[]) {
-  const gone = found.find(({ isGone }) => isGone)
-  if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
 }
 
 const accountOf = ({ seller }: FinanceInvoice, { accounts }: Known) => accounts.get(foldedName(seller))!
@@ -341,21 +333,23 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const rest = costOf(booked) - due + openAt(own, taken)
   const isRestPaid = left <= due && due - left < Math.abs(left - rest)
   const unpaid = Math.max(0, isRestPaid ? left : Math.min(due, left - rest)) + total - due
+  const byBank = (key: string, pays: number) => {
+    return { key, text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
+  }
+  const bank = byBank('bank', unpaid || total)
   // The accountant may type another amount.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
-  const pays = typed ? Math.min(total, Number(typed)) : unpaid || total
-  const how = total < 0 ? '退款' : '付款'
-  const bank = { key: typed ? chosen : 'bank', text: `银行${how} ${inYuan(pays)}`, pays }
   const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
   const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
   const { days } = own
-  const isOnCredit = days === undefined ? isOwed : all.some((each) => daysSince(each.invoice) < days)
+  const isOnCredit = days === undefined ? isOwed : all.some((each) => daysTo(dayText(), each.invoice) < days)
   const before = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
   const payments: Payment[] = [
     ...before.map((ahead) => {
       return { key: `ahead ${ahead.voucher}`, text: `已付：${ahead.text}`, pays: 0, ahead }
     }),
     ...(!unpaid || isOnCredit ? [later, bank] : [bank, later]),
+    ...(typed ? [byBank(chosen, Math.min(total, Number(typed)))] : []),
   ]
   const payment = payments.find(({ key }) => key === chosen) ?? payments[0]!
 
@@ -364,7 +358,7 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   let [money, advance] = [payment.pays, from.cents]
   // Where the records expect to pay more by just what some of them cost, those are left. Otherwise a deposit was for the goods.
   const inTurn = all.toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
-  const last = nearest(single(inTurn), unpaid - money)
+  const last = nearest(inTurn, unpaid - money)
   const isLeft = (each: Proposed) => costOf(last) === unpaid - money && last.includes(each)
   for (const each of inTurn.toSorted((one, other) => Number(isLeft(one)) - Number(isLeft(other)))) {
     each.pays = common(money, each.due)
@@ -375,7 +369,6 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
     money -= each.pays
     advance -= cents
   }
-  if (!payment.ahead) own.ahead -= room
   own.owed -= payment.pays + from.cents
   const isSure = payment.key === 'owed' || payment.pays === total
   return { payments: total ? payments : [], paid: payment.key, pays: payment.pays, isSure }

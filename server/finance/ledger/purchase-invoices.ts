@@ -34,7 +34,7 @@ export async function linesFor(
   }
   const lines: VoucherLine[] = [
     { ...debt, debit: Math.max(0, -owed) },
-    on ? { ...on, debit: cents } : inStock(cents),
+    on ? { ...on, debit: cents } : { code: MATERIAL, debit: Math.max(0, cents), credit: Math.max(0, -cents) },
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
     { ...debt, credit: Math.max(0, owed) },
     ...(ahead ? [{ code: ahead.code, credit: ahead.cents, party: ahead.party, who: ahead.who }] : []),
@@ -45,9 +45,6 @@ export async function linesFor(
   if (!own.length && !on) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
   return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
-
-const inStock = (cents: number): VoucherLine =>
-  cents > 0 ? { code: MATERIAL, debit: cents } : { code: MATERIAL, credit: -cents }
 
 /**
  * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much

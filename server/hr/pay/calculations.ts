@@ -22,7 +22,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { enrolMembers } from '../../org/employees'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { lacksOf, NOBODY_LACKS } from './lacks'
+import { lacksOf } from './lacks'
 import { type FixedSlip, isOpen, keepByHand, keepTyped } from './kept'
 import { payrollOf, reckoningOf } from './payslips'
 import { pieceWork, stepsWithout } from './pieces'
@@ -69,7 +69,7 @@ export const calculations: Endpoints<CalculationsApi> = {
           const salary = employees.get(slip.no)!.salary || slip.base
           await keepTyped(change, slip, calculated(slip, salary, autoOf(slip)))
         }
-        return { count: open.length, ...NOBODY_LACKS }
+        return { count: open.length }
       }
       const workOf = payroll.workOf ?? (await workIn(change, month, people))
       // Without a salary on record, the typed basic pay is the salary, and stays.

@@ -1,7 +1,13 @@
 /** Who has worked and isn't paid for it, so that somebody looks before the pay is approved. */
 import { hasCome } from '../../../api/hr/attendance-rules'
-import { isPieceWorker, money, salaryDue, type Typed, unreportedDays } from '../../../api/hr/pay-rules'
-import type { Named } from '../../../api/hr/payroll'
+import {
+  isPieceWorker,
+  money,
+  type Named,
+  salaryDue,
+  type Typed,
+  unreportedDays,
+} from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { inScope } from '../../../api/org/employee-rules'
@@ -15,17 +21,6 @@ import type { FixedSlip } from './kept'
 import { payScopeOf } from './payslips'
 import { ownOf, stepsWithout, termsIn, whoseReportsWait } from './pieces'
 import type { Facts } from './work'
-
-export const NOBODY_LACKS: Named = {
-  idle: [],
-  unsalaried: [],
-  unreported: [],
-  unpriced: [],
-  untimed: [],
-  salaried: [],
-  absent: [],
-  waiting: [],
-}
 
 interface Calculated {
   people: readonly Employee[]

@@ -55,7 +55,7 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
     async run(reading) {
       const { supId = '' } = reading.query
       // Sorted by `place` itself, it would read every supplier's orders.
-      const orders = await reading.sql<Omit<StatementOrder, 'settled'> & { paid: number }>`
+      const orders = await reading.sql<Omit<StatementOrder, 'settled'>>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
         where company = ${reading.session.company} and sup_id = ${supId} order by place + 0 desc`
       const waiting = await unsettled(reading)
@@ -63,9 +63,9 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
       const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supId })
       return {
         account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
-        orders: orders.map(({ paid, ...order }) => ({
+        orders: orders.map((order) => ({
           ...order,
-          settled: round(paid - (waiting.get(order.no) ?? 0)),
+          settled: round(order.paid - (waiting.get(order.no) ?? 0)),
         })),
         prepayments: prepayments.toReversed().map(({ no, date, amt, used }) => ({ no, date, amt, used })),
         payments: payments

@@ -11,10 +11,8 @@ import { dayText } from '../../../api/times'
 import { audit } from '../../base/audit'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { correctCosts } from '../../finance/ledger/later-costs'
 import type { Posting } from '../../finance/ledger/vouchers'
-import { repriceBought } from '../../warehouse/invoiced'
-import { correctBought } from '../../warehouse/prices'
+import { correctBought, repriceBought } from '../../warehouse/prices'
 import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
 import { followReceipts } from './requests'
 
@@ -79,10 +77,8 @@ export async function costingMore(change: Posting, file: OrderFile, payment: Pay
   const { payable } = orderFigures(file)
   const summary = `货款差额 ${no} ${sup}`
   const head = { date, summary, party: { id: supId, name: sup } }
-  for (const { sku } of file.order.items) {
-    const more = await repriceBought(change, { sku, purchase: po }, 1 + dearer / payable)
-    await correctCosts(change, { ...head, sku, more })
-  }
+  for (const { sku } of file.order.items)
+    await repriceBought(change, { ...head, sku, purchase: po }, 1 + dearer / payable)
   await SUPPLIER_PAYMENTS.put(change, { ...payment, dearer: round((payment.dearer ?? 0) + dearer) })
   return withDearer(file, dearer)
 }

@@ -8,6 +8,7 @@ import { actionBar, button, link, links, moveButtons } from '../../../kit/button
 import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
+import { typing } from '../../../kit/half-written'
 import { callout, card, empty, fold, note, notes } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { loadDepts } from '../../../org/departments/departments'
@@ -49,6 +50,7 @@ interface Editor {
   design: FlowDesign
   entered: ReturnType<typeof newNodeEntries> & { readers: Who[]; ccs: Who[]; limit: string }
   enter(values: Partial<Editor['entered']>): void
+  entry: ReturnType<typeof typing>
   /** The draft has changed. */
   changed(): void
 }
@@ -66,7 +68,18 @@ export async function vFlowDesign(type: string) {
       ccs: design.ccs,
       limit: String(design.limit),
     },
-    enter: (values) => (Object.assign(editor.entered, values), draw(editor)),
+    enter(values) {
+      Object.assign(editor.entered, values)
+      editor.entry.touch()
+      draw(editor)
+    },
+    entry: typing(
+      () => {
+        const { readers: _, ccs: _c, limit: _l, ...node } = editor.entered
+        return node
+      },
+      (node) => editor.enter(node),
+    ),
     changed: () => (keepDraft(design), draw(editor)),
   }
   draw(editor)
@@ -92,7 +105,7 @@ function draw(editor: Editor) {
           )
         : undefined,
     ),
-    newNodeForm(editor),
+    html`<div id="${editor.entry.id}-node">${newNodeForm(editor)}</div>`,
     timeLimit(editor),
     html`<div class="two">
       ${recipients(editor, 'readers', '📖 传阅人（需阅读确认，不参与审批）', '传阅人')}

@@ -5,6 +5,7 @@ import { actionBar, button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { dropDown } from '../../../kit/drop-down'
+import { typing } from '../../../kit/half-written'
 import { card, note } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { workingEmployees } from '../../../org/people/employees'
@@ -27,6 +28,13 @@ export async function vCondMgr() {
   if (!(await openDesign())) return
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
+  const entry = typing(
+    () => [...entered],
+    (before) => {
+      for (const [type, cond] of before) entered.set(type, cond)
+      draw()
+    },
+  )
 
   async function addCondition(type: string) {
     const owner = await loaded(apiGet('/approval/owner'))
@@ -70,7 +78,11 @@ export async function vCondMgr() {
       const add = button('+ 添加条件审批', () => addCondition(type), 'small')
       return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
-    const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
+    const set = (values: Partial<Summary>) => {
+      entered.set(type, { ...cond, ...values })
+      entry.touch()
+      draw()
+    }
     const signer = {
       id: `signer-${type}`,
       choices: asOptions([...new Set([...workingEmployees().map(({ name }) => name), cond.l2])]),
@@ -94,7 +106,7 @@ export async function vCondMgr() {
     drawPage(
       { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
       note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
-      html`<div class="two">${FLOWS.map(panel)}</div>`,
+      html`<div id="${entry.id}-all" class="two">${FLOWS.map(panel)}</div>`,
       actionBar(button('保存条件设置', saveConditions, 'main')),
       note(
         '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',

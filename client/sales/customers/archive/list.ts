@@ -147,7 +147,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
 }
 
 /** After a failure the questions come back with what was typed. */
-async function addParty(kind: PartyKind): Promise<void> {
+async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const answers: string[] = []
   for (const question of [
     `新增${KIND_WORD[kind]}\n请输入名称：`,
@@ -158,7 +158,7 @@ async function addParty(kind: PartyKind): Promise<void> {
       ? '客户类型（批发商/商超/经销商/零售商）：'
       : worded('供应类别（纸张/油墨/版材/设备配件/物流）：'),
   ]) {
-    const answer = (await askText(question))?.trim()
+    const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return
     if (!answers.length && !(await isNamedOnPurpose(kind, answer))) return
     answers.push(answer)
@@ -168,5 +168,5 @@ async function addParty(kind: PartyKind): Promise<void> {
     apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
     { alert: true, next: redraw },
   )
-  if (!isAdded) await addParty(kind)
+  if (!isAdded) await addParty(kind, answers)
 }

@@ -84,8 +84,8 @@ export function followsSection({ party, follows }: PartyFile) {
 }
 
 /** After a refusal the question comes back with what was typed. */
-async function followAdd(party: string): Promise<void> {
-  const txt = (await askText('添加跟进记录\n请输入跟进内容：'))?.trim()
+async function followAdd(party: string, typed = ''): Promise<void> {
+  const txt = (await askText('添加跟进记录\n请输入跟进内容：', typed))?.trim()
   if (txt && !(await saved(apiPost('/archive/follow', { party, txt }), { alert: true, next: redraw })))
-    await followAdd(party)
+    await followAdd(party, txt)
 }
