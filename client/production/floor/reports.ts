@@ -58,6 +58,8 @@ export async function vReport(filledIn?: number) {
   let own: ListedReport[] = []
   /** What follows the choice of an operation, and what is reported for each. */
   const progress: Parts = new Set()
+  /** More can be reported of an operation that has all its pieces, but nothing waits for it. */
+  const following = { progress, isDue: (job?: Job) => !job || progressOf(job, own).left > 0 }
   const follow = (reports: ListedReport[]) => {
     own = reports
     other.redraw()
@@ -96,7 +98,7 @@ export async function vReport(filledIn?: number) {
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   function plan() {
     const { job } = chosen()
-    return job && progressOf(job, own)
+    return job && progressOf(job, own).text
   }
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
   let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
@@ -120,17 +122,11 @@ export async function vReport(filledIn?: number) {
       const { no, prod, unit } = job.order
       const { seq, name, machine } = job.op
       const about = html`<p class="note">
-        ${seq}. ${name} · ${machine || '—'} · ${part(() => progressOf(job, own), progress)}
+        ${seq}. ${name} · ${machine || '—'} · ${part(() => progressOf(job, own).text, progress)}
       </p>`
       // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
       const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-      const entry = {
-        above: about,
-        unit: unit || '件',
-        filledIn: filled,
-        progress,
-        isDue: () => isDue(job, own),
-      }
+      const entry = { above: about, unit: unit || '件', filledIn: filled, ...following }
       return card(
         html`${no} · ${prod}`,
         entryForm(entry, () => ({ job, remark: '' }), lists.load),
@@ -147,8 +143,7 @@ export async function vReport(filledIn?: number) {
             above: other.fields('job'),
             below: other.fields('remark'),
             filledIn: mine.length ? undefined : filledIn,
-            progress,
-            isDue: () => isDue(chosen().job, own),
+            ...following,
           },
           chosen,
           lists.load,
@@ -176,28 +171,21 @@ export async function vReport(filledIn?: number) {
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
-function progressOf(job: Job, reports: ListedReport[]) {
-  const { order, op } = job
-  const { reported, left } = countedOf(job, reports)
-  return dotted(
-    `计划 ${fmt(op.qty)} ${order.unit}`,
-    op.done > 0 && `已完成 ${fmt(op.done)}`,
-    reported > 0 && `待确认 ${fmt(reported)}`,
-    op.done + reported > 0 && `还剩 ${fmt(left)}`,
-  )
-}
-
-function countedOf({ order: { no }, op }: Job, reports: ListedReport[]) {
+function progressOf({ order: { no, unit }, op }: Job, reports: ListedReport[]) {
   const waiting = reports.filter(
     ({ wo_no, op_seq, op_name, status }) =>
       wo_no === no && op_seq === op.seq && op_name === op.name && REPORT_STATES[status].waiting,
   )
   const reported = sum(waiting, ({ good_qty }) => good_qty)
-  return { reported, left: round(Math.max(0, op.qty - op.done - reported), 6) }
+  const left = round(Math.max(0, op.qty - op.done - reported), 6)
+  const text = dotted(
+    `计划 ${fmt(op.qty)} ${unit}`,
+    op.done > 0 && `已完成 ${fmt(op.done)}`,
+    reported > 0 && `待确认 ${fmt(reported)}`,
+    op.done + reported > 0 && `还剩 ${fmt(left)}`,
+  )
+  return { text, left }
 }
-
-/** More can be reported of an operation that has all its pieces, but nothing waits for it. */
-const isDue = (job: Job | undefined, reports: ListedReport[]) => !job || countedOf(job, reports).left > 0
 
 function jobsOf(orders: Reportable[]) {
   return new Map<string, Job>(
@@ -212,7 +200,7 @@ interface Entry {
   filledIn?: number
   /** Is drawn again with what the form is for. */
   progress: Parts
-  isDue(): boolean
+  isDue(job?: Job): boolean
 }
 
 /** The two quantities with their button. They stay in their fields until the back end has the report. */
@@ -265,7 +253,7 @@ function entryForm(
   return html`<div class="form">
     ${above}
     <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
-    ${below ?? nothing} ${part(() => button('提交', sendReport, isDue() ? 'main' : ''), progress)}
+    ${below ?? nothing} ${part(() => button('提交', sendReport, isDue(target().job) ? 'main' : ''), progress)}
     ${part(() => (sentText ? callout(sentText, 'green') : nothing), answer)}
   </div>`
 }

@@ -77,12 +77,7 @@ export function orderCard(order: Order & Figures) {
 }
 
 /** What was accepted is to be paid. Other goods are to be received once they are on their way, or should have come. */
-export function dueStep({
-  payable,
-  paid,
-  transitQty,
-  expectDate,
-}: Pick<Order & Figures, 'payable' | 'paid' | 'transitQty' | 'expectDate'>) {
+export function dueStep({ payable, paid, transitQty, expectDate }: Order & Figures) {
   if (exceeds(payable, paid) && may(REQUESTING)) return 'pay'
   return transitQty > 0 || expectDate <= dayText() ? 'receive' : 'send'
 }

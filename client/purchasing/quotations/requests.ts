@@ -114,11 +114,7 @@ function drawRequest(id: string) {
       ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
       : card('', empty('还没有报价，点击下方按钮录入')),
     buttons(
-      button(
-        '＋ 录入供应商报价',
-        () => quoteForm(request),
-        st === '已定标' || mayChoose(request) ? '' : 'main',
-      ),
+      button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
       st === '已定标'
         ? [
             button('重新询价', () => change(request, () => OPEN)),
@@ -128,9 +124,6 @@ function drawRequest(id: string) {
     ),
   )
 }
-
-/** Two offers can be compared. */
-const mayChoose = ({ quotes }: QuoteRequest) => quotes.length > 1
 
 const OPEN = { st: '询价中', win: '' } as const
 
@@ -151,7 +144,7 @@ function quoteTable(request: QuoteRequest) {
     )
   const actions = (quote: Quote, at: number) =>
     links(
-      request.win ? nothing : step('选定', () => award(request, quote), at === 0 && mayChoose(request)),
+      request.win ? nothing : step('选定', () => award(request, quote), !at && !!request.quotes[1]),
       link('删除', () => removeQuote(request, quote)),
     )
   return table(

@@ -59,20 +59,11 @@ async function claimLines(
 }
 
 function claimLine(doc: ApprovalDocument): LedgerLine {
-  const { no: source, by: seller, invoice, vals, at } = doc
+  const { no: source, by: seller, invoice, vals, at, st } = doc
   if (invoice) return { kind: '费用发票', ...invoice, seller, source }
   const [reason, amt] = [vals['无票原因'] || '无票', claimedAmount(doc, '无票金额')]
-  return {
-    kind: '无票报销',
-    no: '—',
-    reason,
-    st: doc.st,
-    amt,
-    date: at.slice(0, 10),
-    seller,
-    source,
-    imgs: [],
-  }
+  const date = at.slice(0, 10)
+  return { kind: '无票报销', no: '—', reason, st, amt, date, seller, source, imgs: [] }
 }
 
 async function figures(

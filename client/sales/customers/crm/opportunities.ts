@@ -63,6 +63,7 @@ function opportunityRow(opp: Opportunity, next: Reload) {
     if (!(await saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next }))) await next()
   }
   const following = isOpen(opp) && STAGE_KEYS[STAGE_KEYS.indexOf(opp.stage) + 1]
+  const lookOf = (stage: Stage) => (stage === following ? 'small main' : 'small')
   return row({
     title,
     text: [
@@ -73,14 +74,7 @@ function opportunityRow(opp: Opportunity, next: Reload) {
       'crm.edit',
       STAGE_KEYS.filter((stage) => stage !== opp.stage)
         .slice(0, 4)
-
-        .map((stage) =>
-          button(
-            `→${CRM_STAGES[stage].name}`,
-            () => moveTo(stage),
-            stage === following ? 'small main' : 'small',
-          ),
-        ),
+        .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => moveTo(stage), lookOf(stage))),
     ),
     open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
   })
