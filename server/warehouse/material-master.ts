@@ -11,7 +11,7 @@ import { RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { declared, trimmed } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
+import { type InCompany, isDemoCompany } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
@@ -93,8 +93,7 @@ async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, na
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
   if (now.name === before.name && now.min === before.min && now.unit === before.unit) return
   const { name, min, unit } = now
-  for (const row of await rowsOf(change, sku))
-    await storeRow(change, { ...row, name, min, unit }, await nextVersion(change, 'stock'))
+  for (const row of await rowsOf(change, sku)) await storeRow(change, { ...row, name, min, unit })
 }
 
 type Described = Pick<StockRow, 'name' | 'min' | 'unit'>

@@ -5,7 +5,7 @@ import { dayText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { knownToChange, readOnce } from '../base/held-rows'
-import { type InCompany, mirrored } from '../base/lists'
+import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { theOneNamed } from '../base/references'
 import { reckonedFrom } from '../base/reports'
 import { freeFor, sharedInAll } from './shares'
@@ -82,15 +82,19 @@ export const rowsOf = (reading: InCompany, sku: string) =>
   })
 
 /** Adds the row, or replaces the one of its store. */
-export async function storeRow(change: InCompany, row: StockRow, version: number) {
+export async function storeRow(change: InCompany, row: StockRow, given?: number) {
   const { sql, session } = change
+  const version = given ?? (await nextVersion(change, 'stock'))
   const { sku, wh, name, cat, unit, qty, min, loc, upd } = row
   await sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
     values (${session.company}, ${sku}, ${wh}, ${name}, ${cat}, ${unit}, ${qty}, ${min}, ${loc}, ${upd}, 0,
       ${version}, ${version})
     on conflict (company, sku, wh) do update set name = excluded.name, unit = excluded.unit, qty = excluded.qty,
       min = excluded.min, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
-  knownToChange(sql)?.rows.delete(idOf(change, sku))
+  const [known, id] = [knownToChange(sql)?.rows, idOf(change, sku)]
+  const rows = known?.get(id) as readonly StockRow[] | undefined
+  const at = rows?.findIndex((each) => each.wh === wh) ?? -1
+  if (rows) known!.set(id, at < 0 ? [...rows, row] : rows.with(at, row))
 }
 
 /** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */

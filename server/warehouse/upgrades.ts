@@ -1,8 +1,8 @@
 /** Brings the stock of older versions into today's form. */
 import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
-import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
-import { isDemoCompany, nextVersion } from '../base/lists'
+import { UNPLACED } from '../../api/warehouse/rules'
+import { isDemoCompany } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
@@ -10,18 +10,14 @@ import { materialsByCode } from './materials'
 import { priceOf } from './prices'
 import { stored } from './shelves'
 import { goodsFollow } from './batches-follow'
-import { lineStock, rowsOf, stockByCode, stockRows } from './stock-rows'
+import { lineStock, rowsOf, stockByCode, stockRows, storeRow } from './stock-rows'
 import { inUnitOfRow } from './stock-units'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
 export const forgetLineSideLines: Upgrade = async (change) => {
   if (isDemoCompany(change)) return
-  for (const { sku, min } of await lineStock(change)) {
-    if (!min) continue
-    await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${LINE_STORE}`
-  }
+  for (const row of await lineStock(change)) if (row.min) await storeRow(change, { ...row, min: 0 })
 }
 
 /** Each store once had a safety line of its own, most of them copies. The material's holds for all of them together. */
@@ -29,17 +25,13 @@ export const oneLineForAll: Upgrade = async (change) => {
   const masters = await materialsByCode(change)
   for (const [sku, rows] of groupBy(await stockRows(change), (row) => row.sku)) {
     const line = masters.get(sku)?.min ?? Math.max(...rows.map(({ min }) => min))
-    for (const { wh } of rows.filter(({ min }) => min !== line))
-      await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
-        where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
+    for (const row of rows) if (row.min !== line) await storeRow(change, { ...row, min: line })
   }
 }
 
 /** Goods that nobody had placed were once stored without a location, until they moved. */
 export const placeGoods: Upgrade = async (change) => {
-  for (const { sku, wh } of (await stockRows(change)).filter(({ loc }) => !loc))
-    await change.sql`update stock set loc = ${UNPLACED}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
+  for (const row of await stockRows(change)) if (!row.loc) await storeRow(change, { ...row, loc: UNPLACED })
 }
 
 /**

@@ -120,7 +120,7 @@ export const operations: Endpoints<OperationsApi> = {
       if (before && isOpen(before))
         refuse(`前道工序「${before.name}」未完工\n请先完成第 ${before.seq} 道工序`)
       // Whoever has reported on it has begun it.
-      const isBegun = isRunning(op) && op.done > 0
+      const isBegun = isRunning(op) && (op.done || op.bad)
       if (!isBegun && workOrder.ops.some(isRunning))
         refuse('已有工序在进行中\n同一工单同时只能有一道工序在产')
       op.st = '进行中'
