@@ -28,6 +28,7 @@ import {
   oneLineForAll,
   placeGoods,
   recordsOfBatches,
+  pricesOfInvoices,
   recordsOfPapers,
   valueStock,
 } from './upgrades'
@@ -72,6 +73,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     recordsOfBatches,
     placeGoods,
     recordsOfPapers,
+    pricesOfInvoices,
   },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
