@@ -11,6 +11,7 @@ import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
+import { typing } from '../../../kit/half-written'
 import { card, heading, locked, sideBySide } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
@@ -56,13 +57,25 @@ export async function vRtEdit(code = '') {
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
+  const addCard = () => cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
+  /** What was typed into a step that isn't saved yet needs its card again. */
+  const added = typing(
+    () => cards.length,
+    (count) => {
+      while (cards.length < count) addCard()
+      draw()
+    },
+  )
+
   function addStep() {
-    cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
+    addCard()
+    added.touch()
     draw()
   }
 
   function removeStep(removed: StepCard) {
     cards = cards.filter((each) => each !== removed)
+    added.touch()
     draw()
   }
 
@@ -99,11 +112,13 @@ export async function vRtEdit(code = '') {
       head,
       card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
       heading(`工序配置（${before?.steps.length ?? 0}）`),
-      html`${repeat(
-        cards,
-        (each) => each,
-        (each) => each.view(() => removeStep(each)),
-      )}`,
+      html`<div id="${added.id}-steps">
+        ${repeat(
+          cards,
+          (each) => each,
+          (each) => each.view(() => removeStep(each)),
+        )}
+      </div>`,
       button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
       button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
     )
