@@ -57,18 +57,17 @@ export async function vRtEdit(code = '') {
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
-  const addCard = () => cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
-  /** What was typed into a step that isn't saved yet needs its card again. */
+  /** What was typed into steps that aren't saved yet needs their cards again. */
   const added = typing(
-    () => cards.length,
-    (count) => {
-      while (cards.length < count) addCard()
+    () => cards.filter(({ before }) => !before).map(({ number }) => number),
+    (numbers) => {
+      cards = [...cards.filter(({ before }) => before), ...numbers.map((number) => stepCard(number))]
       draw()
     },
   )
 
   function addStep() {
-    addCard()
+    cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
     added.touch()
     draw()
   }
@@ -111,14 +110,12 @@ export async function vRtEdit(code = '') {
     drawPage(
       head,
       card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
-      heading(`工序配置（${before?.steps.length ?? 0}）`),
-      html`<div id="${added.id}-steps">
-        ${repeat(
-          cards,
-          (each) => each,
-          (each) => each.view(() => removeStep(each)),
-        )}
-      </div>`,
+      html`<div id="${added.id}-steps">${heading(`工序配置（${before?.steps.length ?? 0}）`)}</div>`,
+      html`${repeat(
+        cards,
+        (each) => each,
+        (each) => html`<div data-record=${each.number}>${each.view(() => removeStep(each))}</div>`,
+      )}`,
       button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
       button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
     )
