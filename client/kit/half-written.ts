@@ -58,7 +58,7 @@ export class HalfWritten<Held extends object = any> {
 
   /** Whoever asks for it draws a control, which is on the page a moment later. */
   get id() {
-    if (!this.isDrawn) setTimeout(() => takeUp(this))
+    if (!this.isDrawn) setTimeout(() => this.takeUp())
     this.isDrawn = true
     return this.mark
   }
@@ -76,7 +76,12 @@ export class HalfWritten<Held extends object = any> {
     return Object.fromEntries(typed.map(([name, now]) => [name, { was: start[name], now }]))
   }
 
-  lay({ typed, isCut }: Copy) {
+  /** Fills in what its user had typed when they left it. */
+  private async takeUp() {
+    await keepAll()
+    const store = await stored
+    const { typed, isCut } = store.all()[keyOf(this, store) ?? ''] ?? {}
+    if (!typed || changed.has(this)) return
     const held = this.now() as Record<string, unknown>
     const left = Object.entries(typed).filter(([name, { now }]) => !isSame(now, held[name]))
     // It has been saved since.
@@ -101,15 +106,6 @@ export const typing = <Held extends object>(...given: ConstructorParameters<type
 
 const onPage = new Set<HalfWritten>()
 const changed = new Set<HalfWritten>()
-
-/** Once the form is on the page: fills in what its user had typed when they left it. */
-async function takeUp(form: HalfWritten) {
-  await keepAll()
-  const store = await stored
-  const key = keyOf(form, store)
-  const found = key && store.all()[key]
-  if (found && !changed.has(form)) form.lay(found)
-}
 
 /** A request has it now: filled in once more, it could be entered twice. */
 export function handOver(form: HalfWritten) {

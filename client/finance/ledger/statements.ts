@@ -104,7 +104,7 @@ function statement(title: string, lines: StatementLine[], period: string, reload
 
 function lineTable(lines: StatementLine[], period: string, reload: Reload) {
   const draw = (line: StatementLine) =>
-    html`<tr class=${line.bold ? 'summed' : ''}>
+    html`<tr class=${line.bold ? 'summed' : ''} data-record="${period} ${line.key}">
       <td>${line.row}</td>
       <td>${line.name}</td>
       <td class="n">

@@ -43,7 +43,7 @@ export async function vPayEdit(no: string) {
       title: '编辑工资条',
       sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
     },
-    PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip)),
+    PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip), undefined, slip.month),
     actions(
       button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
       button('📜 调薪记录', () => show('vPayLog', no)),

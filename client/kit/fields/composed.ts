@@ -1,5 +1,5 @@
 /** Fields that hold other pieces: photos, a signature, rows of fields, a screen's own control. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import {
   type Draft,
   drawFields,
@@ -87,11 +87,14 @@ export function rows<F extends Fields>(
   })
 }
 
-/** A control of the screen's own, such as a choice of people. `draw` shows the value and is given what changes it. */
+/**
+ * A control of the screen's own, such as a choice of people. `draw` shows the value and is given what changes it. Without
+ * it, the screen shows the value elsewhere, and changes it by the form's `enter`.
+ */
 export function custom<Value>(
   label: string,
   value: Value,
-  draw: (value: Value, change: (next: Value) => void) => View,
+  draw: (value: Value, change: (next: Value) => void) => View = () => nothing,
   options: Omit<Options<Value>, 'value'> = {},
 ): Field<Value> {
   return make<Value, Value>(label, options, '请选择', { kind: 'group', start: value, control: draw })

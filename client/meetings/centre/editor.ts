@@ -225,10 +225,10 @@ function sessionForm(
       }),
       note: field.text('备注', { value: session?.note, hint: '选填', max: 1000 }),
       // The sheet has a part of its own for each of these.
-      attendees: field.custom('参会人', session?.attendees.map(({ id }) => id) ?? [], () => nothing),
-      items: field.custom('会议议程', structuredClone(session?.agenda_items ?? []), () => nothing),
-      seat_mode: field.custom<Session['seat_mode']>('座位安排', session?.seat_mode ?? 'free', () => nothing),
-      materials: field.custom<Material[]>('会议材料', session?.materials ?? [], () => nothing),
+      attendees: field.custom('参会人', session?.attendees.map(({ id }) => id) ?? []),
+      items: field.custom('会议议程', structuredClone(session?.agenda_items ?? [])),
+      seat_mode: field.custom<Session['seat_mode']>('座位安排', session?.seat_mode ?? 'free'),
+      materials: field.custom<Material[]>('会议材料', session?.materials ?? []),
     },
     changed,
   )

@@ -92,10 +92,10 @@ const roomFields = (room?: Room) => ({
     note: '开启后，预约先进入待审批，管理员同意才能使用',
   }),
   // The sheet has a part of its own for each of these.
-  device_ids: field.custom('绑定设备', room?.device_ids ?? [], () => nothing),
-  admin_ids: field.custom('会议室管理员', room?.admin_ids ?? [], () => nothing),
-  seat_layout: field.custom('座位布局', structuredClone(room?.seat_layout ?? []), () => nothing),
-  photos: field.custom('会议室照片', room?.photos ?? [], () => nothing),
+  device_ids: field.custom('绑定设备', room?.device_ids ?? []),
+  admin_ids: field.custom('会议室管理员', room?.admin_ids ?? []),
+  seat_layout: field.custom('座位布局', structuredClone(room?.seat_layout ?? [])),
+  photos: field.custom('会议室照片', room?.photos ?? []),
 })
 
 async function editRoom(centre: Centre, room?: Room) {

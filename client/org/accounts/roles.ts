@@ -190,7 +190,7 @@ export function editRole(id: number) {
       }),
       note: field.text('说明', { value: role?.note, hint: '选填', max: 200 }),
       // The boxes below show these, and change them.
-      perms: field.custom('权限分配', role?.perms.toSorted() ?? [], () => nothing),
+      perms: field.custom('权限分配', role?.perms.toSorted() ?? []),
     },
     () => draw(),
   )
