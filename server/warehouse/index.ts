@@ -21,16 +21,7 @@ import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
 import { undoing } from './undoing'
-import {
-  batchesWithinStores,
-  forgetLineSideLines,
-  goodsAtTheirStores,
-  oneLineForAll,
-  placeGoods,
-  recordsOfBatches,
-  recordsOfPapers,
-  valueStock,
-} from './upgrades'
+import { recordsOfPapers } from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { warehouses } from './warehouses'
@@ -62,17 +53,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   },
   jobs: { pruneMoves, pruneMistakes },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: {
-    forgetLineSideLines,
-    batchesWithinStores,
-    batchesAtTheirGoods: goodsAtTheirStores,
-    valueStock,
-    oneLineForAll,
-    goodsAtTheirStores,
-    recordsOfBatches,
-    placeGoods,
-    recordsOfPapers,
-  },
+  upgrades: { recordsOfPapers },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],
