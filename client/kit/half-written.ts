@@ -37,15 +37,22 @@ let typings = 0
 
 /**
  * Keeps what the own controls of a screen change, where it isn't a `form`: the id of one of them, or of what is around
- * them, begins with its `id`, and `touch` hears of each change.
+ * them, begins with its `id`, and `touch` hears of each change. Of an object, `fill` gets back only what has changed:
+ * meanwhile, a colleague may have saved the rest.
  */
 export function typing<Value>(now: () => Value, fill: (typed: Value) => void) {
   const start = JSON.stringify(now())
+  const changes = (value: Value) => {
+    if (Object.getPrototypeOf(value) !== Object.prototype) return value
+    const before = JSON.parse(start)
+    const isNew = ([name, each]: [string, unknown]) => JSON.stringify(each) !== JSON.stringify(before[name])
+    return Object.fromEntries(Object.entries(value as object).filter(isNew))
+  }
   const form = {
     id: `typing${++typings}`,
     names: '',
     state: 'untouched' as HalfWritten['state'],
-    typed: (): Typed => (JSON.stringify(now()) === start ? {} : { all: { now: now() } }),
+    typed: (): Typed => (JSON.stringify(now()) === start ? {} : { all: { now: changes(now()) } }),
     fill(typed: Typed) {
       form.touch()
       fill(typed.all!.now as Value)

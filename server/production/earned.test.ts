@@ -314,6 +314,35 @@ test('a piece worker is named for the days on which they came and reported nothi
   }
 })
 
+test('whoever goes over from pieces to a salary is named for reports only before, and for staying away only after', async () => {
+  const month = thisMonth()
+  const days = daysOfMonth(month).filter(isWorkDay).slice(0, 16)
+  const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} 17:00`) })
+  for (const [missing, unreported, absent] of [
+    [[], [], []],
+    [[4, 12], ['李小满（1 天）'], ['李小满']],
+  ] as const) {
+    on(days[0]!)
+    const { post, inside, rt, get } = await newPlant([{}])
+    await post('/hr/emp/enrol')
+    const { no, pos } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+    await post('/hr/emp/save', { no, from: month, was: { pos }, now: { pos: '操作工' } })
+    for (const [at, day] of days.entries()) {
+      on(day)
+      if (at === 8)
+        await post('/hr/emp/save', {
+          no,
+          was: { pos: '操作工', salary: 0 },
+          now: { pos: '计划员', salary: 6000 },
+        })
+      const isMissing = missing.some((each) => each === at)
+      if (at < 8 || !isMissing) await inside((change) => clockIn(change, no, day, '08:00', '正常'))
+      if (at < 8 && !isMissing) await post('/proc/report', { rt, step: 1, qty: 100, by: WORKER })
+    }
+    expect(await post('/hr/pay/auto', { month, dept: '全部部门' })).toMatchObject({ unreported, absent })
+  }
+})
+
 test('whoever goes over from pieces to a salary gets both, each for its days, and neither again in the next month', async () => {
   const month = thisMonth()
   const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${month}-${day} 09:00`) })

@@ -21,7 +21,7 @@ import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
 import { undoing } from './undoing'
-import { recordsOfPapers } from './upgrades'
+import { pricesOfInvoices, recordsOfPapers } from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { warehouses } from './warehouses'
@@ -53,7 +53,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   },
   jobs: { pruneMoves, pruneMistakes },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { recordsOfPapers },
+  upgrades: { recordsOfPapers, pricesOfInvoices },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],

@@ -78,6 +78,9 @@ export const invoicedTables = [
   `alter table stock_docs add column share double precision not null default 0;
   create index stock_docs_returned on stock_docs (company, order_no) where share <> 0`,
   `alter table stock_invoiced add column told integer not null default 0`,
+  // Until this step, it said only whether the invoice has another price than the order.
+  `alter table stock_invoiced drop column told;
+  alter table stock_invoiced add column told bigint not null default 0`,
 ]
 
 /** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */
@@ -91,7 +94,7 @@ interface Invoiced {
   sku: string
   bought: number
   cents: number
-  /** 1 where it has another price than the order. */
+  /** What they were bought for by the order when it told another price; 0 where it has the order's. */
   told: number
 }
 
@@ -122,7 +125,8 @@ const uninvoiced = async (reading: InCompany): Promise<Owed[]> => [
 ]
 
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
-  told?: number
+  /** It has another price than the order. */
+  isOther?: boolean
   /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
   docs?: readonly number[]
   /** Those who may have delivered the goods; anybody without it. */
@@ -132,7 +136,7 @@ export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> 
 /** An invoice has come. Answers what it changes in the cost of which goods. Those that nobody finds have cost the `rest`. */
 export async function noteInvoice(
   change: InCompany,
-  { voucher, bought, cents, told = 0, docs, vids }: Invoice,
+  { voucher, bought, cents, isOther, docs, vids }: Invoice,
 ) {
   const open = (await uninvoiced(change)).filter(({ id, vid }) =>
     docs ? docs.includes(id) : !vids || vids.includes(vid),
@@ -149,10 +153,12 @@ export async function noteInvoice(
   const known = isKnown ? cents : bought && Math.round((cents * (bought - left)) / bought)
   const shares = sharedBy(known, parts)
   const found = (exact ?? open).flatMap(({ id: doc, vid, sku }, at): Invoiced[] =>
-    parts[at] ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]!, told }] : [],
+    parts[at]
+      ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]!, told: isOther ? parts[at] : 0 }]
+      : [],
   )
   const rest = cents - known
-  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told })
+  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told: 0 })
   for (const row of found) await note(change, row)
   return { corrections: costing(found), rest }
 }
@@ -202,14 +208,44 @@ function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More
   return found
 }
 
-/** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods. */
+/**
+ * These goods cost `times` as much by their order, whose price was mistyped. What their invoice has told by now stays, but it may be for
+ * others, too, and each has its share by the right prices. Answers what that changes in their cost.
+ */
+export async function shareInvoice(
+  { sql, session: { company } }: InCompany,
+  { doc, times }: { doc: number; times: number },
+) {
+  const rows = await sql<Invoiced & { id: number }>`select * from stock_invoiced
+    where company = ${company} and doc <> 0 and voucher in (
+      select voucher from stock_invoiced where company = ${company} and doc = ${doc} and told <> 0) order by id`
+  const prices = rows.map((row) => (row.doc === doc ? Math.round(row.bought * times) : row.bought))
+  const costs = sharedBy(
+    sum(rows, ({ bought, cents }) => bought + cents),
+    prices,
+  )
+  for (const [at, { id }] of rows.entries())
+    await sql`update stock_invoiced set bought = ${prices[at]!}, cents = ${costs[at]! - prices[at]!}
+      where company = ${company} and id = ${id}`
+  return costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents })))
+}
+
+/** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods and debts. */
 export async function forgetInvoice({ sql, session: { company } }: InCompany, voucher: number) {
   const rows = await sql<Invoiced>`
     delete from stock_invoiced where company = ${company} and voucher = ${voucher} returning *`
   for (const { doc, bought } of rows)
     await sql`update stock_docs set owed = owed + ${bought} where company = ${company} and id = ${doc}`
   const rest = sum(rows, ({ sku, cents }) => (sku ? 0 : cents))
-  return { corrections: costing(rows, -1), cents: sum(rows, ({ cents }) => cents), rest }
+  // So much less is owed by the order's price, which was put right since.
+  const less = sum(rows, ({ told, bought }) => told && told - bought)
+  return {
+    corrections: costing(rows, -1),
+    cents: sum(rows, ({ cents }) => cents),
+    rest,
+    less,
+    vid: rows[0]?.vid ?? '',
+  }
 }
 
 /** These goods never came. Their invoice is for the next ones. Answers what it had changed in their cost. */
@@ -229,12 +265,14 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     where company = ${session.company} and doc = 0 and vid = ${vid} and sku = ${sku} returning *`
   const all = sum(rows, ({ bought }) => bought)
   const share = all > owed ? owed / all : 1
+  const shareOf = (cents: number) => Math.round(cents * share)
   for (const row of rows) {
-    const [bought, cents] = [Math.round(row.bought * share), Math.round(row.cents * share)]
-    await note(change, { ...row, doc, bought, cents })
-    if (share < 1) await note(change, { ...row, bought: row.bought - bought, cents: row.cents - cents })
+    const [bought, cents, told] = [shareOf(row.bought), shareOf(row.cents), shareOf(row.told)]
+    await note(change, { ...row, doc, bought, cents, told })
+    const left = { bought: row.bought - bought, cents: row.cents - cents, told: row.told - told }
+    if (share < 1) await note(change, { ...row, ...left })
   }
-  return sum(rows, ({ cents }) => Math.round(cents * share))
+  return sum(rows, ({ cents }) => shareOf(cents))
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */

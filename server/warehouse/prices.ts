@@ -8,6 +8,7 @@ import type { InCompany } from '../base/lists'
 import { wasMistyped } from '../base/mistyped'
 import type { Entry } from '../base/twins'
 import { type Correction, correctCosts } from '../finance/ledger/later-costs'
+import { shareInvoice } from './invoiced'
 import { MATERIALS } from './materials'
 import { type Costing, costingOf, gainOf } from './papers'
 import { stockRowOf } from './stock-rows'
@@ -86,14 +87,17 @@ export async function repriceBought(
   onOrder = false,
 ) {
   const { company } = change.session
-  const papers = await change.sql<{ id: number; worth: number; told: number }>`
-    select doc.id, owed + coalesce(sum(bought), 0) as worth, coalesce(max(told), 0) as told
+  const papers = await change.sql<{ id: number; worth: number }>`
+    select doc.id, owed + coalesce(sum(case when told <> 0 and ${Number(onOrder)} = 1 then 0 else bought end), 0) as worth
     from stock_docs as doc left join stock_invoiced as own on own.company = doc.company and own.doc = doc.id
     where doc.company = ${company} and doc.sku = ${goods.sku} and reason = 'purchase' and record = ${purchase} and moved <> 0
     group by doc.id, owed`
-  const meant = papers.filter(({ told }) => !onOrder || !told)
+  const meant = papers.filter(({ worth }) => Number(worth))
   const more = new Map(meant.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
   for (const [id, cents] of more)
     await change.sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
   await correctCosts(change, { ...goods, more })
+  for (const { id: doc } of onOrder ? papers : [])
+    for (const [sku, own] of await shareInvoice(change, { doc, times }))
+      await correctCosts(change, { sku, more: own, summary: goods.summary })
 }

@@ -23,3 +23,11 @@ export const recordsOfPapers: Upgrade = async ({ sql, session: { company } }) =>
         where company = ${company} and id = ${id}`
   }
 }
+
+/** Whether an invoice has told another price than the order was once not kept. */
+export const pricesOfInvoices: Upgrade = async ({ sql, session: { company } }) => {
+  await sql`update stock_invoiced set told = bought where company = ${company} and voucher in (
+    select own.voucher from stock_invoiced as own
+    join fin_invoices as paper on paper.company = own.company and paper.id = own.voucher
+    where own.company = ${company} group by own.voucher, total_cents having min(sku) <> '' and sum(bought) <> total_cents)`
+}

@@ -101,7 +101,8 @@ function workOrderTable(workOrders: WorkOrder[]) {
 
 function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
-  const next = !matDone ? '领料' : open && done < qty ? '报工' : '成品入库'
+  const isMade = !open || done >= qty
+  const next = isMade ? '成品入库' : matDone ? '报工' : '领料'
   // Of one that was stopped with its sales order, there may be nothing to receive.
   const isInHand = !inDone && (open || done > 0)
   return links(
@@ -111,7 +112,7 @@ function nextSteps({ no, st, qty, done, matDone, inDone, receipt }: WorkOrder) {
       link('成本', () => show('vWoCost', no)),
     ),
     ifMay('mes.edit', [
-      isInHand ? step('领料', () => show('vPickNew', no), next === '领料') : nothing,
+      isInHand || (receipt && !matDone) ? step('领料', () => show('vPickNew', no), next === '领料') : nothing,
       matDone && open ? step('报工', () => show('vWoReport', no), next === '报工') : nothing,
       isInHand && (!open || done > (receipt?.qty ?? 0))
         ? step('成品入库', () => show('vFinishIn', no), next === '成品入库')

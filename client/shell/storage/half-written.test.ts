@@ -1,8 +1,10 @@
+import { html } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page as browser, userEvent } from 'vitest/browser'
 import { button } from '../../kit/buttons'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
+import { typing } from '../../kit/half-written'
 import { page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { enter, openPage } from '../../testing/page'
@@ -315,4 +317,33 @@ test.each([
   draw()
   await new Promise((go) => setTimeout(go, 60))
   expect(typed('名称')).toBe(left)
+})
+
+test('where a screen keeps its own controls, a colleague’s later change to another of them stays', async () => {
+  let record = { op: '>', limit: '3' }
+  let shown = record
+  openPage({
+    vRule: async () => ({
+      vRule() {
+        shown = { ...record }
+        const entry = typing(
+          () => shown,
+          (before) => void Object.assign(shown, before),
+        )
+        c(
+          html`<button id="${entry.id}-up" @click=${() => ((shown.limit = '5'), entry.touch())}>
+            更多
+          </button>`,
+        )
+      },
+    }),
+    vOrders: async () => ({ vOrders: () => c('订单') }),
+  })
+  enter()
+  await open('vRule')
+  await browser.getByText('更多').click()
+  await leave()
+  record = { op: '<', limit: '3' }
+  await open('vRule')
+  await expect.poll(() => shown).toEqual({ op: '<', limit: '5' })
 })

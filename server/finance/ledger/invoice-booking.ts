@@ -99,9 +99,12 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   },
 }
 
-/** Its goods cost just that, or are still to come, or it can be for nothing else, or somebody has left it for later. */
-const isSure = ({ cents, purposes, purpose: { key, held } }: Proposed) =>
-  purposes.length < 3 ||
+/**
+ * Its goods cost just that, or are still to come, or it can only be an expense, or somebody has left it for later. Whoever sells
+ * goods may have sent an invoice for some that nobody has entered yet.
+ */
+const isSure = ({ invoice, own, cents, purposes, purpose: { key, held } }: Proposed) =>
+  (purposes.length < 3 && (invoice.category !== '' || !own.ids.length)) ||
   key === 'awaited' ||
   key === 'later' ||
   (held.some(({ goods }) => goods) && costOf(held) === cents)

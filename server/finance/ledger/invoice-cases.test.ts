@@ -220,6 +220,28 @@ test('whom the company pays after 30 days, by their record, is proposed as owed 
   })
 })
 
+test('whoever pays by hand what was owed to a seller without a record owes the next bill again', async () => {
+  const { enter, book, ends, voucher } = await opened()
+  const bill = () => enter(226, '电话费', '清源电信')
+  expect(await book(await bill(), undefined, 'owed')).toMatchObject({ total: 0 })
+  await voucher('2202', '1002', 226, '付清源电信电话费')
+  expect(await book(await bill())).toMatchObject({ created: 1, total: 226 })
+  expect(await ends()).toEqual({ 6602: 400, 2221: -52, 1002: -452 })
+})
+
+test('whoever sells goods may have sent an invoice for some that nobody has entered, and that is asked', async () => {
+  const { sku, steel, enter, offer, book, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  for (const total of [226, -113]) {
+    const id = await enter(total)
+    expect(await offer()).toMatchObject({ id, isSure: false })
+    await books.post('/fin/invoice/del', { id })
+  }
+  await enter(226, '运费')
+  expect(await offer()).toMatchObject({ isSure: true })
+})
+
 test('an invoice that is left for later stays so, until somebody takes it up again', async () => {
   const { enter, offer, book, ends, get } = await opened()
   const id = await enter(113, '办公费', '电信')

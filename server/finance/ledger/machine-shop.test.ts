@@ -216,3 +216,38 @@ test('a customer who pays after all takes back the loss, and the payment can be 
   keep(month, { 1002: -100, 6701: 80, 2203: 20 })
   await books.expectAlike()
 })
+
+test('so does whoever pays a bill that stayed open, also in parts', async () => {
+  const books = await openBooks(app, 784)
+  const { keep, post, get } = books
+  const [month] = books.months
+  const party = await books.customer('南山水泵')
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 0 }))
+  await post('/wms/doc/book', {
+    kind: '入库',
+    sku,
+    qty: 10,
+    wh: 'WH-02',
+    loc: '',
+    rel: '',
+    by: '',
+    order: '',
+  })
+  await books.sell(party, sku, 10, 40)
+  await books.voucher('6701', '1122', 400, '坏账 南山水泵')
+  keep(month, { 6701: 400, 6001: -400 })
+  const paid = { party, way: '银行转账', at: '', note: '', twins: { [`loss ${party}`]: 'same' } }
+  const { no } = await post('/sales/payment/save', { ...paid, amount: 150 })
+  keep(month, { 1002: 150, 6701: -150 })
+  await books.expectAlike()
+  const { items } = await get('/fin/health')
+  const check = items.find(({ name }: { name: string }) => name === '应收账款')
+  expect(check.hint).toContain('南山水泵 的坏账已记账')
+  await post('/sales/payment/save', { ...paid, amount: 250 })
+  keep(month, { 1002: 250, 6701: -250 })
+  await books.expectAlike()
+  await post('/sales/payment/undo', { no })
+  keep(month, { 1002: -150, 6701: 150 })
+  await books.expectAlike()
+  expect((await get('/ar/list')).list).toMatchObject([{ amount: 400, received: 250 }])
+})

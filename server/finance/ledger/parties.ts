@@ -50,6 +50,12 @@ async function partiesOn(reading: InCompany, code: string): Promise<readonly Kno
   return employees.map(({ no: id, name }) => ({ id, name }))
 }
 
+/** Beside them, whom the account's lines name already: an invoice may be owed to a seller who was never entered as a supplier. */
+async function knownOn(reading: InCompany, code: SubjectCode) {
+  const booked = [...(await balancesByParty(reading, code)).values()]
+  return [...(await partiesOn(reading, code)), ...booked.map(({ name, ids: [id = ''] }) => ({ id, name }))]
+}
+
 /** The only party whose name stands in the text. */
 function namedIn(text: string, known: readonly Known[]) {
   const found = known.filter(({ name }) => text.includes(name))
@@ -67,7 +73,7 @@ export async function withParties<Line extends VoucherLine>(
   const named = []
   for (const line of lines) {
     const isOpen = DEBTS.includes(line.code) && !line.who
-    const party = isOpen ? namedIn(summary, await partiesOn(reading, line.code)) : undefined
+    const party = isOpen ? namedIn(summary, await knownOn(reading, line.code)) : undefined
     named.push(party ? { ...line, party: party.id, who: party.name } : line)
   }
   return named

@@ -8,7 +8,7 @@ import { noteUnbooked } from '../../warehouse/values'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
-import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
+import { onVoucherGone, type Posting, postVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
@@ -28,7 +28,7 @@ export async function linesFor(
   if (!on) {
     const docs = goods.length ? goods.map((each) => each.goods!.id) : undefined
     const bought = docs ? costOf(goods) : total
-    const own = { voucher: invoice.id, cents, bought, told: bought === total ? 0 : 1, docs, vids: ids }
+    const own = { voucher: invoice.id, cents, bought, isOther: bought !== total, docs, vids: ids }
     const summary = `发票 ${invoice.number} 已领用物料的成本`
     await costInvoiced(change, own, { date: dayOf(change), summary })
   }
@@ -85,11 +85,21 @@ async function costInvoiced(change: Posting, invoice: Invoice, head: { date: str
 
 /** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
 async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { corrections, cents, rest } = await forgetInvoice(change, voucher)
+  const { corrections, cents, rest, less, vid: party } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   for (const [sku, more] of corrections)
     await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
   if (rest) await noteUnbooked(change, 'tax', rest, month)
+  // The order's price was put right after the invoice had told it. Only now does the debt follow.
+  if (less) {
+    const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
+    const who = suppliers.find(({ ids }) => ids.includes(party))?.name
+    const lines: VoucherLine[] = [
+      { code: PAYABLE, debit: less, party, who },
+      { code: MATERIAL, credit: less },
+    ]
+    await postVoucher(change, { ...head, source: 'purchase', summary: '更正单价', lines, undoes: true })
+  }
   return cents
 }
 onVoucherGone(uncorrect)

@@ -8,6 +8,7 @@ import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { owedInAll } from '../../sales/orders/owed'
+import { lossOf } from './automatic'
 import { balancesOf, dayInBooks } from './balances'
 import { unbilledOpenings } from './opening-bills'
 import { balancesByParty } from './parties'
@@ -49,13 +50,13 @@ const TYPED = '手工新增的应收不会自动记账'
  * A voucher has taken just so much off the customer's open bills, as a loss, or at least what was paid after all. What was
  * typed in since then is another debt.
  */
-async function isWrittenOff(
-  { sql, session: { company } }: InCompany,
-  { party, name, hasPaid }: Debtor,
-  cents: number,
-) {
+async function isWrittenOff(reading: InCompany, { party, name, hasPaid }: Debtor, cents: number) {
   if (cents < 0) return false
+  const { sql, session } = reading
+  const { company } = session
   const any = Number.MAX_SAFE_INTEGER
+  // A part of it may have been paid after all.
+  const isRest = (await lossOf(reading, { id: party, name })) === cents
   const [loss] = await sql`select debt.voucher from fin_lines as loss
     join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
     where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
@@ -64,7 +65,7 @@ async function isWrittenOff(
         select coalesce(max(case when typed_by = '' then 0 else id end), 0) from receivables
         where company = ${company} and party = ${party} and (party <> '' or customer = ${name})
           and received - amount < ${hasPaid ? any : 0})
-      and debt.code = ${RECEIVABLE} and debt.credit between ${cents} and ${hasPaid ? any : cents}
+      and debt.code = ${RECEIVABLE} and debt.credit between ${cents} and ${hasPaid || isRest ? any : cents}
       and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
   return loss !== undefined
 }

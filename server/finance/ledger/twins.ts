@@ -2,6 +2,7 @@
 import {
   CASH_SUBJECTS,
   FIXED_ASSET,
+  LOSS,
   PAYABLE,
   PREPAID,
   RECEIVABLE,
@@ -176,6 +177,8 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   // A slip may be a part of what somebody has booked in one sum. Only their own words tell that it pays wages.
   const isWages = source === 'salary' || source === 'salary_pay' ? 1 : 0
   const side = Math.sign(net)
+  // A debt that is written off isn't paid by that.
+  const isLoss = draft.lines.some(({ code }) => code === LOSS) ? 1 : 0
   return sql<Booked & { held: number; invoice: number }>`
     select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road,
       debit - credit as held, line.invoice
@@ -187,6 +190,8 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
         ${isWages} = 1 and source = 'manual' and (summary like '%工资%' or summary like '%薪%')
         and (debit - credit) * ${side} > ${Math.abs(net)}))
       and vdate >= ${first} and vdate <= ${last} and undone = 0 and (${always} = 1 or source = 'manual')
+      and ${isLoss} = (select count(*) from (select 1 from fin_lines as loss
+        where loss.company = line.company and loss.voucher = line.voucher and loss.code = ${LOSS} limit 1) as any_loss)
     order by voucher.id desc limit 50`
 }
 

@@ -64,10 +64,12 @@ export async function lacksOf(
     )
     const { wages, salary, tally } = slips.find((each) => each.no === no) ?? {}
     if (wages === undefined) return atShiftEnd
-    const came = cameOn(no).filter((day) => day < dayText())
+    const onSalary = termsIn(byNo.get(no)!, month).filter(({ byPiece }) => !byPiece)
+    const isPieceDay = (day: string) => !onSalary.some(({ from, until }) => day >= from && day <= until)
+    const came = cameOn(no).filter((day) => day < dayText() && isPieceDay(day))
     const days = came.length && unreportedDays(came, new Set(logsOf(no).map(({ date }) => date)))
     // Where nobody knows on which days they came, the salary on record tells that most are missing.
-    const isLittle = !came.length && wages < salaryDue(salary!, tally!) / 2
+    const isLittle = !cameOn(no).length && wages < salaryDue(salary!, tally!) / 2
     return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages)}` : [], atShiftEnd].flat()
   }
   return {
@@ -81,7 +83,7 @@ export async function lacksOf(
     salaried: slips.flatMap(({ name, isPaidByPiece, reported, salary, tally }) =>
       !isPaidByPiece && reported > salaryDue(salary, tally) / 2 ? `${name}（${money(reported)}）` : [],
     ),
-    absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
+    absent: named(({ absent }) => absent > 0),
     waiting: seen.flatMap(({ no, name }) => (waiting.has(no) ? name : [])),
   }
 }

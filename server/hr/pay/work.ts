@@ -8,7 +8,7 @@ import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, timeText } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { timeOfId } from '../../base/ids'
-import { type InCompany } from '../../base/lists'
+import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
 import { fixedSlips, paidBetween, slipsForPieces } from './kept'
@@ -19,6 +19,8 @@ export interface Facts extends Work {
   isPaidByPiece: boolean
   /** The part of the piece wages that is a salary, for the days of the month on which there was one. */
   salaried: number
+  /** On so many days they neither came nor had leave, though a salary pays for days. */
+  absent: number
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
   /** They are paid from the day on which their account came, which needn't be that of their entry. */
@@ -44,14 +46,15 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const terms = termsIn(employee, month)
     const isPaidByPiece = isPieceWorker(employee, due) || terms.length > 0
     const lateWages = sum(Object.values(late), (amount) => amount)
-    const salaried = sum(terms, ({ from, until, record, byPiece }) => {
+    const onSalary = terms.flatMap(({ from, until, record, byPiece }) => {
       const part = {
         ...stay,
         join: [stay.join ?? from, from].sort()[1],
         left: [stay.left || until, until].sort()[0],
       }
-      return byPiece ? 0 : salaryDue(record.salary ?? 0, tallyOf(part))
+      return byPiece ? [] : { salary: record.salary ?? 0, tally: tallyOf(part) }
     })
+    const salaried = sum(onSalary, ({ salary, tally }) => salaryDue(salary, tally))
     // Whoever has reported nothing gets the salary.
     const wages =
       isPaidByPiece && (reported || salaried) ? round(salaried + due - Math.max(0, lateWages)) : undefined
@@ -64,6 +67,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       late: Math.max(0, lateWages),
       isPaidByPiece,
       salaried,
+      absent: wages === undefined ? tally.missing : sum(onSalary, ({ tally }) => tally.missing),
       isUndated: !employee.join,
       isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       made,

@@ -1,5 +1,7 @@
 /** What customers have paid, and the bills that it settles. A customer never has an open bill and an advance at once. */
+import { RECEIVABLE } from '../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { exceeds } from '../../../api/purchasing/amounts'
 import type { Payment } from '../../../api/sales/orders/desk'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
@@ -17,6 +19,7 @@ import {
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
+import { balancesByParty } from '../../finance/ledger/parties'
 import { audit } from '../../base/audit'
 import { dayOf, isSame } from '../../base/twins'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
@@ -34,8 +37,7 @@ export async function bookPayment(
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
   const { left: over, settled } = await settle(change, open, toCents(payment.amount), payment.at)
-  const recovered = await writtenOff(change, payment, over)
-  const left = over - recovered
+  const { recovered, left } = await writtenOff(change, payment, over)
   await addToTotals(change, payment.party, { back: payment.amount })
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
@@ -55,24 +57,34 @@ export async function bookPayment(
   })
   for (const part of ahead) await postUsedAdvance(change, { ...part, ...usedAdvance(payment, no) })
   await postRecovered(change, { no, date, amount: toYuan(recovered), party: partyOf(payment) })
-  const own = { ...payment, ...(recovered && { recovered: toYuan(recovered) }) }
+  const own = { ...payment, ...(over > left && { recovered: toYuan(over - left) }) }
   return PAYMENTS.put(change, { ...own, no, by: change.session.name, advance })
 }
 
-/** Of money that no bill takes, in cents: what the customer had owed until it was written off, if the user says so. */
-async function writtenOff(change: Acting, { party, cus }: Pick<Payment, 'party' | 'cus'>, over: number) {
-  const lost = over ? await lossOf(change, { id: party, name: cus }) : 0
-  const question = `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`
-  const isRecovered =
-    lost > 0 &&
-    (await isSame(change, {
-      id: `loss ${party || cus}`,
-      question,
-      same: '收回坏账',
-      other: '预收款',
-      again: true,
-    }))
-  return isRecovered ? Math.min(lost, over) : 0
+/**
+ * What the customer had owed until it was written off, in cents, if the user says that this money pays it: what no bill takes, and
+ * what a bill takes that is still open though the books don't hold its debt any more. Answers what is `left` as an advance, too.
+ */
+async function writtenOff(
+  change: Acting,
+  { party, cus, amount }: Pick<Payment, 'party' | 'cus' | 'amount'>,
+  over: number,
+) {
+  const lost = await lossOf(change, { id: party, name: cus })
+  const none = { recovered: 0, left: over }
+  if (lost <= 0) return none
+  const owed = (await balancesByParty(change, RECEIVABLE)).get(foldedName(cus))?.end ?? 0
+  const most = over + Math.max(0, toCents(amount) - over - owed)
+  if (!most) return none
+  const isRecovered = await isSame(change, {
+    id: `loss ${party || cus}`,
+    question: `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`,
+    same: '收回坏账',
+    other: over ? '预收款' : '其他货款',
+    again: true,
+  })
+  const recovered = isRecovered ? Math.min(lost, most) : 0
+  return { recovered, left: Math.min(over, most - recovered) }
 }
 
 /**

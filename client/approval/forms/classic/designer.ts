@@ -60,22 +60,23 @@ export async function vFlowDesign(type: string) {
   if (!(await openDesign())) return
   const design = designOf(type)
   if (!design) return drawPage({ back: TO_GALLERY }, empty('该单据类型暂无审批流程配置'))
+  const entered = {
+    ...newNodeEntries(design),
+    readers: design.readers,
+    ccs: design.ccs,
+    limit: String(design.limit),
+  }
   const editor: Editor = {
     design,
-    entered: {
-      ...newNodeEntries(design),
-      readers: design.readers,
-      ccs: design.ccs,
-      limit: String(design.limit),
-    },
+    entered,
     enter(values) {
-      Object.assign(editor.entered, values)
+      Object.assign(entered, values)
       editor.entry.touch()
       draw(editor)
     },
     entry: typing(
       () => {
-        const { readers: _, ccs: _c, limit: _l, ...node } = editor.entered
+        const { readers: _, ccs: _c, limit: _l, ...node } = entered
         return node
       },
       (node) => editor.enter(node),

@@ -24,10 +24,12 @@ const FIRST = new Map([
   ['报价', { field: '实际报价', val: 50_000 }],
 ])
 
+const BLANK: Summary = { field: '', op: '>', val: '', l2: '' }
+
 export async function vCondMgr() {
   if (!(await openDesign())) return
   /** What was entered and not saved yet, by the flow's type. */
-  const entered = new Map<string, Summary>()
+  const entered = new Map<string, Partial<Summary>>()
   const entry = typing(
     () => [...entered],
     (before) => {
@@ -35,6 +37,8 @@ export async function vCondMgr() {
       draw()
     },
   )
+
+  const shown = ({ type, cond }: Pick<Flow, 'type' | 'cond'>) => ({ ...BLANK, ...cond, ...entered.get(type) })
 
   async function addCondition(type: string) {
     const owner = await loaded(apiGet('/approval/owner'))
@@ -57,8 +61,9 @@ export async function vCondMgr() {
   }
 
   function saveConditions() {
-    const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, cond: stored }) => {
-      const { field, val, ...rest } = entered.get(type)!
+    const flows = FLOWS.filter(({ type }) => entered.has(type)).map((flow) => {
+      const { type, cond: stored } = flow
+      const { field, val, ...rest } = shown(flow)
       const number = val === stored?.val ? val : typedNumber(String(val).trim() || '—')
       const cond = { ...rest, field: field.trim(), val: number }
       return { type, was: { cond: stored }, now: { cond } }
@@ -71,15 +76,16 @@ export async function vCondMgr() {
     return saveDesign(request, '条件审批设置已保存', (ok) => (ok && entered.clear(), draw()))
   }
 
-  function panel({ type, cond: stored }: (typeof FLOWS)[number]) {
-    const cond = entered.get(type) ?? stored
+  function panel(flow: (typeof FLOWS)[number]) {
+    const { type, cond: stored } = flow
     const toNodes = button('流程设计', () => show('vFlowDesign', type), 'small')
-    if (!cond) {
+    if (!stored && !entered.has(type)) {
       const add = button('+ 添加条件审批', () => addCondition(type), 'small')
       return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
+    const cond = shown(flow)
     const set = (values: Partial<Summary>) => {
-      entered.set(type, { ...cond, ...values })
+      entered.set(type, { ...entered.get(type), ...values })
       entry.touch()
       draw()
     }

@@ -11,6 +11,7 @@ import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
+import { typing } from '../../../kit/half-written'
 import { card, heading, locked, sideBySide } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
@@ -56,13 +57,24 @@ export async function vRtEdit(code = '') {
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
+  /** What was typed into steps that aren't saved yet needs their cards again. */
+  const added = typing(
+    () => cards.filter(({ before }) => !before).map(({ number }) => number),
+    (numbers) => {
+      cards = [...cards.filter(({ before }) => before), ...numbers.map((number) => stepCard(number))]
+      draw()
+    },
+  )
+
   function addStep() {
     cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
+    added.touch()
     draw()
   }
 
   function removeStep(removed: StepCard) {
     cards = cards.filter((each) => each !== removed)
+    added.touch()
     draw()
   }
 
@@ -98,11 +110,11 @@ export async function vRtEdit(code = '') {
     drawPage(
       head,
       card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
-      heading(`工序配置（${before?.steps.length ?? 0}）`),
+      html`<div id="${added.id}-steps">${heading(`工序配置（${before?.steps.length ?? 0}）`)}</div>`,
       html`${repeat(
         cards,
         (each) => each,
-        (each) => each.view(() => removeStep(each)),
+        (each) => html`<div data-record=${each.number}>${each.view(() => removeStep(each))}</div>`,
       )}`,
       button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
       button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
