@@ -7,39 +7,25 @@ import { common, sharedBy, sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 import type { More } from './repriced'
 import type { Paper } from './papers'
 
 export const invoicedTables = [
-  `create table stock_uninvoiced (
-    company bigint not null, vid text not null, sku text not null, place text not null, cents double precision not null,
-    primary key (company, sku, place, vid));
-  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
-  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place);
-  create table stock_corrected (
-    company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
-    place text not null, bought double precision not null, cents bigint not null, primary key (company, id));
-  create index stock_corrected_by_voucher on stock_corrected (company, voucher);
-  insert into stock_uninvoiced (company, vid, sku, place, cents)
-    select company, '', sku, 'stock', cents from stock_values where cents > 0;
-  insert into stock_uninvoiced (company, vid, sku, place, cents)
-    select company, '', sku, order_no, cents from stock_at_work where cents > 0 and order_no <> '';
-  drop table stock_at_work;
-  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
-    select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
-  drop table stock_corrections`,
-  `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
-  `alter table stock_corrected add column wo text not null default '';
-  alter table stock_uninvoiced rename to uninvoiced_before;
-  create table stock_uninvoiced (
-    company bigint not null, vid text not null, sku text not null, place text not null,
-    wo text not null default '', cents double precision not null, primary key (company, sku, place, vid, wo));
-  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
-    select company, vid, sku, place, '', cents from uninvoiced_before;
-  drop table uninvoiced_before;
-  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
-  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
-  `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
+  ...madeIn(
+    4,
+    `create table stock_corrected (
+      company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
+      place text not null, bought double precision not null, cents bigint not null, drawn text not null default '',
+      primary key (company, id));
+    create index stock_corrected_by_voucher on stock_corrected (company, voucher)`,
+    `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
+    `create table stock_uninvoiced (
+      company bigint not null, vid text not null, sku text not null, place text not null,
+      drawn text not null default '', cents double precision not null, primary key (company, sku, place, vid, drawn));
+    create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+    create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
+  ),
   // What papers have moved of the stock's value, by which price, and who bears that. `owed` is what of a purchase's price has no
   // invoice yet, in cents, and `stock_invoiced` what the vouchers of the others have changed in their cost. `stock_line_uses` holds
   // what no paper tells, but a report.
