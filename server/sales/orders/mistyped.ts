@@ -26,7 +26,7 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   const goods = `${productOf(line)} ${figureText(left)} ${unit}`
   const isRight = await isSame(change, {
     id: `price ${order_no}`,
-    question: `${order_no} 还有 ${goods}未发，单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。未发的按哪个单价？`,
+    question: `${order_no} 还有${goods}未发，单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。未发的按哪个单价？`,
     same: `也按 ${yuan(price)}（更正订单单价）`,
     other: `仍按 ${yuan(was)}`,
     again: true,
