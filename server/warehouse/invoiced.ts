@@ -87,7 +87,7 @@ export const invoicedTables = [
 interface Invoiced {
   /** The voucher that books it, or the invoice itself. */
   voucher: number
-  /** The document that brought the goods. Without one, they are still to come: those that had come were a mistake. */
+  /** The document that brought the goods. Below 0, that was a mistake, and they are still to come. */
   doc: number
   vid: string
   /** None where nobody knows the goods. */
@@ -115,7 +115,7 @@ export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<
 /** Invoices that have come for goods that haven't, as if those had gone back. */
 const awaitedGoods = ({ sql, session: { company } }: InCompany) => sql<Owed>`
   select 0 as id, vid, sku, cast(-sum(bought) as bigint) as owed from stock_invoiced
-  where company = ${company} and doc = 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
+  where company = ${company} and doc <= 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
 
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 
@@ -201,7 +201,7 @@ async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
 function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
   const found = new Map<string, Map<number, number>>()
   for (const { doc, sku, cents } of rows) {
-    if (!doc || !cents) continue
+    if (doc <= 0 || !cents) continue
     const own = found.get(sku) ?? new Map<number, number>()
     found.set(sku, own.set(doc, (own.get(doc) ?? 0) + cents * times))
   }
@@ -210,7 +210,8 @@ function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More
 
 /**
  * These goods cost `times` as much by their order, whose price was mistyped. What their invoice has told by now stays, but it may be for
- * others, too, and each has its share by the right prices. Answers what that changes in their cost.
+ * others, too, and each has its share by the right prices. Answers what that changes in their cost, and by how much too little is owed
+ * for those that are entered anew: their order's price went back in full, and less of it had been left.
  */
 export async function shareInvoice(
   { sql, session: { company } }: InCompany,
@@ -218,8 +219,9 @@ export async function shareInvoice(
 ) {
   const rows = await sql<Invoiced & { id: number }>`select * from stock_invoiced
     where company = ${company} and doc <> 0 and voucher in (
-      select voucher from stock_invoiced where company = ${company} and doc = ${doc} and told <> 0) order by id`
-  const prices = rows.map((row) => (row.doc === doc ? Math.round(row.bought * times) : row.bought))
+      select voucher from stock_invoiced where company = ${company} and doc in (${doc}, ${-doc}) and told <> 0)
+    order by id`
+  const prices = rows.map((row) => (Math.abs(row.doc) === doc ? Math.round(row.bought * times) : row.bought))
   const costs = sharedBy(
     sum(rows, ({ bought, cents }) => bought + cents),
     prices,
@@ -227,7 +229,10 @@ export async function shareInvoice(
   for (const [at, { id }] of rows.entries())
     await sql`update stock_invoiced set bought = ${prices[at]!}, cents = ${costs[at]! - prices[at]!}
       where company = ${company} and id = ${id}`
-  return costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents })))
+  return {
+    corrections: costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))),
+    more: sum(rows.map(({ doc: own, bought }, at) => (own < 0 ? bought - prices[at]! : 0))),
+  }
 }
 
 /** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods and debts. */
@@ -252,7 +257,7 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
 export async function awaitAgain({ sql, session: { company } }: InCompany, doc: number) {
   await sql`update stock_docs set owed = 0 where company = ${company} and id = ${doc}`
   const rows = await sql<Invoiced>`
-    update stock_invoiced set doc = 0 where company = ${company} and doc = ${doc} returning *`
+    update stock_invoiced set doc = -doc where company = ${company} and doc = ${doc} returning *`
   return sum(rows, ({ cents }) => cents)
 }
 
@@ -262,7 +267,7 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
   if (owed < 0) return 0
   const rows = await sql<Invoiced>`delete from stock_invoiced
-    where company = ${session.company} and doc = 0 and vid = ${vid} and sku = ${sku} returning *`
+    where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} returning *`
   const all = sum(rows, ({ bought }) => bought)
   const share = all > owed ? owed / all : 1
   const shareOf = (cents: number) => Math.round(cents * share)
@@ -278,6 +283,6 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
 /** What the invoices of goods that are still to come have changed in their cost. */
 export async function awaitedCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
-    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc = 0 and sku <> ''`
+    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc <= 0 and sku <> ''`
   return Number(all!.cents ?? 0)
 }
