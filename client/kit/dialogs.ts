@@ -154,11 +154,12 @@ export function askText(
   return new Promise((done) => {
     let answer: string | null = null
     let typed = value
-    const fill = (before: string) => {
-      typed = before
+    const fill = (before: { answer?: string }) => {
+      typed = before.answer!
       box.redraw()
     }
-    const entry = secret || password ? undefined : keep?.(() => typed, fill)
+    const entry =
+      secret || password ? undefined : keep?.(() => ({ answer: typed }), fill, { about: { answer: value } })
     const type = ({ target }: Event) => {
       typed = (target as HTMLInputElement).value
       entry?.touch()

@@ -229,3 +229,18 @@ test('an edit holds only what its user changed, and learns what stands there fro
     { id: 7, was: { pay: 8500, days: [{ day: '周一' }] }, now: { pay: 8000, days: [{ day: '周二' }] } },
   ])
 })
+
+test('a part of a form is checked by itself, and a figure is taken with its unit', async () => {
+  const room = form({
+    name: field.text('名称', { required: true }),
+    rows: field.number('排数', { unit: '排' }),
+  })
+  render(room.fields(), place)
+  await fill('排数', '3排')
+  expect((await room.complete('rows'))?.rows).toBe(3)
+  await fill('排数', '三四')
+  const told = room.complete('rows')
+  await expect.element(page.getByText('排数请填数字')).toBeVisible()
+  await tap('知道了')
+  expect(await told).toBeUndefined()
+})

@@ -14,17 +14,8 @@ import { adding, busy, link } from './buttons'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
-import {
-  type Draft,
-  drawFields,
-  type Fields,
-  firstProblem,
-  type Held,
-  readAll,
-  startOf,
-  type Values,
-} from './fieldset'
-import { endSending, type HalfWritten, handOver, isPlain, noteTyping, takeUp } from './half-written'
+import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
+import { endSending, handOver, typing } from './half-written'
 import type { View } from './page'
 import './styles/form.css'
 
@@ -45,8 +36,11 @@ export interface Form<F extends Fields> {
   fields(...names: (keyof F)[]): View
   /** Hands the values to `act` once they are `complete`. A second call meanwhile does nothing. */
   submit(act: (values: Values<F>) => unknown): Promise<void>
-  /** The values, or nothing after telling the first thing that is wrong. For a page that is made of several forms. */
-  complete(): Promise<Values<F> | undefined>
+  /**
+   * The values, or nothing after telling the first thing that is wrong, be it only in the named fields. For a page that is
+   * made of several forms.
+   */
+  complete(...names: (keyof F)[]): Promise<Values<F> | undefined>
   /**
    * What the user has changed since the form was opened: the body of an edit. `bodyOf` makes the request's fields out of
    * the form's, where these differ.
@@ -79,65 +73,44 @@ export function addingBelow(text: View) {
   })
 }
 
-let forms = 0
-
 export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
-  const id = `form${++forms}`
   const parts: Parts = new Set()
-  const begin = () => {
-    const held = startOf(fields)
-    return { held, before: JSON.parse(JSON.stringify(held)) as Held, opened: readAll(fields, held) }
-  }
-  let { held, before, opened } = begin()
+  let held = startOf(fields)
+  let opened = readAll(fields, held)
   const editor = new Editor()
   let running = false
+  let filledIn = ''
   const redraw = () => {
     for (const draw of parts) draw()
     changed?.(self.draft)
-    noteTyping(halfWritten)
+    if (entry.state === 'typed') entry.touch()
   }
   const touch = () => {
-    halfWritten.state = 'typed'
+    entry.touch()
     redraw()
   }
-  const halfWritten: HalfWritten = {
-    id,
-    names: Object.keys(fields).join(),
-    state: 'untouched',
-    typed() {
-      const isTyped = ([name, value]: [string, unknown]) =>
-        !fields[name]!.secret && isPlain(value) && JSON.stringify(value) !== JSON.stringify(before[name])
-      const typed = Object.entries(held).filter(isTyped)
-      return Object.fromEntries(typed.map(([name, value]) => [name, { was: before[name], now: value }]))
-    },
-    fill(typed, isCut) {
-      const isNew = ([name, { now }]: [string, { now?: unknown }]) =>
-        name in fields && JSON.stringify(now) !== JSON.stringify(held[name])
-      const left = Object.entries(typed).filter(isNew)
-      // It has been saved since.
-      if (!left.length) return handOver(halfWritten)
+  // A figure is held as the text that is typed, unlike a record's key.
+  const isName = ([name, value]: [string, unknown]) =>
+    !fields[name]!.secret && /string|number/.test(typeof value) && typeof value === typeof fields[name]!.start
+  const entry = typing(
+    () => held,
+    (typed, was, isCut) => {
       filledIn = `已恢复上次没有提交的内容${isCut ? '，照片请重新添加' : ''}`
-      for (const [name, { was }] of left) {
-        before[name] = was
-        opened[name] = fields[name]!.read(was)
-      }
+      for (const [name, value] of Object.entries(was)) opened[name] = fields[name]!.read(value)
       // As a field comes back, those that follow it are proposed anew, also where something else was typed.
-      for (const _ of left) {
-        for (const [name, { now }] of left) held[name] = now
+      for (const _ in typed) {
+        Object.assign(held, typed)
         touch()
       }
     },
-  }
-  let filledIn = ''
+    {
+      names: Object.keys(fields).join(),
+      about: Object.fromEntries(Object.entries(held).filter(isName)),
+      isSecret: (name) => fields[name]!.secret === true,
+    },
+  )
   const beginAnew = () =>
     filledIn ? html`<p class="note">${filledIn} ${link('清空重填', self.reset)}</p>` : nothing
-  let isDrawn = false
-  /** The form is on the page a moment after its fields were asked for. */
-  const firstDrawn = () => {
-    if (isDrawn) return
-    isDrawn = true
-    setTimeout(() => takeUp(halfWritten))
-  }
 
   const self: Form<F> = {
     view: (button, submit, { live, beside } = {}) => {
@@ -151,7 +124,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       </form>`
     },
     fields(...names) {
-      firstDrawn()
+      const { id } = entry
       const shown = names.length ? (names as string[]) : Object.keys(fields)
       const isBeginning = shown[0] === Object.keys(fields)[0]
       return part(
@@ -167,13 +140,14 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
         if (values) await act(values)
       } finally {
         running = false
-        endSending(halfWritten)
+        endSending(entry)
       }
     },
-    async complete() {
-      const wrong = firstProblem(fields, held, id)
+    async complete(...names) {
+      const checked = Object.entries(fields).filter(([name]) => !names.length || names.includes(name))
+      const wrong = firstProblem(Object.fromEntries(checked), held, entry.mark)
       if (!wrong) {
-        if (halfWritten.state === 'typed') halfWritten.state = 'checked'
+        if (!names.length && entry.state === 'typed') entry.state = 'checked'
         return readAll(fields, held) as Values<F>
       }
       await say(wrong.text)
@@ -194,14 +168,16 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       redraw()
     },
     enter(values) {
-      halfWritten.state = 'typed'
+      entry.touch()
       self.set(values)
     },
     redraw,
     reset() {
-      ;({ held, before, opened } = begin())
+      held = startOf(fields)
+      opened = readAll(fields, held)
       filledIn = ''
-      handOver(halfWritten)
+      entry.begin()
+      handOver(entry)
       redraw()
     },
   }

@@ -5,11 +5,16 @@
  */
 
 export interface Store {
-  /** Tells one form from another that has the same fields: the screen, and its record. */
-  place(): string
-  /** `isCut` where pictures were left out. */
-  find(key: string): { typed: Typed; isCut?: boolean } | undefined
-  keep(key: string, typed: Typed | undefined): void
+  /** The screen, and the values with which it was opened. */
+  place(): readonly [screen: string, ...values: unknown[]]
+  all(): Record<string, Copy>
+  keep(key: string, typed: Typed): void
+}
+
+export interface Copy {
+  typed: Typed
+  /** Pictures were left out. */
+  isCut?: boolean
 }
 
 export let useStore!: (store: Store) => void
@@ -18,69 +23,92 @@ const stored = new Promise<Store>((go) => (useStore = go))
 /** By field, what stood there and what stands there now: who edits a record changes only what they have seen. */
 export type Typed = Record<string, { was?: unknown; now?: unknown }>
 
-export interface HalfWritten {
-  /** With which the ids of its fields begin. */
-  id: string
-  /** The names of its fields tell it from the other forms of its place. */
-  names: string
-  /** What the user has changed, as far as it can be stored. */
-  typed(): Typed
-  /** Lays that over how the form begins now. */
-  fill(typed: Typed, isCut?: boolean): void
-  /** What a screen fills in by itself isn't worth keeping. `checked` is on its way to being sent. */
-  state: 'untouched' | 'typed' | 'checked' | 'sent'
-  /** Where its text is stored, once it has been on the page. */
-  key?: string
+interface Options {
+  /** Tells it from the other forms of its place. */
+  names?: string
+  /** What it begins with, where that tells one record from another. */
+  about?: object
+  /** What is never stored. */
+  isSecret?: (name: string) => boolean
 }
 
 let typings = 0
 
 /**
- * Keeps what the own controls of a screen change, where it isn't a `form`: the id of one of them, or of what is around
- * them, begins with its `id`, and `touch` hears of each change. Of an object, `fill` gets back only what has changed:
- * meanwhile, a colleague may have saved the rest.
+ * Something that is being filled in: `now` tells what stands there, by name. The id of one of its controls, or of what is
+ * around them, begins with its `id`, and `touch` hears of each change.
  */
-export function typing<Value>(now: () => Value, fill: (typed: Value) => void) {
-  const start = JSON.stringify(now())
-  const changes = (value: Value) => {
-    if (Object.getPrototypeOf(value) !== Object.prototype) return value
-    const before = JSON.parse(start)
-    const isNew = ([name, each]: [string, unknown]) => JSON.stringify(each) !== JSON.stringify(before[name])
-    return Object.fromEntries(Object.entries(value as object).filter(isNew))
+export class HalfWritten<Held extends object = any> {
+  readonly mark = `typing${++typings}`
+  private isDrawn = false
+  /** What a screen fills in by itself isn't worth keeping. `checked` is on its way to being sent. */
+  state: 'untouched' | 'typed' | 'checked' | 'sent' = 'untouched'
+  /** Where its text is stored, once it has been on the page. */
+  key?: string
+  private start!: Held
+
+  /** `fill` lays over how it begins now what its user had changed. Meanwhile, a colleague may have saved the rest. */
+  constructor(
+    readonly now: () => Held,
+    private fill: (typed: Partial<Held>, was: Partial<Held>, isCut?: boolean) => void,
+    readonly options: Options = {},
+  ) {
+    this.begin()
   }
-  const form = {
-    id: `typing${++typings}`,
-    names: '',
-    state: 'untouched' as HalfWritten['state'],
-    typed: (): Typed => (JSON.stringify(now()) === start ? {} : { all: { now: changes(now()) } }),
-    fill(typed: Typed) {
-      form.touch()
-      fill(typed.all!.now as Value)
-    },
-    touch() {
-      form.state = 'typed'
-      changed.add(form)
-    },
+
+  /** Whoever asks for it draws a control, which is on the page a moment later. */
+  get id() {
+    if (!this.isDrawn) setTimeout(() => takeUp(this))
+    this.isDrawn = true
+    return this.mark
   }
-  // It is on the page a moment later.
-  setTimeout(() => takeUp(form))
-  return form
+
+  begin() {
+    this.start = JSON.parse(JSON.stringify(this.now()))
+  }
+
+  /** What the user has changed, as far as it can be stored. */
+  typed(): Typed {
+    const start: Record<string, unknown> = this.start as {}
+    const isTyped = ([name, value]: [string, unknown]) =>
+      !this.options.isSecret?.(name) && isPlain(value) && !isSame(value, start[name])
+    const typed = Object.entries(this.now()).filter(isTyped)
+    return Object.fromEntries(typed.map(([name, now]) => [name, { was: start[name], now }]))
+  }
+
+  lay({ typed, isCut }: Copy) {
+    const held = this.now() as Record<string, unknown>
+    const left = Object.entries(typed).filter(([name, { now }]) => !isSame(now, held[name]))
+    // It has been saved since.
+    if (!left.length) return handOver(this)
+    const each = (of: 'was' | 'now') =>
+      Object.fromEntries(left.map(([name, change]) => [name, change[of]])) as Partial<Held>
+    Object.assign(this.start, each('was'))
+    this.touch()
+    this.fill(each('now'), each('was'), isCut)
+  }
+
+  touch = () => {
+    this.state = 'typed'
+    changed.add(this)
+  }
 }
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+export const typing = <Held extends object>(...given: ConstructorParameters<typeof HalfWritten<Held>>) =>
+  new HalfWritten<Held>(...given)
 
 const onPage = new Set<HalfWritten>()
 const changed = new Set<HalfWritten>()
 
 /** Once the form is on the page: fills in what its user had typed when they left it. */
-export async function takeUp(form: HalfWritten) {
+async function takeUp(form: HalfWritten) {
   await keepAll()
   const store = await stored
   const key = keyOf(form, store)
-  const found = key && store.find(key)
-  if (found && !changed.has(form)) form.fill(found.typed, found.isCut)
-}
-
-export function noteTyping(form: HalfWritten) {
-  if (form.state === 'typed') changed.add(form)
+  const found = key && store.all()[key]
+  if (found && !changed.has(form)) form.lay(found)
 }
 
 /** A request has it now: filled in once more, it could be entered twice. */
@@ -88,13 +116,12 @@ export function handOver(form: HalfWritten) {
   if (form.state !== 'untouched') form.state = 'sent'
   changed.delete(form)
   const { key } = form
-  if (key) void stored.then((store) => store.keep(key, undefined))
+  if (key) void stored.then((store) => store.keep(key, {}))
 }
 
 /** It was refused, and stands there as before. */
 export function takeBack(form: HalfWritten) {
-  if (form.state === 'sent') form.state = 'typed'
-  noteTyping(form)
+  if (form.state === 'sent') form.touch()
 }
 
 /** What the button of a checked form did has ended. Whatever has kept it from being sent, the form stands there still. */
@@ -110,7 +137,7 @@ export function handOverChecked() {
 }
 
 /** The forms of a sheet, or of the page. */
-const formsIn = (place: ParentNode) => [...onPage].filter(({ id }) => place.querySelector(fieldsOf(id)))
+const formsIn = (place: ParentNode) => [...onPage].filter(({ mark }) => place.querySelector(fieldsOf(mark)))
 
 /**
  * Those of them that a request sends which was started with this button. A list's row, and a form with a button of its
@@ -122,7 +149,7 @@ export function formsSentBy(button: Element | undefined, place: ParentNode) {
   const from = button.closest('tr, .row') ?? (button.isConnected ? place : undefined)
   return forms.filter((form) => {
     if (form.state === 'checked' || answered.includes(form)) return true
-    const field = from?.querySelector(fieldsOf(form.id))
+    const field = from?.querySelector(fieldsOf(form.mark))
     const own = field?.closest('form')
     return field && (!own || own === button.closest('form'))
   })
@@ -156,37 +183,51 @@ addEventListener('cancel', () => answered.forEach(takeBack), true)
 addEventListener('pagehide', () => void keepAll())
 
 /**
- * A copy belongs to its form and its record, whatever stands in the form by now: other choices, another day, another
- * proposal. Where a place has several such forms, as for the steps of a routing, their order tells them apart.
+ * A copy belongs to its form, to the record that was tapped, and to what the form begins with, such as a customer: figures,
+ * days and long texts may be others by now. Where a place has several such forms, their order tells them apart.
  */
 function keyOf(form: HalfWritten, store: Store) {
   const field = fieldOf(form)
   if (!field) return form.key
   onPage.add(form)
   if (form.key) return form.key
+  const [screen, ...values] = store.place()
+  const record = recordOf(field)
   // An amount or a day in the title may have moved since.
   const title = field.closest('dialog, .page')?.querySelector('h1, h2, .lines')?.textContent
-  let key = [
-    store.place(),
-    recordOf(field),
-    title?.replace(/¥[\d,.]+|\d{4}-\d\d-\d\d/g, ''),
-    form.names,
-  ].join(' ')
-  while ([...onPage].some((other) => other.key === key)) key += '+'
-  return (form.key = key)
+  const { names, about = {} } = form.options
+  let place = JSON.stringify([screen, values, record, title?.replace(/¥[\d,.]+|\d{4}-\d\d-\d\d/g, ''), names])
+  while ([...onPage].some(({ key }) => key?.startsWith(`${place}{`))) place += '+'
+  const isName = ([, value]: [string, unknown]) =>
+    /^(?!\d{4}-\d\d|\d\d:\d\d).{1,100}$/.test(String(value ?? ''))
+  const begun = Object.fromEntries(Object.entries(about).filter(isName))
+  const copies = store.all()
+  /** What the user has changed in a record, a colleague may have changed, too. */
+  const isEdited = (key: string) => {
+    if (!key.startsWith(`${place}{`)) return false
+    const then = JSON.parse(key.slice(place.length))
+    return Object.keys({ ...then, ...begun }).every(
+      (name) => then[name] === begun[name] || name in copies[key]!.typed,
+    )
+  }
+  const own = place + JSON.stringify(begun)
+  const isKnown = record !== '' || values.some(Boolean)
+  return (form.key = (isKnown && !copies[own] && Object.keys(copies).find(isEdited)) || own)
 }
 
-const fieldsOf = (id: string) => `[id^="${id}-"]`
-const fieldOf = ({ id }: HalfWritten) => document.querySelector(fieldsOf(id))
+const fieldsOf = (mark: string) => `[id^="${mark}-"]`
+const fieldOf = ({ mark }: HalfWritten) => document.querySelector(fieldsOf(mark))
 
-/** The record that was tapped last: the sheet that opens then is about it. */
+/** The record that was tapped last, or the answer that was given: what opens then is about it. */
 let tapped = ''
 addEventListener(
   'click',
   ({ target }) => {
     if (!(target instanceof Element)) return
     // A row that doesn't say which record it shows is told from the others by its text.
-    tapped = recordOf(target) + textOf(target.closest('tr, .row'))
+    tapped = recordOf(target) + textOf(target.closest('tr, .row, .menu-item'))
+    // A secret answer is in no form that is kept.
+    tapped += target.closest('form')?.querySelector<HTMLInputElement>('[id^="typing"] > #answer')?.value ?? ''
     if (!target.closest('.box-body')) answered = []
   },
   true,

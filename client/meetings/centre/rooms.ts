@@ -80,8 +80,12 @@ const roomFields = (room?: Room) => ({
     required: true,
     note: '0 = 不提醒，预约时可改',
   }),
-  rows: field.number('排数', { value: room?.seat_layout.at(-1)?.r ?? 4, hint: '排数' }),
-  columns: field.number('每排座位', { value: room?.seat_layout.at(-1)?.c ?? 6, hint: '每排座位' }),
+  rows: field.number('排数', { value: room?.seat_layout.at(-1)?.r ?? 4, hint: '排数', unit: '排' }),
+  columns: field.number('每排座位', {
+    value: room?.seat_layout.at(-1)?.c ?? 6,
+    hint: '每排座位',
+    unit: '座',
+  }),
   note: field.text('备注', { value: room?.note, hint: '选填', max: 500 }),
   need_approve: field.toggle('预约需要管理员审批', {
     value: room?.need_approve === 1,
@@ -112,9 +116,9 @@ async function editRoom(centre: Centre, room?: Room) {
       next: () => (box.close(), centre.reload()),
     })
   }
-  const build = () => {
-    const { seat_layout, rows, columns } = editor.draft
-    editor.enter({ seat_layout: gridOfSeats(seat_layout, rows, columns) })
+  const build = async () => {
+    const size = await editor.complete('rows', 'columns')
+    if (size) editor.enter({ seat_layout: gridOfSeats(size.seat_layout, size.rows, size.columns) })
   }
   const change = (seat: Seat, values: Partial<Seat>) => {
     const next = editor.draft.seat_layout.map((each) =>

@@ -66,9 +66,9 @@ function showMinutes(
   let text = summary.txt
   const textBox = () => $<HTMLTextAreaElement>('#meetSum textarea')!
   const entry = typing(
-    () => text,
+    () => ({ text }),
     (before) => {
-      text = before
+      text = before.text!
       editing = unsaved = true
       box.redraw()
     },

@@ -23,8 +23,8 @@ export async function vFriendChat(fid: number, name: string) {
   let most = SPAN
   let draft = ''
   const entry = typing(
-    () => draft,
-    (before) => (write(before), draw()),
+    () => ({ draft }),
+    (before) => (write(before.draft!), draw()),
   )
   /** Messages go out one after the other, in the order in which they were written. */
   let sending = Promise.resolve()

@@ -16,7 +16,6 @@ import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
-import { recordKey } from '../../kit/record-key'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
@@ -198,7 +197,7 @@ async function editReceivable(
     async function deleteReceivable(id: number) {
       if (await ask('删除这笔应收？')) await saved(apiPost('/ar/del', { id }), { done: '已删除', next })
     }
-    const view = entry.view(
+    return entry.view(
       '保存',
       () =>
         saved(apiPost('/ar/save', body()), {
@@ -216,8 +215,6 @@ async function editReceivable(
         live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
       },
     )
-    // Goods that were sent without an order lead here one after another: each has a bill of its own.
-    return html`<div data-record=${recordKey(known?.order_no)}>${view}</div>`
   })
   const [listed, paid] = await here(
     Promise.all([loadDirectory('customer'), held ? apiGet(`/ar/receipts?id=${held.id}`) : undefined]),

@@ -130,13 +130,78 @@ test.each([
   },
 )
 
+const JUNE = { customer: '甲', step: '裁切', bill: 'XS-1', day: '2026-06-01', left: 4000 }
+test.each([
+  ['another customer', { customer: '乙' }, ''],
+  ['another step', { step: '折弯' }, ''],
+  ['another bill', { bill: 'XS-2' }, ''],
+  ['no record yet', { customer: '', step: undefined, bill: '' }, ''],
+  ['the same, with a new day and proposal', { day: '2026-07-01', left: 1000 }, '4800'],
+])(
+  'an amount is typed, and the next form that nothing else tells apart is for %s',
+  async (_, other, found) => {
+    const enter = (about: Partial<typeof JUNE>) => {
+      const { customer, step, bill, day, left } = { ...JUNE, ...about }
+      const entry = form({
+        customer: field.text('客户', { value: customer }),
+        step: field.select<string>('工序', ['裁切', '折弯'], { value: step }),
+        bill: field.text('单据号', { value: bill }),
+        day: field.date('日期', { value: day }),
+        left: field.amount('余额', { value: left }),
+        amount: field.amount('金额'),
+      })
+      return sheet('新增应收', () => entry.view('保存', Boolean))
+    }
+    const reopened = async (about: Partial<typeof JUNE>) => {
+      const box = enter(about)
+      await new Promise((go) => setTimeout(go, 60))
+      const amount = typed('金额')
+      return { box, amount }
+    }
+    await open('vOrders')
+    await browser.getByText('订单').click()
+    const first = enter({})
+    await browser.getByLabelText('金额').fill('4800')
+    await expect.poll(() => JSON.stringify(stored())).toContain('4800')
+    first.leave()
+    const second = await reopened(other)
+    expect(second.amount).toBe(found)
+    // What is typed there takes nothing from the first one.
+    await browser.getByLabelText('金额').fill('70')
+    await expect.poll(() => JSON.stringify(stored())).toContain('70')
+    second.box.leave()
+    const third = await reopened({})
+    expect(third.amount).toBe(found ? '70' : '4800')
+    // The one is done, and the other waits on.
+    third.box.close()
+    if (!found) expect((await reopened(other)).amount).toBe('70')
+  },
+)
+
+test('what was typed for a customer that the user chose themselves isn’t laid over one that is given', async () => {
+  const enter = (customer: string) => {
+    const fields = { customer: field.text('客户', { value: customer }), amount: field.amount('金额') }
+    return sheet('新增应收', () => form(fields).view('保存', Boolean))
+  }
+  await open('vOrders')
+  await browser.getByText('订单').click()
+  const box = enter('')
+  await browser.getByLabelText('客户').fill('甲')
+  await browser.getByLabelText('金额').fill('4800')
+  await expect.poll(() => JSON.stringify(stored())).toContain('4800')
+  box.leave()
+  enter('乙')
+  await new Promise((go) => setTimeout(go, 60))
+  expect(['客户', '金额'].map(typed)).toEqual(['乙', ''])
+})
+
 test('an edit that is taken up again knows what its user has seen', async () => {
   const edit = (phone: string) => {
     const entry = form({ phone: field.text('电话', { value: phone }) })
     sheet('编辑客户', () => entry.view('保存', refuse))
     return entry
   }
-  await open('vOrders')
+  await open('vOrders', 'K-1')
   edit('110')
   await browser.getByLabelText('电话').fill('120')
   await expect.poll(stored).not.toEqual([])
@@ -178,6 +243,29 @@ test('the answers to several questions stay until their request is carried out',
   await expect.poll(() => typed('下一步计划')).toBe('寄样')
   await answer('下一步计划')
   await expect.poll(stored).toEqual([])
+})
+
+test('what was typed after one answer isn’t proposed after another', async () => {
+  const take = async () => {
+    if (await askText('客户名称')) await askText('来料名称')
+  }
+  await open('vOrders')
+  c(page({ title: '来料加工' }, button('登记', take)))
+  const beginFor = async (customer: string) => {
+    await browser.getByRole('button', { name: '登记' }).click()
+    await browser.getByLabelText('客户名称').fill(customer)
+    await browser.getByRole('button', { name: '确定' }).click()
+    await expect.element(browser.getByLabelText('来料名称')).toBeVisible()
+    await new Promise((go) => setTimeout(go, 60))
+    return typed('来料名称')
+  }
+  await beginFor('甲')
+  await browser.getByLabelText('来料名称').fill('白卡纸')
+  await expect.poll(() => JSON.stringify(stored())).toContain('白卡纸')
+  await back()
+  expect(await beginFor('乙')).toBe('')
+  await back()
+  expect(await beginFor('甲')).toBe('白卡纸')
 })
 
 test('of two forms on one page that begin alike, the second is none that was left half-written', async () => {

@@ -2,13 +2,12 @@
 import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
 import { keepAnswers } from '../../kit/dialogs'
-import { handOverChecked, type Typed, typing, useStore } from '../../kit/half-written'
+import { type Copy, handOverChecked, typing, useStore } from '../../kit/half-written'
 import { opened } from '../openings'
 import { onChangeAnswered } from '../rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
-/** `isCut` where pictures were left out. */
-type Kept = Record<string, { at: number; typed: Typed; isCut?: boolean }>
+type Kept = Record<string, Copy & { at: number }>
 
 /** Longer than that, nobody remembers the form. */
 const KEPT = 3 * DAY
@@ -24,23 +23,21 @@ onChangeAnswered((reply) => {
 keepAnswers(typing)
 useStore({
   place() {
-    const { name, values } = opened().step
-    return JSON.stringify([name, values])
+    const { name, chat, values } = opened().step
+    return [name, ...values, ...(chat ? [chat] : [])]
   },
-  find: (key) => all()[key],
+  all,
   keep(key, typed) {
     // At a sign-out, the page outlives its user for a moment.
     if (device.get('ly_user') === null) return
     const before = all()
-    const fields = Object.entries(typed ?? {})
-    const short = fields.filter(([, value]) => (JSON.stringify(value) ?? '').length <= LONGEST)
-    const isEmpty = !short.length
-    if (isEmpty && !(key in before)) return
+    const fields = Object.entries(typed)
+    const short = fields.filter(([, value]) => JSON.stringify(value).length <= LONGEST)
+    if (!short.length && !(key in before)) return
     const { [key]: _, ...others } = before
-    const recent = Object.entries(others).filter(([, { at }]) => at > Date.now() - KEPT)
-    const kept: Kept = Object.fromEntries(recent)
+    const kept = Object.fromEntries(Object.entries(others).filter(([, { at }]) => at > Date.now() - KEPT))
     const isCut = short.length < fields.length
-    if (!isEmpty) kept[key] = { at: Date.now(), typed: Object.fromEntries(short), isCut }
+    if (short.length) kept[key] = { at: Date.now(), typed: Object.fromEntries(short), isCut }
     if (Object.keys(kept).length) device.write(personalKey(HALF_WRITTEN), kept)
     else device.remove(personalKey(HALF_WRITTEN))
   },

@@ -31,9 +31,9 @@ export async function vCondMgr() {
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Partial<Summary>>()
   const entry = typing(
-    () => [...entered],
+    () => Object.fromEntries(entered),
     (before) => {
-      for (const [type, cond] of before) entered.set(type, cond)
+      for (const [type, cond] of Object.entries(before)) entered.set(type, cond!)
       draw()
     },
   )

@@ -57,12 +57,12 @@ export function quantities<Line>(
   changed?: () => void,
 ) {
   /** By label, as it is kept while somebody types. */
-  let entered: Record<string, string> = {}
+  const entered: Record<string, string> = {}
   const parts: Parts = new Set()
   const entry = typing(
     () => entered,
     (before) => {
-      entered = before
+      Object.assign(entered, before)
       for (const draw of parts) draw()
       changed?.()
     },

@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { kindOf } from '../../../../api/production/floor/needs'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import { makesFew } from '../../../../api/production/structure/routing-rules'
-import type { RoutingForm } from '../../../../api/production/structure/routings'
+import type { RoutingForm, RoutingStep } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
@@ -13,6 +13,7 @@ import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { typing } from '../../../kit/half-written'
 import { card, heading, locked, sideBySide } from '../../../kit/page'
+import { randomId } from '../../../kit/random'
 import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
@@ -52,22 +53,28 @@ export async function vRtEdit(code = '') {
     unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20, required: true }),
   })
   const shown = (before?.steps ?? []).map(withNames)
-  let cards = shown.map((step, at) => stepCard(at + 1, step))
+  const cardOf = (key: string | number, number: number, step?: RoutingStep) => ({
+    ...stepCard(number, step),
+    key,
+  })
+  let cards = shown.map((step, at) => cardOf(step.id, at + 1, step))
   const editor = new Editor()
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
   /** What was typed into steps that aren't saved yet needs their cards again. */
   const added = typing(
-    () => cards.filter(({ before }) => !before).map(({ number }) => number),
-    (numbers) => {
-      cards = [...cards.filter(({ before }) => before), ...numbers.map((number) => stepCard(number))]
+    () => ({ keys: cards.filter(({ before }) => !before).map(({ key }) => key) }),
+    ({ keys = [] }) => {
+      cards = cards.filter(({ before }) => before)
+      keys.forEach(addStep)
       draw()
     },
   )
+  const addStep = (key: string | number) => void cards.push(cardOf(key, (cards.at(-1)?.number ?? 0) + 1))
 
-  function addStep() {
-    cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
+  function enterStep() {
+    addStep(randomId())
     added.touch()
     draw()
   }
@@ -114,9 +121,9 @@ export async function vRtEdit(code = '') {
       html`${repeat(
         cards,
         (each) => each,
-        (each) => html`<div data-record=${each.number}>${each.view(() => removeStep(each))}</div>`,
+        (each) => html`<div data-record=${each.key}>${each.view(() => removeStep(each))}</div>`,
       )}`,
-      button('＋ 增加工序', addStep, cards.length ? '' : 'main'),
+      button('＋ 增加工序', enterStep, cards.length ? '' : 'main'),
       button('保存工艺路线', saveRouting, cards.length ? 'main' : ''),
     )
   draw()
