@@ -126,9 +126,7 @@ test('upgrades change only what they are there for', async () => {
   const changed = [...before].filter(([at, { value }]) => after.get(at)?.value !== value)
   const fields = new Set(changed.map(([, { field }]) => field).filter((field) => !field.endsWith('.rev')))
   // Enter here what your upgrade renames or reckons anew. Whatever else is named is lost or overwritten.
-  const renamed = ['lv', 'n', 'note', 'ph', 'short', 'tax'].map((name) => `customers.${name}`)
-  // Production's unit and code moved from a sales order to its products, and what lies at the line into the stock.
-  const moved = ['chainOrders.dispatched', 'chainOrders.items', 'workOrders.atLine']
-  expect([...fields].sort()).toEqual([...moved, ...renamed].sort())
+  const renewed: string[] = []
+  expect([...fields].sort()).toEqual(renewed)
   await app.close()
 })

@@ -2,7 +2,6 @@
 import type { Api } from '../api/contract'
 import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
-import { openRows } from './base/lists'
 import { pruneAnswers } from './base/once'
 import { pruneJustEntered } from './base/again'
 import { pruneToldApart } from './base/twins'
@@ -23,7 +22,6 @@ import { park } from './park'
 import { production } from './production'
 import { purchasing } from './purchasing'
 import { sales } from './sales'
-import { nameAsInCrm } from './sales/customers/upgrades'
 import { shell } from './shell'
 import { warehouse } from './warehouse'
 import { workbenchOver } from './workbench'
@@ -52,12 +50,7 @@ const all = [...others, workbenchOver(others), healthOver(others)] as const
 export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
-/** Other upgrades read the customers by the names that their fields have today. */
-export const upgrades: Record<string, Upgrade> = joined(
-  { nameAsInCrm },
-  ...subsystems.map((each) => each.upgrades ?? {}),
-  openRows,
-)
+export const upgrades: Record<string, Upgrade> = joined(...subsystems.map((each) => each.upgrades ?? {}))
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
 export const jobs = joined(
   { pruneAnswers, pruneToldApart, pruneJustEntered },

@@ -10,9 +10,7 @@ import { DAY, HOUR } from '../../api/times'
 /** Where an account has signed in before, by the random id that each device keeps. */
 export const knownDevicesTables = [
   `create table known_devices (
-    account bigint not null, device text not null, last_at bigint not null, primary key (account, device));
-  insert into known_devices (account, device, last_at)
-    select user_id, device_id, max(last_at) from sessions where device_id <> '' group by user_id, device_id`,
+    account bigint not null, device text not null, last_at bigint not null, primary key (account, device))`,
 ]
 
 export const unusedDevices = pruning(

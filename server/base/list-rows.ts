@@ -144,10 +144,5 @@ export function storedRows(name: string) {
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
       knownToChange(change.sql)?.rows.set(idOf(change, key), undefined)
     },
-
-    /** Marks a row of an older version as open, with the date that it belongs to. */
-    markOpen: ({ sql, session }: InCompany, key: Key, at: string) =>
-      sql`update list_rows set is_open = 1, at = ${at}
-        where company = ${session.company} and list = ${name} and key = ${String(key)}`,
   }
 }

@@ -15,31 +15,27 @@ import { knownToChange, PAGE, whileWriting, withMemory } from './held-rows'
 import { inSteps } from './in-steps'
 import { listMemory } from './list-memory'
 import { type Changed, EVERYTHING, type InCompany, type Key, nextVersion, storedRows } from './list-rows'
+import { madeIn } from './made-in'
 import { nextCount } from './numbers'
-import type { Upgrade } from './upgrades'
 
 export { type InCompany, nextVersion } from './list-rows'
 
-export const listsTables = [
+export const listsTables = madeIn(
+  4,
   `create table list_rows (
     company bigint not null, list text not null, key text not null, place bigint not null, version bigint not null,
-    ref text not null, at text not null, data text, primary key (company, list, key));
+    ref text not null, at text not null, data text, is_open integer not null default 0,
+    primary key (company, list, key));
   create index list_rows_by_version on list_rows (company, list, version);
   create index list_rows_by_place on list_rows (company, list, place);
-  create index list_rows_by_ref on list_rows (company, list, ref, place);
   create index list_rows_by_time on list_rows (company, list, at);
   create table list_versions (
     company bigint not null, list text not null, version bigint not null, primary key (company, list))`,
-  // Rows are counted by this index alone.
-  `create index list_rows_kept on list_rows (company, list, ref) where data is not null`,
   // What still wants something done is found by this index alone, however long its list is.
-  `alter table list_rows add column is_open integer not null default 0;
-  create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
-  // The rows of a record or a state are read in order, without sorting them.
-  `drop index list_rows_kept;
-  drop index list_rows_by_ref;
-  create index list_rows_kept on list_rows (company, list, ref, place) where data is not null`,
-]
+  `create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
+  // Rows are counted by this index alone, and those of a record or a state are read in order, without sorting them.
+  `create index list_rows_kept on list_rows (company, list, ref, place) where data is not null`,
+)
 
 /** Invented rows and figures belong to this company alone. */
 export const isDemoCompany = ({ session }: InCompany) => session.company === DEMO_COMPANY
@@ -107,9 +103,6 @@ export interface Source extends Sights<any, any> {
 
 /** Every list that has been declared, by name. */
 export const sources = new Map<string, Source>()
-
-/** Marks the open rows of each list that had none before it told which they are. */
-export const openRows: Record<string, Upgrade> = {}
 
 const heldLists: ((reading: InCompany) => Promise<unknown>)[] = []
 
@@ -302,12 +295,6 @@ export function list<Name extends ListName, Sight = undefined>(
   }
 
   if (options.held) heldLists.push((reading) => self.all(reading))
-  if (options.open)
-    openRows[`${name}.opened`] = async (change) => {
-      // Some lists once kept a mark in `at` for their open rows, in place of the date.
-      for (const row of await self.all(change))
-        if (isOpen(row)) await stored.markOpen(change, row[self.key] as Key, options.at?.(row) ?? '')
-    }
   mirrored(name, {
     ...(options as Sights<any, any>),
     key: self.key,

@@ -4,6 +4,7 @@ import { countFailure, passedLimit, takeBack } from './attempts'
 import type { Database, Sql } from './database'
 import { refuse } from './endpoints'
 import { pruning } from './jobs'
+import { madeIn } from './made-in'
 import { hashPassword, passwordFits } from './passwords'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 
@@ -11,17 +12,14 @@ const LIFE = 5 * 60_000
 const PAUSE = 60_000
 const TRIES = 5
 
-export const codeTables = [
+export const codeTables = madeIn(
+  2,
+  // Each network has a code and tries of its own.
   `create table sms_codes (
-    phone text primary key, code text not null, tries bigint not null default 0, sent_at bigint not null,
-    expires_at bigint not null)`,
-  // Each network has a code and tries of its own. Codes live for minutes, so none is taken along.
-  `drop table sms_codes;
-  create table sms_codes (
     phone text not null, network text not null, code text not null, tries bigint not null, sent_at bigint not null,
     expires_at bigint not null, primary key (phone, network));
   create index sms_codes_by_end on sms_codes (expires_at)`,
-]
+)
 
 export const expiredCodes = pruning((sql, now) => sql`delete from sms_codes where expires_at < ${now}`)
 

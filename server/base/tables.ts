@@ -3,13 +3,17 @@ import { againTables } from './again'
 import { jobsTables } from './jobs'
 import { answersTables } from './once'
 import { listsTables } from './lists'
+import { madeIn } from './made-in'
 import { numbersTables } from './numbers'
 import { twinsTables } from './twins'
 import { upgradesTables } from './upgrades'
 
 export const baseTables: Record<string, string[]> = {
-  // What they did is behind every database that can still be upgraded.
-  counters: ['select 1', 'select 1'],
+  // What these lists did is done, or part of others.
+  counters: madeIn(2),
+  priceRight: madeIn(1),
+  accounts: madeIn(1),
+  chatTools: madeIn(1),
   jobs: jobsTables,
   answers: answersTables,
   twins: twinsTables,
@@ -17,10 +21,11 @@ export const baseTables: Record<string, string[]> = {
   numbers: numbersTables,
   upgrades: upgradesTables,
   again: againTables,
-  demos: [
+  demos: madeIn(
+    2,
     `create table demos (name text primary key)`,
     // The rows of the demonstration as they were made or last moved on, and the day until which they have moved.
     `create table demo_rows (place text primary key, mark text not null);
     create table demo_day (day text primary key)`,
-  ],
+  ),
 }

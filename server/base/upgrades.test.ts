@@ -1,13 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { freshDatabase, shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
-import type { Overtime } from '../../api/hr/requests'
-import { OVERTIME } from '../hr/request-records'
 import { tables, upgrades } from '../subsystems'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { openDatabase } from './database'
-import { openRows } from './lists'
 import { baseTables } from './tables'
 import { filled, refuseForeignData, type Upgrade, upgradeCompanies } from './upgrades'
 
@@ -45,6 +42,13 @@ test('data that a newer version has upgraded isn’t opened, nor data that is to
   const { [name]: _, ...fewer } = upgrades
   await expect(open(tables, fewer)).rejects.toThrow('更新的版本')
   await expect(open({ ...tables, session: tables.session!.slice(1) }, upgrades)).rejects.toThrow('更新的版本')
+
+  const { length } = tables.stock!
+  const take = (step: number) =>
+    database.change(({ sql }) => sql`update migrations set step = ${step} where subsystem = 'stock'`)
+  await take(length - 1)
+  await expect(open(tables, upgrades)).rejects.toThrow('换到中间版本')
+  await take(length)
   await database.change(({ sql }) => sql`delete from upgrades where name = 'tellUnmade'`)
   await expect(open(tables, upgrades)).rejects.toThrow('换到中间版本')
 })
@@ -62,27 +66,4 @@ test('a row that is older than a field gets its value, and one that has the fiel
   await app.database.change((change) => upgrade({ ...change, session: { company: 720 } }))
   const uses = await inside(async (reading) => (await MATERIALS.all(reading)).map((row) => row.use))
   expect([name, use, uses.toSorted()]).toEqual(['materials.use', '', ['印刷', '通用']])
-})
-
-test('a request that has waited since before lists knew their open rows is found by its date', async () => {
-  const app = await shareTestApp()
-  const { inside } = await openCompany(app, 721)
-  await inside(async (change) => {
-    const asked = { emp: 'E1', name: '李小满', dept: '', type: '平时', reason: '', by: '', byId: 0 }
-    await OVERTIME.put(change, {
-      ...asked,
-      no: 'OT-1',
-      date: '2026-12-01',
-      hours: 2,
-      st: '待审批',
-    } as Overtime)
-    await change.sql`update list_rows set is_open = 0, at = 'waiting' where company = 721 and list = 'overtime'`
-  })
-  await app.database.change((change) =>
-    openRows['overtime.opened']!({ ...change, session: { company: 721 } }),
-  )
-  await inside(async (change) => {
-    const found = await OVERTIME.all(change, { of: 'E1', during: '2026-12-01' })
-    expect([found.length, (await OVERTIME.open(change)).length]).toEqual([1, 1])
-  })
 })

@@ -2,6 +2,7 @@
 import type { ListName, Lists } from '../../api/lists'
 import type { Change, Database } from './database'
 import type { InCompany, List } from './lists'
+import { NOTHING } from './made-in'
 import { CannotStart } from './settings'
 
 /** Runs once for each company that was there before it. It takes old rows as they are, and never fails on one. */
@@ -19,15 +20,21 @@ const RETIRED = `
   categoriesInOneWording forgetMadeUpLines purchasesById purchaseHubById contractsOfNodes emptyContacts customersOfOrders
   countShipments bookAdvances settleAdvances tellUnmade nameBilledSales plainPatrolForms payOfDepartments
   assessedDepartments datedExchanges keepApproved holdersOfAssets sumInvoices expensePlaces unverifiedInvoices paidClaims
-  doorHolders linkTollOrders countOldTakings`
+  doorHolders linkTollOrders countOldTakings nameAsInCrm bindRoles undatedAccounts trustCollectors linkPartners
+  nobodyDecidesAlone linesWithoutNobody unitsOfLineSide shareWhatLiesAtLine linkWork sumDays wagesOfOrders
+  hoursOfEquipment sumMonths unitsOfDays unitsOfShifts unitsOfMonths countsOfReports pricesOfMonths tellersOfReports
+  sumOperations forgetLineSideLines batchesWithinStores batchesAtTheirGoods valueStock oneLineForAll goodsAtTheirStores
+  recordsOfBatches placeGoods offsetsInTheBooks hubOrdersThatAreOver nameBookedReceipts customersOfBills productsOfWork
+  unitsOfChainWork unearned ordersOfChainWork picksOfChainWork unitsOfMachineDays deviceLines keepOnlyTyped sumPaid
+  paidPieces keepWageSubjects taxedByHand nameParties reimbursedTax closeEarlierMonths`
   .trim()
   .split(/\s+/)
 
 /** Some databases have noted these upgrades, and none needs them. */
-const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|\w+\.open)$/
+const PASSING = /^(closeOrders|requestsThatWait|suppliersOfUninvoiced|\w+\.open(ed)?)$/
 
 /** The day since which versions leave data that this one can upgrade, and the last version that upgrades older data. */
-const OLDEST = { since: '2026 年 12 月 28 日', bridge: 'd74537f4' }
+const OLDEST = { since: '2026 年 12 月 31 日', bridge: '31c1b99d3' }
 
 /**
  * Refuses the data of a newer version, which this one would read wrongly, and of one that is too old to be upgraded. It
@@ -41,12 +48,15 @@ export async function refuseForeignData(
 ) {
   await migrate({}) // An empty database has no notes of its steps yet.
   const steps = await sql<{ subsystem: string; step: number }>`select subsystem, step from migrations`
-  const has = (list: string) => steps.some(({ subsystem }) => subsystem === list)
-  const noted = has('upgrades') ? await sql<{ name: string }>`select name from upgrades` : []
+  const taken = new Map(steps.map(({ subsystem, step }) => [subsystem, step]))
+  const noted = taken.has('upgrades') ? await sql<{ name: string }>`select name from upgrades` : []
   const done = new Set(noted.map(({ name }) => name))
 
-  const [company] = has('session') ? await sql`select id from companies limit 1` : []
-  if (company && RETIRED.some((name) => !done.has(name)))
+  const [company] = taken.has('session') ? await sql`select id from companies limit 1` : []
+  const lacksTables = Object.entries(tables).some(
+    ([list, own]) => (taken.get(list) ?? 0) <= own.lastIndexOf(NOTHING),
+  )
+  if ((steps.length && lacksTables) || (company && RETIRED.some((name) => !done.has(name))))
     throw new CannotStart(
       `数据来自 ${OLDEST.since}以前的版本，当前版本无法直接升级。` +
         `请先备份，用 git checkout ${OLDEST.bridge} 换到中间版本并启动一次，再换回当前版本`,

@@ -10,17 +10,21 @@ import { limitOf } from '../base/input'
 import { counted, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { states } from '../base/database'
+import { madeIn } from '../base/made-in'
 import { settleNoticesOf } from '../messaging/notices'
 import { deletion, found, MOST_LISTED } from './checks'
 
 const WAITING = states(INQUIRY_STATES, 'waiting')
 export const inquiriesTables = [
-  `create table inquiries (
-    company bigint not null, id bigint not null, receipt text not null unique, customer text not null, product text not null,
-    qty text not null, spec text not null, phone text not null, need_date text not null, remark text not null,
-    created_at text not null, quote double precision not null default 0, status text not null default '待报价',
-    primary key (company, id))`,
-  `create index inquiries_by_status on inquiries (company, status, id)`,
+  ...madeIn(
+    2,
+    `create table inquiries (
+      company bigint not null, id bigint not null, receipt text not null unique, customer text not null, product text not null,
+      qty text not null, spec text not null, phone text not null, need_date text not null, remark text not null,
+      created_at text not null, quote double precision not null default 0, status text not null default '待报价',
+      primary key (company, id))`,
+    `create index inquiries_by_status on inquiries (company, status, id)`,
+  ),
   // The customer has a quote, and nobody has called them yet: the page has promised them that.
   `alter table inquiries add column to_call bigint not null default 0;
   create index inquiries_to_call on inquiries (company, id) where to_call = 1`,

@@ -18,6 +18,7 @@ import type { Teller } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
 import { states } from '../base/database'
+import { madeIn } from '../base/made-in'
 import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
@@ -25,16 +26,16 @@ import { found, MOST_LISTED } from './checks'
 import { lowerFee } from './toll-bills'
 
 export const tollWorkTables = [
-  `create table toll_orders (
-    company bigint not null, id bigint not null, order_no text not null, customer text not null, material text not null,
-    in_qty double precision not null, price double precision not null, in_date text, due_date text,
-    used_qty double precision not null default 0, out_qty double precision not null default 0,
-    loss_qty double precision not null default 0, fee double precision not null default 0,
-    status text not null default '待加工', primary key (company, id))`,
-  `alter table toll_orders add column party text not null default ''`,
-  `alter table toll_orders add column unit text not null default '件'`,
-  `alter table toll_orders add column done_day text not null default '';
-  alter table toll_orders add column billed double precision not null default 0`,
+  ...madeIn(
+    4,
+    `create table toll_orders (
+      company bigint not null, id bigint not null, order_no text not null, customer text not null, material text not null,
+      in_qty double precision not null, price double precision not null, in_date text, due_date text,
+      used_qty double precision not null default 0, out_qty double precision not null default 0,
+      loss_qty double precision not null default 0, fee double precision not null default 0,
+      status text not null default '待加工', party text not null default '', unit text not null default '件',
+      done_day text not null default '', billed double precision not null default 0, primary key (company, id))`,
+  ),
   // The state was typed. "完成" and "已交货" were never billed; "未完成" and "暂停" are still worked on.
   `update toll_orders set status = case
     when (status like '%完%' or status like '%交%' or status like '%结束%')

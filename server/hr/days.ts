@@ -3,8 +3,10 @@ import { groupBy } from '../../api/groups'
 import type { Day } from '../../api/hr/attendance-rules'
 import { dayText, HOUR, instantOf, lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 
-export const daysTables = [
+export const daysTables = madeIn(
+  2,
   `create table attendance (
     company bigint not null, day text not null, emp text not null,
     came text not null default '', came_st text not null default '',
@@ -17,7 +19,7 @@ export const daysTables = [
     and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '';
   create index attendance_unusual on attendance (company, day) where not (came <> '' and came_st = '正常'
     and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`,
-]
+)
 
 export async function clockIn({ sql, session }: InCompany, emp: string, day: string, hm: string, st: string) {
   await sql`insert into attendance (company, day, emp, came, came_st) values (${session.company}, ${day}, ${emp}, ${hm}, ${st})

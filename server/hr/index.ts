@@ -11,11 +11,10 @@ import { dossiers } from './dossiers'
 import { endingContracts, lentFilesDue } from './due'
 import { approval } from './pay/approval'
 import { calculations } from './pay/calculations'
-import { corrections, keepOnlyTyped } from './pay/corrections'
+import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
-import { keepWageSubjects, payslipsTables, sumPaid } from './pay/kept'
+import { payslipsTables } from './pay/kept'
 import { wagesCheck } from './pay/payslips'
-import { paidPieces } from './pay/work'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
@@ -39,12 +38,6 @@ export const hr: Subsystem<HrApi> = {
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
-  upgrades: {
-    keepOnlyTyped,
-    sumPaid,
-    paidPieces,
-    keepWageSubjects,
-  },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers, endingContracts, lentFilesDue],
   reminders: [ownLeaves],

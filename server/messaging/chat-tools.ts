@@ -20,9 +20,6 @@ import { checkWords, EVERYONE, postMessage } from './chats'
 import { audit } from '../base/audit'
 import { notify } from './notices'
 
-/** The last message from before the person came into the chat: those didn't go to them. */
-export const chatToolsTables = ['alter table chat_people add column joined bigint not null default 0']
-
 const MOST_REMINDED = 6
 const TITLES = { quick: '⏰ 群消息催读', app: '⏰ 群消息催读', sms: '📲 短信提醒', tel: '📞 电话提醒' }
 

@@ -17,33 +17,30 @@ import { newId } from '../base/ids'
 import { nameFormer } from '../org/employees'
 import { memberById } from '../org/people'
 import { checkStored, dropChatFile } from '../base/files'
+import { madeIn } from '../base/made-in'
 import { readNoticesOf } from './notices'
 
-export const chatsTables = [
+export const chatsTables = madeIn(
+  6,
   // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
+  // `joined` is the last message from before the person came into the chat: those didn't go to them.
   `create table chats (
     company bigint not null, ckey text not null, changes bigint not null, last text not null, last_user bigint not null,
     last_at bigint not null, primary key (company, ckey));
   create table chat_people (
     company bigint not null, user_id bigint not null, ckey text not null, seen bigint not null, cleared bigint not null,
-    primary key (company, user_id, ckey));
+    joined bigint not null default 0, primary key (company, user_id, ckey));
   create table chat_messages (
     company bigint not null, ckey text not null, id bigint not null, change bigint not null, user_id bigint not null,
     at bigint not null, content text not null, more text, once text not null, primary key (company, ckey, id));
   create index chat_changes on chat_messages (company, ckey, change);
-  create unique index chat_once on chat_messages (company, user_id, once);
   create table release_requests (
     company bigint not null, id bigint not null, user_id bigint not null, content text not null, at bigint not null,
+    ckey text not null default '', st text not null default '待审批', decided_by text not null default '',
     primary key (company, id))`,
   'create index chat_readers on chat_people (company, ckey)',
-  'drop index chat_once',
-  `alter table release_requests add column ckey text not null default '';
-  alter table release_requests add column st text not null default '待审批';
-  alter table release_requests add column decided_by text not null default ''`,
-  `create index release_requests_that_wait on release_requests (company, id) where st = '待审批'`,
-  `drop index release_requests_that_wait;
-  create index release_requests_that_wait on release_requests (company, id) where st in ('待审批')`,
-]
+  `create index release_requests_that_wait on release_requests (company, id) where st in ('待审批')`,
+)
 
 const PAGE = 100
 /** Unread messages are counted up to here: counting them all would get slower with every message. */

@@ -3,7 +3,7 @@ import type { MessagingApi } from '../../api/messaging'
 import type { Subsystem } from '../base/subsystem'
 import { announcements, toConfirm, waitingAnnouncements } from './announcements/announcements'
 import { announcementsTables, scheduledAnnouncements } from './announcements/records'
-import { chatTools, chatToolsTables } from './chat-tools'
+import { chatTools } from './chat-tools'
 import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
 import './department-links'
@@ -29,7 +29,6 @@ export const messaging: Subsystem<MessagingApi> = {
   tables: {
     messaging: noticesTables,
     chats: chatsTables,
-    chatTools: chatToolsTables,
     friends: friendsTables,
     announcements: announcementsTables,
     community: communityTables,

@@ -8,29 +8,27 @@ import { DAY, timeText } from '../../api/times'
 import { pruning } from '../base/jobs'
 import type { Acting, InCompany } from '../base/lists'
 import type { Teller } from '../base/subsystem'
+import { madeIn } from '../base/made-in'
 import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
 import { activeMembers, memberByName, membersByRole, whoSeesTo } from '../org/people'
 
-/** The first steps also make the table of `base/audit.ts`, since a step that has run never changes. */
-export const noticesTables = [
+/** The table of `base/audit.ts` is made here, too. */
+export const noticesTables = madeIn(
+  5,
   `create table notices (
     company bigint not null, user_id bigint not null, id bigint not null, kind text not null, title text not null,
     content text not null, created_at bigint not null, is_read bigint not null default 0,
-    primary key (company, user_id, id));
+    sender bigint, record text, primary key (company, user_id, id));
   create table audit_log (
     company bigint not null, id bigint not null, user_id bigint not null, name text not null, at text not null,
-    action text not null, detail text not null, primary key (company, id))`,
-  // What a device sent is kept apart from what the back end wrote. Until this step, only devices wrote the log.
-  `alter table notices add column sender bigint;
-  alter table audit_log add column device_at text;
-  update audit_log set device_at = at;
-  create index audit_of_back_end on audit_log (company, id) where device_at is null;
+    action text not null, detail text not null, device_at text, primary key (company, id))`,
+  // What a device sent is kept apart from what the back end wrote.
+  `create index audit_of_back_end on audit_log (company, id) where device_at is null;
   create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
-  `alter table notices add column record text`,
   `create index audit_by_time on audit_log (company, at)`,
   `create index notices_unread on notices (company, record) where is_read = 0`,
-]
+)
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
 const DEVICE_KINDS: string[] = ['审批', 'submit', 'pass', 'reject', 'assess'] satisfies NoticeKind[]

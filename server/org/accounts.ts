@@ -36,8 +36,6 @@ import { logOrg } from './log'
 import { checkedName } from './people'
 import { linkRecords } from './record-links'
 
-export const accountsTables = [`alter table users add column must_change bigint not null default 0`]
-
 const roleOf = (text: RoleText) =>
   (Object.keys(ROLE_NAMES) as ServerRole[]).find((role) => ROLE_NAMES[role] === text)!
 

@@ -12,6 +12,7 @@ import type { InCompany } from '../base/lists'
 import { dropPieces, keepPieces, pieceReader } from '../base/files'
 import { piecesOf } from '../base/replies'
 import { countSpace } from '../base/space'
+import { madeIn } from '../base/made-in'
 
 const pack = promisify(gzip)
 
@@ -20,26 +21,14 @@ const KEPT = 10
 const QUOTA_MB = 512
 const MB = 1_048_576
 
-export const backupsTables = [
+export const backupsTables = madeIn(
+  4,
+  // `whole` is what the backup unpacks to. Of the oldest, only the packed size is known. The packed bytes stand with those of
+  // long files.
   `create table backups (
     company bigint not null, user_id bigint not null, id bigint not null, size bigint not null, note text not null,
-    packed blob not null, created_at bigint not null, primary key (company, user_id, id))`,
-  `insert into used_space (company, bytes) select company, sum(size) from backups group by company
-    on conflict (company) do update set bytes = used_space.bytes + excluded.bytes`,
-  // What the backup unpacks to. Of the oldest, only the packed size is known.
-  `alter table backups add column whole bigint not null default 0;
-  update backups set whole = size`,
-  // The packed bytes stand with those of long files.
-  `with recursive places (company, user_id, id, place, size) as (
-    select company, user_id, id, 0, size from backups
-    union all select company, user_id, id, place + 1, size from places where (place + 1) * 1000000 < size)
-  insert into file_pieces (file, place, bytes)
-    select 'backup ' || backups.company || ' ' || backups.user_id || ' ' || backups.id, place,
-      substr(packed, place * 1000000 + 1, 1000000)
-    from places join backups on backups.company = places.company and backups.user_id = places.user_id
-      and backups.id = places.id;
-  alter table backups drop column packed`,
-]
+    created_at bigint not null, whole bigint not null default 0, primary key (company, user_id, id))`,
+)
 
 const fileOf = ({ company, user }: Owner, id: number) => `backup ${company} ${user} ${id}`
 type Owner = Pick<Caller, 'company' | 'user'>

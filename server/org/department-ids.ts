@@ -4,24 +4,16 @@ import { isBelow } from '../../api/org/departments'
 import type { Sql } from '../base/database'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 
-export const departmentsTables = [
-  `create table departments (
-    company bigint not null, id bigint not null, name text not null, parent text not null, posts text not null,
-    heads text not null, primary key (company, id), unique (company, name))`,
+export const departmentsTables = madeIn(
+  4,
   // `duty` is the name by which the system knows a department, whatever it is called today.
-  `alter table departments add column parent_id bigint not null default 0;
-  alter table departments add column on_chart bigint not null default 1;
-  alter table departments add column duty text not null default '';
-  alter table members add column dept_id bigint not null default 0;
-  update departments set duty = name where name in ('设备部', '服务商部', '总经办');
-  update departments set parent_id = coalesce((
-    select p.id from departments p where p.company = departments.company and p.name = departments.parent), 0);
-  alter table departments drop column parent`,
-  `update departments set duty = name
-    where name in ('印刷车间', '装订车间', '包装车间', '生产一部', '生产二部')`,
-  `alter table departments add column wages text not null default ''`,
-]
+  `create table departments (
+    company bigint not null, id bigint not null, name text not null, posts text not null, heads text not null,
+    parent_id bigint not null default 0, on_chart bigint not null default 1, duty text not null default '',
+    wages text not null default '', primary key (company, id), unique (company, name))`,
+)
 
 /** The departments that the system itself turns to: the one that keeps the devices, a provider's staff, the head office. */
 export type Duty = '设备部' | '服务商部' | '总经办'

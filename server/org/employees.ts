@@ -11,19 +11,22 @@ import type { Sql } from '../base/database'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
 import { nothingSaid, pastAfter, recordOn } from './former'
 import { logOrg } from './log'
 import { postOf } from './people'
-import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
+import { linkRecord, linkRecords, placeMember } from './record-links'
 
 export const employeesTables = [
-  `create table employees (
-    company bigint not null, no text not null, id bigint not null, data text not null, primary key (company, no));
-  create index employees_in_order on employees (company, id)`,
-  linkStep,
-  // Whether the member's record says that they work here: who has left may still have an account.
-  `alter table members add column works bigint not null default 1`,
+  ...madeIn(
+    3,
+    `create table employees (
+      company bigint not null, no text not null, id bigint not null, data text not null, user_id bigint,
+      primary key (company, no));
+    create index employees_in_order on employees (company, id)`,
+    `create unique index employees_by_user on employees (company, user_id)`,
+  ),
   // Until when the labour contract of somebody who works here holds, if the record says so.
   `alter table employees add column contract_end text not null default '';
   create index employees_by_contract on employees (company, contract_end) where contract_end > ''`,

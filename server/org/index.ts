@@ -2,7 +2,7 @@
 import { joined } from '../../api/joined'
 import type { OrgApi } from '../../api/org'
 import type { Subsystem } from '../base/subsystem'
-import { accounts, accountsTables } from './accounts'
+import { accounts } from './accounts'
 import { auditLog } from './audit-log'
 import { backups, backupsTables } from './backups'
 import { departmentsTables } from './department-ids'
@@ -10,7 +10,7 @@ import { departments } from './departments'
 import { employeesTables } from './employees'
 import { expiredInviteCodes, expiredInvites, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
-import { bindRoles, datedContracts, trustCollectors, undatedAccounts } from './links'
+import { datedContracts } from './upgrades'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { employees } from './records'
@@ -33,12 +33,11 @@ export const org: Subsystem<OrgApi> = {
     employees: employeesTables,
     departments: departmentsTables,
     invitations: invitationsTables,
-    accounts: accountsTables,
     roles: rolesTables,
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { bindRoles, undatedAccounts, trustCollectors, datedContracts },
+  upgrades: { datedContracts },
   jobs: { expiredInviteCodes, expiredInvites },
   waiting: [applicants],
   reminders: [nobodyElse],

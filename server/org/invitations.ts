@@ -20,6 +20,7 @@ import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
 import { checkPassword, TOO_MANY_GUESSES } from '../base/guesses'
 import { hashPassword } from '../base/passwords'
+import { madeIn } from '../base/made-in'
 import { settleNoticesOf } from '../messaging/notices'
 import { logOrg } from './log'
 import { checkedName } from './people'
@@ -30,17 +31,16 @@ import { checkInvited, guarded } from './standing'
  * An application holds the password of a new account, or the `user_id` of an applicant who already has one. Whoever is invited
  * by name and phone stands in `invites`, one of the session's tables.
  */
-export const invitationsTables = [
+export const invitationsTables = madeIn(
+  2,
+  // `account` and `role` are what an applicant from the sign-in card asks for.
   `create table invite_codes (
     code text primary key, company bigint not null, dept text not null, expires_at bigint not null);
   create table applications (
     company bigint not null, id bigint not null, user_id bigint, name text not null, phone text not null,
     password text not null, dept text not null, created_at bigint not null,
-    primary key (company, id), unique (company, phone))`,
-  // What an applicant from the sign-in card asks for.
-  `alter table applications add column account text;
-  alter table applications add column role text not null default 'staff'`,
-]
+    account text, role text not null default 'staff', primary key (company, id), unique (company, phone))`,
+)
 
 export const expiredInviteCodes = pruning(
   (sql, now) => sql`delete from invite_codes where expires_at < ${now}`,

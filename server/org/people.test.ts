@@ -1,12 +1,9 @@
 import { expect, test } from 'vitest'
-import { openDatabase } from '../base/database'
-import { tables } from '../subsystems'
-import { COMPANY, freshDatabase, OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
+import { COMPANY, OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
 import { departmentId } from './department-ids'
 import { saveEmployee } from '../testing/employees'
 import { employeesOf } from './employees'
 import { headsOf, memberById, memberByName, membersByRole, ownerOf } from './people'
-import { linkStep } from './record-links'
 
 const app = await shareTestApp()
 const { admin, staff } = app
@@ -106,29 +103,6 @@ test('people are found by id, whole name, role and department, while they are ac
   expect([await heads('行政部'), await memberById(within, one)]).toEqual([[], undefined])
   const { data: log } = await app.call('GET /audit/list', { token: admin })
   expect(log![0]).toMatchObject({ action: '账号禁用', deviceAt: null })
-})
-
-test('in an existing database, each record goes to the only member of its name', async () => {
-  const place = await freshDatabase()
-  const database = await openDatabase(place)
-  try {
-    const steps = tables.employees!
-    await database.migrate({ ...tables, employees: steps.slice(0, steps.indexOf(linkStep)) })
-    await database.change(async ({ sql }) => {
-      for (const [id, name] of ['甲', '乙', '乙', '丙', '%'].entries())
-        await sql`insert into members (company, user_id, name, role) values (1, ${id + 1}, ${name}, 'staff')`
-      await sql`insert into members (company, user_id, name, role) values (2, 9, '丁', 'staff')`
-      for (const [id, name] of ['甲', '乙', '丙', '丙', '丁'].entries()) {
-        const data = JSON.stringify({ no: `E${id}`, name })
-        await sql`insert into employees (company, no, id, data) values (1, ${`E${id}`}, ${id}, ${data})`
-      }
-    })
-    await database.migrate(tables)
-    expect((await employeesOf(database.sql, 1)).map(({ userId }) => userId ?? 0)).toEqual([1, 0, 0, 0, 0])
-  } finally {
-    await database.close()
-    await place.drop()
-  }
 })
 
 test('a head who has left is nobody’s change, and stands in the way of no other', async () => {

@@ -8,28 +8,11 @@ import { isPhone } from '../../api/phones'
 import type { Sql } from '../base/database'
 import { NO_DEPT, placeMembers } from './department-ids'
 
-/**
- * The table step that brings the links. An existing record goes to the member who could read it before: the only one of
- * its name. The two engines share no JSON functions, so the name is looked for in the record's text.
- * `members.own_name` says that the member chose the name, which therefore proves nothing.
- */
-export const linkStep = `
-  alter table employees add column user_id bigint;
-  alter table members add column own_name bigint not null default 0;
-  create table same_names as
-    select e.company, e.no, m.user_id
-    from (select company, no, substr(data, 1, 500) as head from employees) e
-    join members m on m.company = e.company and replace(e.head, '"name":"' || m.name || '"', '') <> e.head;
-  update employees set user_id = (
-    select min(s.user_id) from same_names s where s.company = employees.company and s.no = employees.no
-      and (select count(*) from same_names o where o.company = s.company and (o.no = s.no or o.user_id = s.user_id)) = 1);
-  drop table same_names;
-  create unique index employees_by_user on employees (company, user_id)`
-
 interface Candidate {
   id: number
   name: string
   phone: string | null
+  /** The member chose the name, which therefore proves nothing. */
   own_name: number
   /** The member has proven the phone by an SMS code. */
   own_password: number

@@ -168,6 +168,17 @@ test.each([
   },
 )
 
+test('two portions of what a leader has reported never land on the next order', async () => {
+  const { orderFor, again, standing, ways } = await newPlant()
+  const [full, next] = [await orderFor(45), await orderFor(100)]
+  await ways.工序报工(45, full, 1)
+  await ways.扫码报工(20, next, 1)
+  expect(await again('扫码报工', 25, next)).toEqual([
+    expect.stringMatching(/45件.*是同一批吗.*\n.*另报的 20件/),
+  ])
+  expect(await standing(full, next)).toEqual([45, 0, 22.5])
+})
+
 test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
   for (const days of [0, 3]) {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })

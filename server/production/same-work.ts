@@ -77,12 +77,10 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const { qty, unit, named = [] } = entered
   const logs = await likelyLogs(change, target, entered)
   let others = await untoldOfOthers(change, target, entered, logs)
-  let portions: ProcessLog[] = []
   const newest = others.at(-1)
-  if (newest && (await reportOthers(change, entered, newest))) {
-    portions = portionsOf(newest, logs, entered)
-    others = portions.length ? [newest] : inFull(others, entered)
-  }
+  const portions = newest ? portionsOf(newest, logs, entered) : []
+  if (portions.length) others = [newest!]
+  else if (newest && (await reportOthers(change, entered, newest))) others = inFull(others, entered)
   const known = others.map((log) => piecesOf([log], unit))
   const shares = takenInTurn(qty + piecesOf(portions, unit), known).flatMap((entered, at): Share[] => {
     const log = others[at]!
@@ -95,7 +93,7 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const { drops, ...question } = questionOf(entered, same)
   if (!(await isSameBatch(change, others, { ...question, drops: drops && !undrawn.length, note })))
     return undefined
-  if (portions.length && !(await staysFor(change, newest!, portions))) return undefined
+  if (portions.length && !(await staysFor(change, target, newest!, portions))) return undefined
   await note(change)
   const within = Object.fromEntries(shares.map(({ log, entered }) => [log.no, entered]))
   return { log: others.at(-1)!, qty: same, within, named: undrawn }
@@ -113,7 +111,8 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered, 
   for (const log of logs.toReversed()) {
     const qty = untold(log, entered)
     if (!qty || (isRest(entered) && log.dispatch)) continue
-    if (await isForOtherOrder(change, log, target, entered)) continue
+    const all = round(piecesOf(portionsOf(log, logs, entered), entered.unit) + entered.qty, 6)
+    if (await isForOtherOrder(change, log, target, { ...entered, qty: all })) continue
     // That settles the older ones, too.
     if (await isOtherBatch(change, log, entered)) break
     others.unshift({ ...log, qty })
@@ -161,10 +160,12 @@ export const onToldTwice = (undo: TakeBack) => void (takeBack = undo)
 
 /**
  * A colleague's report and these `portions` tell of the same pieces, and all were paid. Those that have named their material stay.
- * Answers whether that is the colleague's.
+ * The colleague's does as well where its order was full by then, so that forms proposed the next one. Answers whether it stays.
  */
-async function staysFor(change: Booker, theirs: ProcessLog, portions: readonly ProcessLog[]) {
-  const stays = (await workMovesOf(change, theirs.no))?.used !== undefined
+async function staysFor(change: Booker, { wo }: Target, theirs: ProcessLog, portions: readonly ProcessLog[]) {
+  const other = theirs.order ?? theirs.wo
+  const isElsewhere = other !== wo && (await eitherWorkOrder(change, other)) !== undefined
+  const stays = isElsewhere || (await workMovesOf(change, theirs.no))?.used !== undefined
   for (const { no } of stays ? portions : [theirs]) await takeBack(change as Acting, no)
   return stays
 }

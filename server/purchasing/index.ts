@@ -19,7 +19,7 @@ import { latePurchases } from './late'
 import { lowStock, replenishing } from './replenishing'
 import { requested, requestedPurchases } from './requested'
 import { market } from './market'
-import { bookOffsets, keepRequested, nameOrdersThatAreOver } from './upgrades'
+import { keepRequested } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -40,11 +40,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: {
-    offsetsInTheBooks: bookOffsets,
-    hubOrdersThatAreOver: nameOrdersThatAreOver,
-    keepRequested,
-  },
+  upgrades: { keepRequested },
   demo: { purchaseHub: fillTheDemo },
   waiting: [
     lowStock,

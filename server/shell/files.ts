@@ -2,33 +2,22 @@ import { type FilesApi, StoredFile } from '../../api/shell/files'
 import { type Endpoints, File, LongFile, refuse } from '../base/endpoints'
 import { findFile, keepFile, pieceReader, type RawFile } from '../base/files'
 import { PIECE } from '../base/replies'
+import { madeIn } from '../base/made-in'
 
 /** The table of files was first made together with two others, which nothing uses any more. */
-export const firstTables = [
-  `create table shared_rows (
-    company bigint not null, kind text not null, id text not null, place bigint not null, user_id bigint not null,
-    data text not null, primary key (company, kind, id));
-  create table applied_changes (
-    company bigint not null, once text not null, at bigint not null, primary key (company, once));
-  create table files (
+export const firstTables = madeIn(
+  2,
+  `create table files (
     id text primary key, company bigint not null, user_id bigint not null, type text not null, name text not null,
-    bytes blob not null, created_at bigint not null)`,
-  `drop table shared_rows; drop table applied_changes`,
-]
+    bytes blob not null, created_at bigint not null, of_chat bigint not null default 0)`,
+)
 
-export const filesTables = [
-  `create table used_space (company bigint primary key, bytes bigint not null);
-  insert into used_space (company, bytes) select company, sum(length(bytes)) from files group by company`,
-  `alter table files add column of_chat bigint not null default 0`,
+export const filesTables = madeIn(
+  3,
+  `create table used_space (company bigint primary key, bytes bigint not null)`,
   // To read any part of a blob, SQLite reads all of it. So the bytes of a long file stand here, a million in each row.
-  `create table file_pieces (file text not null, place bigint not null, bytes blob not null, primary key (file, place));
-  with recursive places (file, place, size) as (
-    select id, 0, length(bytes) from files where length(bytes) > 1000000
-    union all select file, place + 1, size from places where (place + 1) * 1000000 < size)
-  insert into file_pieces (file, place, bytes)
-    select file, place, substr(bytes, place * 1000000 + 1, 1000000) from places join files on id = file;
-  update files set bytes = substr(bytes, 1, 0) where length(bytes) > 1000000`,
-]
+  `create table file_pieces (file text not null, place bigint not null, bytes blob not null, primary key (file, place))`,
+)
 
 export const files: Endpoints<FilesApi> = {
   'POST /files': {

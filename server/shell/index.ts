@@ -20,7 +20,6 @@ export const shell: Subsystem<ShellApi> = {
   endpoints: joined(session, phoneProofs, desktop, companyRegistration, devices, industries, lists, files),
   tables: {
     session: sessionTables,
-    priceRight: [`alter table members add column see_price bigint not null default 0`],
     smsCodes: codeTables,
     desktopTickets: desktopTables,
     knownDevices: knownDevicesTables,

@@ -4,23 +4,17 @@ import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 
-export const industryTables = [
-  // The company's own library: its first rows come from its industry, wages are set by the company.
+export const industryTables = madeIn(
+  2,
+  // The company's own library: its first rows come from its industry, wages are set by the company. Without one, nobody has set
+  // it; 0 is what somebody means who has a salary.
   `create table standard_operations (
     company bigint not null, id bigint not null, seq bigint not null, name text not null,
-    wage_type text not null default 'piece', wage double precision not null default 0, unit text not null default '件',
-    primary key (company, id))`,
-  // Without a wage, nobody has set one. 0 is what somebody means who has a salary.
-  `alter table standard_operations rename to operations_without_wages;
-  create table standard_operations (
-    company bigint not null, id bigint not null, seq bigint not null, name text not null,
     wage_type text not null default 'piece', wage double precision, unit text not null default '件',
-    primary key (company, id));
-  insert into standard_operations
-    select company, id, seq, name, wage_type, nullif(wage, 0), unit from operations_without_wages;
-  drop table operations_without_wages`,
-]
+    primary key (company, id))`,
+)
 
 export const INDUSTRIES: Industry[] = [
   {

@@ -14,38 +14,33 @@ import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { nextCount, padded } from '../base/numbers'
 import { isSame } from '../base/twins'
+import { madeIn } from '../base/made-in'
 import { inTransit } from './in-transit'
 import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './stock-rows'
 import { MATERIALS } from './materials'
 
-export const batchTables = [
+export const batchTables = madeIn(
+  8,
+  // What comes first is issued first: a part that lies in another warehouse keeps its batch's `age`. `planned` is what was
+  // decided before the last day, and holds until then.
   `create table batches (
     company bigint not null, id bigint not null, sku text not null, mat_name text not null, batch_no text not null,
     qty double precision not null check (qty >= 0), price double precision not null check (price >= 0),
     loc text not null, wh text not null, prod_date text not null, exp_date text not null, demo bigint not null,
+    disposal text not null default '', age bigint not null default 0, planned text not null default '',
     primary key (company, id));
   create index batches_with_stock on batches (company, sku, id) where qty > 0;
   create index batches_by_number on batches (company, batch_no);
   create table batch_moves (
     company bigint not null, id bigint not null, sku text not null, batch_no text not null,
     qty double precision not null, price double precision not null, rel text not null, handler text not null,
-    at text not null, primary key (company, id))`,
-  `alter table batches add column disposal text not null default ''`,
+    at text not null, record text not null default '', primary key (company, id))`,
   `create index batch_moves_by_batch on batch_moves (company, sku, batch_no, at)`,
-  // What comes first is issued first. A part that lies in another warehouse keeps its batch's age.
-  `alter table batches add column age bigint not null default 0;
-  update batches set age = id`,
   `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
-  // What was decided before the last day. It holds until then.
-  `alter table batches add column planned text not null default ''`,
-  // Traces ask which batches of some goods have left the stores for a record.
-  `create index batch_moves_that_left on batch_moves (company, sku, rel, batch_no, id) where qty < 0`,
   // The work order that has used or made the goods, or the order or shipment with which they left.
-  `alter table batch_moves add column record text not null default '';
-  drop index batch_moves_that_left;
-  create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
-]
+  `create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
+)
 
 interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'name'>

@@ -11,6 +11,7 @@ import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
+import { madeIn } from '../base/made-in'
 import { calledAlike } from './moved-lately'
 import { whoSeesTo } from '../org/people'
 import { stockRowOf } from './stock-rows'
@@ -18,18 +19,16 @@ import { inStockUnitIfKnown } from './stock-units'
 import { KEEPING } from './warehouses'
 
 export const mistakeTables = [
-  `create table mistakes (
-    company bigint not null, event text not null, id bigint not null, at bigint not null, day text not null,
-    told text not null, primary key (company, event))`,
-  // `is_rest` marks what is left of a mistake of which a part has been entered anew.
-  `drop table mistakes;
-  create table mistakes (
-    company bigint not null, id bigint not null, at bigint not null, user_id bigint not null, day text not null,
-    told text not null, reason text not null, is_in bigint not null, goods text not null, record text not null,
-    qty double precision not null, is_rest bigint not null, primary key (company, id))`,
-  // Whose work it was, and how often somebody has said that theirs is something else.
-  `alter table mistakes add column worker text not null default '';
-  alter table mistakes add column denied bigint not null default 0`,
+  ...madeIn(
+    3,
+    // `is_rest` marks what is left of a mistake of which a part has been entered anew. `worker` is whose work it was, and
+    // `denied` how often somebody has said that theirs is something else.
+    `create table mistakes (
+      company bigint not null, id bigint not null, at bigint not null, user_id bigint not null, day text not null,
+      told text not null, reason text not null, is_in bigint not null, goods text not null, record text not null,
+      qty double precision not null, is_rest bigint not null, worker text not null default '',
+      denied bigint not null default 0, primary key (company, id))`,
+  ),
   // Who had entered it. `user_id` has taken it back.
   `alter table mistakes add column made_by bigint not null default 0`,
   // A count may correct a thousand goods, and only another one is compared with it.

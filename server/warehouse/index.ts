@@ -21,17 +21,7 @@ import { shareTables } from './shares'
 import { stockTables } from './stock-rows'
 import { movingGoods, transfers } from './transfers'
 import { undoing } from './undoing'
-import {
-  batchesWithinStores,
-  forgetLineSideLines,
-  goodsAtTheirStores,
-  oneLineForAll,
-  placeGoods,
-  recordsOfBatches,
-  pricesOfInvoices,
-  recordsOfPapers,
-  valueStock,
-} from './upgrades'
+import { pricesOfInvoices, recordsOfPapers } from './upgrades'
 import { valueTables } from './values'
 import { wanted } from './wanted'
 import { warehouses } from './warehouses'
@@ -63,18 +53,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   },
   jobs: { pruneMoves, pruneMistakes },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: {
-    forgetLineSideLines,
-    batchesWithinStores,
-    batchesAtTheirGoods: goodsAtTheirStores,
-    valueStock,
-    oneLineForAll,
-    goodsAtTheirStores,
-    recordsOfBatches,
-    placeGoods,
-    recordsOfPapers,
-    pricesOfInvoices,
-  },
+  upgrades: { recordsOfPapers, pricesOfInvoices },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],

@@ -44,61 +44,72 @@ test('a tax that is booked by hand is that of the deliveries whose rate it has',
   expect(await worth()).toEqual([2000, 1000])
 })
 
-/** An invoice is for wood at ¥20 and steel at ¥30. One company has ordered the wood at ¥200, and corrects that after it. */
-const LATER: Record<string, ('enteredAnew' | 'bookedAnew' | 'older')[]> = {
-  'and nothing else': [],
-  'and the wood is entered anew': ['enteredAnew'],
-  'and the invoice is booked anew': ['bookedAnew'],
-  'and both are': ['enteredAnew', 'bookedAnew'],
-  'in data of an older version': ['older'],
-}
+/**
+ * An invoice is for wood at ¥20 and steel at ¥30. One company has ordered the wood at ¥200, and corrects that after it, while others take
+ * the wood back and enter it anew, or do so with the invoice.
+ */
+const WAYS = [
+  'use price',
+  'use price delete book',
+  'use delete book price',
+  'price undo enter',
+  'undo price enter',
+  'undo price enter delete book',
+  'undo delete price enter book',
+  'undo enter price',
+  // Data of an older version.
+  'use forget price',
+]
 let company = 8822
-test.each(Object.entries(LATER))(
-  'a price is put right after its invoice has told it, %s',
-  async (_, later) => {
-    const ends = []
-    for (const price of [20, 200]) {
-      vi.useRealTimers()
-      const books = await openBooks(app, ++company)
-      const { post, get, inside, buy, months } = books
-      const vid = await books.supplier('北林')
-      const goods: string[] = []
-      for (const [name, each] of [
-        ['木料', price],
-        ['钢板', 30],
-      ] as const) {
-        // prettier-ignore
-        const { sku } = await post('/mat/save', material({ name, price: 20 }))
-        goods.push(sku)
-        await buy(vid, sku, 10, each, 'WH-01')
-      }
-      const [sku] = goods
-      if (!later.includes('enteredAnew'))
-        await post('/wms/doc/book', { kind: '出库', sku, qty: 4, wh: 'WH-01', loc: '', rel: '', by: '' })
-      const docs = (await inside(openDeliveries)).map(({ id }) => id)
-      const { vno } = await books.invoice('20000001', '北林', 442.48, 57.52, () => `goods ${docs.join(' ')}`)
-      if (later.includes('older')) {
-        await inside(({ sql }) => sql`update stock_invoiced set told = 0 where company = ${company}`)
-        await app.database.change((change) => pricesOfInvoices({ ...change, session: { company } }))
-      }
-      const { iid } = (await inside((change) => PURCHASES.all(change))).find((line) => line.sku === sku)!
-      if (price !== 20) await post('/pur/order/price', { iid, was: { price }, now: { price: 20 } })
-      if (later.includes('enteredAnew')) {
+test.each(WAYS)('a price is put right after its invoice has told it: %s', async (way) => {
+  const ends = []
+  for (const price of [20, 200]) {
+    vi.useRealTimers()
+    const books = await openBooks(app, ++company)
+    const { post, get, inside, buy, months } = books
+    const vid = await books.supplier('北林')
+    const goods: string[] = []
+    for (const [name, each] of [
+      ['木料', price],
+      ['钢板', 30],
+    ] as const) {
+      const { sku } = await post('/mat/save', material({ name, price: 20 }))
+      goods.push(sku)
+      await buy(vid, sku, 10, each, 'WH-01')
+    }
+    const [sku] = goods
+    const { iid } = (await inside((change) => PURCHASES.all(change))).find((line) => line.sku === sku)!
+    const docs = (await inside(openDeliveries)).map(({ id }) => id)
+    const { vno } = await books.invoice('20000001', '北林', 442.48, 57.52, () => `goods ${docs.join(' ')}`)
+    const steps: Record<string, () => Promise<unknown>> = {
+      use: () => post('/wms/doc/book', { kind: '出库', sku, qty: 4, wh: 'WH-01', loc: '', rel: '', by: '' }),
+      price: async () =>
+        price !== 20 && post('/pur/order/price', { iid, was: { price }, now: { price: 20 } }),
+      async undo() {
         const { list } = await get(`/wms/docs?sku=${sku}`)
-        await post('/wms/doc/undo', { id: list.find((each: { qty: number }) => each.qty === 10).id })
-        await post('/pur/receipt/create', { iid, total: 10, good: 10, why: '其他', wh: 'WH-01', loc: '' })
-      }
-      if (later.includes('bookedAnew')) {
+        await post('/wms/doc/undo', { id: list[0].id })
+      },
+      enter: () =>
+        post('/pur/receipt/create', { iid, total: 10, good: 10, why: '其他', wh: 'WH-01', loc: '' }),
+      async delete() {
         const { list } = await get(`/fin/voucher/list?period=${months[0]}`)
         await post('/fin/voucher/del', { id: list.find((each: { vno: string }) => each.vno === vno).id })
-        const [{ id }] = (await get('/fin/invoice/to-book')).list
-        await post('/fin/invoice/to-voucher', { ids: [id] })
-      }
-      const { list } = await get(`/fin/trial?period=${months[0]}`)
-      const worth = []
-      for (const each of goods) worth.push((await inside((change) => valueOf(change, each))).cents)
-      ends.push({ worth, trial: list.map(({ code, end }: { code: string; end: number }) => [code, end]) })
+      },
+      async book() {
+        const [{ id, deliveries }] = (await get('/fin/invoice/to-book')).list
+        const keys = deliveries.map(({ key }: { key: string }) => key)
+        await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: `goods ${keys.join(' ')}` } })
+      },
+      async forget() {
+        await inside(({ sql }) => sql`update stock_invoiced set told = 0 where company = ${company}`)
+        await app.database.change((change) => pricesOfInvoices({ ...change, session: { company } }))
+      },
     }
-    expect(ends[1]).toEqual(ends[0])
-  },
-)
+    for (const step of way.split(' ')) await steps[step]!()
+    const { list } = await get(`/fin/trial?period=${months[0]}`)
+    const worth = []
+    for (const each of goods) worth.push((await inside((change) => valueOf(change, each))).cents)
+    ends.push({ worth, trial: list.map(({ code, end }: { code: string; end: number }) => [code, end]) })
+  }
+  expect(ends[1]).toEqual(ends[0])
+})

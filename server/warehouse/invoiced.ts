@@ -7,39 +7,25 @@ import { common, sharedBy, sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 import type { More } from './repriced'
 import type { Paper } from './papers'
 
 export const invoicedTables = [
-  `create table stock_uninvoiced (
-    company bigint not null, vid text not null, sku text not null, place text not null, cents double precision not null,
-    primary key (company, sku, place, vid));
-  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
-  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place);
-  create table stock_corrected (
-    company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
-    place text not null, bought double precision not null, cents bigint not null, primary key (company, id));
-  create index stock_corrected_by_voucher on stock_corrected (company, voucher);
-  insert into stock_uninvoiced (company, vid, sku, place, cents)
-    select company, '', sku, 'stock', cents from stock_values where cents > 0;
-  insert into stock_uninvoiced (company, vid, sku, place, cents)
-    select company, '', sku, order_no, cents from stock_at_work where cents > 0 and order_no <> '';
-  drop table stock_at_work;
-  insert into stock_corrected (company, id, voucher, vid, sku, place, bought, cents)
-    select company, voucher, voucher, '', '', 'gone', 0, in_stock + gone from stock_corrections;
-  drop table stock_corrections`,
-  `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
-  `alter table stock_corrected add column wo text not null default '';
-  alter table stock_uninvoiced rename to uninvoiced_before;
-  create table stock_uninvoiced (
-    company bigint not null, vid text not null, sku text not null, place text not null,
-    wo text not null default '', cents double precision not null, primary key (company, sku, place, vid, wo));
-  insert into stock_uninvoiced (company, vid, sku, place, wo, cents)
-    select company, vid, sku, place, '', cents from uninvoiced_before;
-  drop table uninvoiced_before;
-  create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
-  create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
-  `alter table stock_uninvoiced rename column wo to drawn; alter table stock_corrected rename column wo to drawn`,
+  ...madeIn(
+    4,
+    `create table stock_corrected (
+      company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
+      place text not null, bought double precision not null, cents bigint not null, drawn text not null default '',
+      primary key (company, id));
+    create index stock_corrected_by_voucher on stock_corrected (company, voucher)`,
+    `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
+    `create table stock_uninvoiced (
+      company bigint not null, vid text not null, sku text not null, place text not null,
+      drawn text not null default '', cents double precision not null, primary key (company, sku, place, vid, drawn));
+    create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
+    create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
+  ),
   // What papers have moved of the stock's value, by which price, and who bears that. `owed` is what of a purchase's price has no
   // invoice yet, in cents, and `stock_invoiced` what the vouchers of the others have changed in their cost. `stock_line_uses` holds
   // what no paper tells, but a report.
@@ -101,7 +87,7 @@ export const invoicedTables = [
 interface Invoiced {
   /** The voucher that books it, or the invoice itself. */
   voucher: number
-  /** The document that brought the goods. Without one, they are still to come: those that had come were a mistake. */
+  /** The document that brought the goods. Below 0, that was a mistake, and they are still to come. */
   doc: number
   vid: string
   /** None where nobody knows the goods. */
@@ -129,7 +115,7 @@ export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<
 /** Invoices that have come for goods that haven't, as if those had gone back. */
 const awaitedGoods = ({ sql, session: { company } }: InCompany) => sql<Owed>`
   select 0 as id, vid, sku, cast(-sum(bought) as bigint) as owed from stock_invoiced
-  where company = ${company} and doc = 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
+  where company = ${company} and doc <= 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
 
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 
@@ -215,7 +201,7 @@ async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
 function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
   const found = new Map<string, Map<number, number>>()
   for (const { doc, sku, cents } of rows) {
-    if (!doc || !cents) continue
+    if (doc <= 0 || !cents) continue
     const own = found.get(sku) ?? new Map<number, number>()
     found.set(sku, own.set(doc, (own.get(doc) ?? 0) + cents * times))
   }
@@ -224,7 +210,8 @@ function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More
 
 /**
  * These goods cost `times` as much by their order, whose price was mistyped. What their invoice has told by now stays, but it may be for
- * others, too, and each has its share by the right prices. Answers what that changes in their cost.
+ * others, too, and each has its share by the right prices. Answers what that changes in their cost, and by how much too little is owed
+ * for those that are entered anew: their order's price went back in full, and less of it had been left.
  */
 export async function shareInvoice(
   { sql, session: { company } }: InCompany,
@@ -232,8 +219,9 @@ export async function shareInvoice(
 ) {
   const rows = await sql<Invoiced & { id: number }>`select * from stock_invoiced
     where company = ${company} and doc <> 0 and voucher in (
-      select voucher from stock_invoiced where company = ${company} and doc = ${doc} and told <> 0) order by id`
-  const prices = rows.map((row) => (row.doc === doc ? Math.round(row.bought * times) : row.bought))
+      select voucher from stock_invoiced where company = ${company} and doc in (${doc}, ${-doc}) and told <> 0)
+    order by id`
+  const prices = rows.map((row) => (Math.abs(row.doc) === doc ? Math.round(row.bought * times) : row.bought))
   const costs = sharedBy(
     sum(rows, ({ bought, cents }) => bought + cents),
     prices,
@@ -241,7 +229,10 @@ export async function shareInvoice(
   for (const [at, { id }] of rows.entries())
     await sql`update stock_invoiced set bought = ${prices[at]!}, cents = ${costs[at]! - prices[at]!}
       where company = ${company} and id = ${id}`
-  return costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents })))
+  return {
+    corrections: costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))),
+    more: sum(rows.map(({ doc: own, bought }, at) => (own < 0 ? bought - prices[at]! : 0))),
+  }
 }
 
 /** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods and debts. */
@@ -266,7 +257,7 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
 export async function awaitAgain({ sql, session: { company } }: InCompany, doc: number) {
   await sql`update stock_docs set owed = 0 where company = ${company} and id = ${doc}`
   const rows = await sql<Invoiced>`
-    update stock_invoiced set doc = 0 where company = ${company} and doc = ${doc} returning *`
+    update stock_invoiced set doc = -doc where company = ${company} and doc = ${doc} returning *`
   return sum(rows, ({ cents }) => cents)
 }
 
@@ -276,7 +267,7 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
   await sql`update stock_docs set owed = ${owed} where company = ${session.company} and id = ${doc}`
   if (owed < 0) return 0
   const rows = await sql<Invoiced>`delete from stock_invoiced
-    where company = ${session.company} and doc = 0 and vid = ${vid} and sku = ${sku} returning *`
+    where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} returning *`
   const all = sum(rows, ({ bought }) => bought)
   const share = all > owed ? owed / all : 1
   const shareOf = (cents: number) => Math.round(cents * share)
@@ -292,6 +283,6 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
 /** What the invoices of goods that are still to come have changed in their cost. */
 export async function awaitedCents({ sql, session }: InCompany) {
   const [all] = await sql<{ cents: number | null }>`
-    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc = 0 and sku <> ''`
+    select sum(cents) as cents from stock_invoiced where company = ${session.company} and doc <= 0 and sku <> ''`
   return Number(all!.cents ?? 0)
 }

@@ -5,7 +5,6 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { oneLineForAll } from './upgrades'
 
 const app = await shareTestApp()
 
@@ -20,15 +19,11 @@ test('a safety line holds for all stores together, wherever somebody reads of it
   await holding(kraft.sku, cold.id, 100)
   await holding(glue.sku, 'WH-01', 550)
 
-  // Each store once had a copy of the line, and some had another one.
-  await inside(({ sql, session: { company } }) => sql`
-    update stock set min = 0 where company = ${company} and wh = ${cold.id}`) // prettier-ignore
-  await app.database.change((change) => oneLineForAll({ ...change, session: { company: 941 } }))
   const { stock } = await get('/lists?stock=')
   expect(stock.rows.map(([, { sku, min }]: [number, StockRow]) => [sku, min])).toEqual([
     [kraft.sku, 600],
-    [glue.sku, 600],
     [kraft.sku, 600],
+    [glue.sku, 600],
   ])
 
   const low = async () => ((await get('/stock/summary')).lowList as StockRow[]).map(({ name }) => name)

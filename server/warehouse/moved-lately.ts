@@ -9,21 +9,21 @@ import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'
 import type { Caller } from '../base/caller'
+import { madeIn } from '../base/made-in'
 import { stockRowOf } from './stock-rows'
 import { inStockUnitIfKnown } from './stock-units'
 
-export const movedTables = [
+export const movedTables = madeIn(
+  2,
   // `booking` is one call of `bookStock`, and `serves` the record for which it moved them.
   `create table stock_moves (
     company bigint not null, id bigint not null, booking bigint not null, at bigint not null, user_id bigint not null,
     who text not null, road text not null, reason text not null, goods text not null, sku text not null,
     wh text not null, qty double precision not null, unit text not null, serves text not null, no text not null,
     party text not null, order_no text not null, rel text not null, primary key (company, id));
-  create index stock_moves_of_goods on stock_moves (company, goods, at);
   create index stock_moves_by_age on stock_moves (at)`,
-  `drop index stock_moves_of_goods;
-  create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
-]
+  `create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
+)
 
 const since = () => instantOf(dayText(-1))
 

@@ -6,26 +6,27 @@
 import { round } from '../../api/money'
 import { firstIdAt, newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
+import { madeIn } from '../base/made-in'
 import { displaced, type Shelf } from './shelves'
 
 /** The origin of what lay in the stores before anybody noted it. */
 export const BEFORE = '?'
 
 export const originTables = [
-  `create table goods_origins (
-    company bigint not null, id bigint not null, sku text not null, wh text not null, origin text not null,
-    batch_no text not null, qty double precision not null check (qty >= 0), primary key (company, id));
-  create index goods_that_are_left on goods_origins (company, sku, id) where qty > 0;
-  create table goods_uses (
-    company bigint not null, id bigint not null, sku text not null, origin text not null, used_by text not null,
-    paper text not null, qty double precision not null, primary key (company, id));
-  create index goods_uses_by_user on goods_uses (company, used_by, sku);
-  create index goods_uses_by_origin on goods_uses (company, origin);
-  insert into goods_origins (company, id, sku, wh, origin, batch_no, qty)
-    select company, place, sku, wh, '${BEFORE}', '', qty from stock where qty > 0 and wh <> 'WH-05'`,
-  // What came first leaves first. A part that gets a batch, or lies in another store, keeps its age.
-  `alter table goods_origins add column age bigint not null default 0;
-  update goods_origins set age = id`,
+  ...madeIn(
+    2,
+    // What came first leaves first. A part that gets a batch, or lies in another store, keeps its `age`.
+    `create table goods_origins (
+      company bigint not null, id bigint not null, sku text not null, wh text not null, origin text not null,
+      batch_no text not null, qty double precision not null check (qty >= 0), age bigint not null default 0,
+      primary key (company, id));
+    create index goods_that_are_left on goods_origins (company, sku, id) where qty > 0;
+    create table goods_uses (
+      company bigint not null, id bigint not null, sku text not null, origin text not null, used_by text not null,
+      paper text not null, qty double precision not null, primary key (company, id));
+    create index goods_uses_by_user on goods_uses (company, used_by, sku);
+    create index goods_uses_by_origin on goods_uses (company, origin)`,
+  ),
   `create index goods_origins_by_batch on goods_origins (company, batch_no)`,
 ]
 

@@ -7,6 +7,8 @@ import { inUnit } from '../../api/warehouse/units'
 import type { InCompany } from '../base/lists'
 import { wasMistyped } from '../base/mistyped'
 import type { Entry } from '../base/twins'
+import { postPurchase } from '../finance/ledger/automatic'
+import { dayInBooks } from '../finance/ledger/balances'
 import { type Correction, correctCosts } from '../finance/ledger/later-costs'
 import { shareInvoice } from './invoiced'
 import { MATERIALS } from './materials'
@@ -61,14 +63,18 @@ interface Mistyped extends Bought {
   unit: string
   was: number
   price: number
+  /** Their cost is known from elsewhere by now. */
+  isTold?: boolean
 }
 
 /** The price of these purchased goods was mistyped: whoever has got them by now bears the right one. */
 export async function correctBought(
   change: InCompany & { entry?: Entry },
-  { purchase, sku, unit, was, price, ...head }: Mistyped,
+  { sku, unit, was, price, isTold, ...own }: Mistyped,
 ) {
-  await repriceBought(change, { purchase, sku, ...head }, price / was, true)
+  const goods = { sku, ...own }
+  if (!isTold) await repriceBought(change, goods, price / was, true)
+  await shareInvoices(change, goods, price / was)
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
@@ -97,7 +103,16 @@ export async function repriceBought(
   for (const [id, cents] of more)
     await change.sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
   await correctCosts(change, { ...goods, more })
-  for (const { id: doc } of onOrder ? papers : [])
-    for (const [sku, own] of await shareInvoice(change, { doc, times }))
-      await correctCosts(change, { sku, more: own, summary: goods.summary })
+}
+
+/** What invoices have told of these goods stays, whatever their order says. It may be for others, too, and the supplier's debt may wait. */
+async function shareInvoices(change: InCompany, { purchase, sku, party, summary }: Bought, times: number) {
+  const papers = await change.sql<{ id: number; at: string }>`select id, at from stock_docs
+    where company = ${change.session.company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}`
+  for (const { id: doc, at } of papers) {
+    const { corrections, more: gained } = await shareInvoice(change, { doc, times })
+    for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
+    const date = await dayInBooks(change, at.slice(0, 10))
+    await postPurchase(change, { party, summary, date, gained, undoes: true })
+  }
 }

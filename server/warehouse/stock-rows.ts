@@ -8,44 +8,35 @@ import { knownToChange, readOnce } from '../base/held-rows'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { theOneNamed } from '../base/references'
 import { reckonedFrom } from '../base/reports'
+import { madeIn } from '../base/made-in'
 import { freeFor, sharedInAll } from './shares'
 import { inUnitOfRow } from './stock-units'
 
 /** The columns `demo` hold nothing any more. They stay, since the marks of `demo-days.ts` are made of whole rows. */
-export const stockTables = [
+export const stockTables = madeIn(
+  7,
+  // `undo` names by whom a document is taken back, with the record that it belongs to, and `cost` what its goods have cost, in yuan.
   `create table stock (
     company bigint not null, sku text not null, wh text not null, name text not null, cat text not null,
     unit text not null, qty double precision not null check (qty >= 0), min double precision not null,
     loc text not null, upd text not null, demo bigint not null, place bigint not null, version bigint not null,
     primary key (company, sku, wh));
   create index stock_by_version on stock (company, version);
-  create index stock_that_is_low on stock (company, place) where qty < min;
   create table stock_docs (
     company bigint not null, id bigint not null, no text not null, kind text not null, mat text not null,
     sku text not null, qty double precision not null check (qty >= 0), unit text not null, loc text not null,
     wh text not null, handler text not null, user_id bigint not null, rel text not null, at text not null,
-    st text not null, demo bigint not null, primary key (company, id));
-  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty);
-  create index stock_docs_by_sku on stock_docs (company, sku, id)`,
-  `alter table stock_docs add column vid text not null default '';
-  create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
+    st text not null, demo bigint not null, vid text not null default '', undo text not null default '',
+    cost double precision not null default 0, primary key (company, id));
+  create index stock_docs_by_time on stock_docs (company, at, kind, sku, qty)`,
+  `create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
   // What concerns a warehouse is counted by this index alone.
-  `drop index stock_docs_by_sku;
-  create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
-  `drop index stock_docs_by_sku;
-  create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
+  `create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
   // How many documents there are, so that nobody has to count them: without a count's own rows, 盘盈 and 盘亏.
   `create table stock_doc_counts (
     company bigint not null, sku text not null, wh text not null, loc text not null, documents bigint not null,
-    primary key (company, sku, wh, loc));
-  insert into stock_doc_counts (company, sku, wh, loc, documents)
-    select company, sku, wh, loc, count(*) from stock_docs where kind not in ('盘盈', '盘亏')
-    group by company, sku, wh, loc`,
-  `drop index stock_that_is_low`,
-  // By whom a document is taken back, with the record that it belongs to, and what its goods have cost, in yuan.
-  `alter table stock_docs add column undo text not null default '';
-  alter table stock_docs add column cost double precision not null default 0`,
-]
+    primary key (company, sku, wh, loc))`,
+)
 
 type Columns = StockRow & { place: number; version: number }
 

@@ -6,28 +6,22 @@ import { round } from '../../api/money'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { dayOf, type Entry } from '../base/twins'
+import { madeIn } from '../base/made-in'
 import { onVoucherGone } from '../finance/ledger/vouchers'
 
-export const valueTables = [
+export const valueTables = madeIn(
+  5,
+  // `last` is what one had cost when the last of them left, in cents. Goods that come back are worth that.
   `create table stock_values (
     company bigint not null, sku text not null, qty double precision not null, cents bigint not null,
-    unpriced double precision not null, primary key (company, sku))`,
+    unpriced double precision not null, last double precision not null default 0, primary key (company, sku))`,
   `create table stock_unbooked (
     company bigint not null, month text not null, cause text not null, cents bigint not null,
     primary key (company, month, cause))`,
   `create table stock_settled (
     company bigint not null, settlement bigint not null, month text not null, cause text not null,
     cents bigint not null, primary key (company, settlement, month, cause))`,
-  // What one had cost when the last of them left, in cents. Goods that come back are worth that.
-  `alter table stock_values add column last double precision not null default 0`,
-  // What the goods under way in production had cost when they left the stock, by the sales order that bears them.
-  `create table stock_at_work (
-    company bigint not null, order_no text not null, sku text not null, cents bigint not null,
-    primary key (company, order_no, sku));
-  create table stock_corrections (
-    company bigint not null, voucher bigint not null, in_stock bigint not null, gone bigint not null,
-    primary key (company, voucher))`,
-]
+)
 
 export interface Value {
   qty: number

@@ -31,7 +31,7 @@ import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, correctedNote, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
 import { offsetForm, refundForm, takeBackRefund } from './prepayments'
-import { prepaidOf } from './records'
+import { prepaidOf, showHub } from './records'
 
 export function orderCard(order: Order & Figures) {
   const { no, sup, createdAt, by, st, items, amount, payable, paid, settled, isFull } = order
@@ -72,15 +72,23 @@ export function orderCard(order: Order & Figures) {
           >${button('💳 生成付款单', () => beginPayment(no), due === 'pay' ? 'small main' : 'small')}</span
         >`,
       ),
+      due === 'settle' ? toProof('small main') : nothing,
     ],
   })
 }
 
-/** What was accepted is to be paid. Other goods are to be received once they are on their way, or should have come. */
-export function dueStep({ payable, paid, transitQty, expectDate }: Order & Figures) {
+/** Goods that should be here today come before the payment of those that were accepted, and that before later goods. */
+export function dueStep({ payable, paid, settled, isFull, transitQty, expectDate }: Order & Figures) {
+  const isLate = expectDate <= dayText()
+  if (isLate && transitQty > 0 && may(BUYING)) return 'receive'
   if (exceeds(payable, paid) && may(REQUESTING)) return 'pay'
-  return transitQty > 0 || expectDate <= dayText() ? 'receive' : 'send'
+  if (isFull) return exceeds(paid, settled) && may(PAYING) ? 'settle' : undefined
+  return isLate || transitQty > 0 ? 'receive' : 'send'
 }
+
+/** Leads to the payment orders that wait for their money. */
+export const toProof = (look: 'main' | 'small main') =>
+  button('📎 上传打款凭证', () => showHub('付款单'), look)
 
 function deliveryLine({ date, expectDate, isFull, st }: Order & Figures) {
   const dates = `下单 ${date} ｜ 预计到货 ${expectDate}`

@@ -15,11 +15,11 @@ import { toast } from '../../kit/toast'
 import { hint } from '../pieces'
 import { evidence, formSheet } from './pieces'
 
-/** `next` gets the invoice as it passed, whatever was typed afterwards. */
+/** `next` gets the invoice as it passed, whatever was typed afterwards, and calls `paid` once the order has it. */
 export function invoiceForm(
   file: OrderDetail,
   payments: readonly Payment[],
-  next: (invoice: PurchaseInvoice, amt: number) => unknown,
+  next: (invoice: PurchaseInvoice, amt: number, paid: () => void) => unknown,
 ) {
   const need = openAmount(orderFigures(file))
   // One that was paid in part is likely to be paid on.
@@ -82,7 +82,10 @@ export function invoiceForm(
       button('🔍 发票验真', check.run),
       button(
         '下一步',
-        () => (check.passed ? next(check.passed, entry.draft.pay ?? need) : toast('请先完成发票验真', false)),
+        () =>
+          check.passed
+            ? next(check.passed, entry.draft.pay ?? need, entry.reset)
+            : toast('请先完成发票验真', false),
         'main',
       ),
     ],

@@ -29,7 +29,7 @@ import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
 import { barred, below, hint, pair, stack } from '../pieces'
-import { defective, dueStep, stockedLines } from './cards'
+import { defective, dueStep, stockedLines, toProof } from './cards'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment } from './payments'
 import { hubLock, signatures, thumbnails } from './pieces'
@@ -100,6 +100,7 @@ export async function vPoDetail(no: string) {
           )
         : nothing,
       due === 'pay' ? pay : nothing,
+      due === 'settle' ? toProof('main') : nothing,
     ),
   )
 }

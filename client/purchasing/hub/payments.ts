@@ -36,13 +36,13 @@ export async function beginPayment(no: string) {
   const { payable, paid } = orderFigures(file)
   if (exceeds(payable, paid)) {
     const earlier = await loaded(windowOf('supplierPayments', { of: file.order.supId }))
-    return earlier && invoiceForm(file, earlier.rows, (invoice, amt) => paymentForm(file, invoice, amt))
+    return earlier && invoiceForm(file, earlier.rows, (...passed) => paymentForm(file, ...passed))
   }
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
   return myConfirm('无可付金额', text)
 }
 
-async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: number) {
+async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: number, paid: () => void) {
   const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
   const entry = form({
     planDate: field.date('计划付款日期', { value: dayText(7), required: true }),
@@ -63,7 +63,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: num
         apiPost('/pur/pay/request', request),
         {
           done: ({ amt, planDate }) => `付款单已生成 ${yuan(amt)}，计划 ${planDate} 付款`,
-          next: () => (box.close(), showHub('付款单')),
+          next: () => (paid(), box.close(), showHub('付款单')),
         },
         () => refreshOrder(file).then(box.redraw),
       )

@@ -16,7 +16,7 @@ export const whoOf = ({ id, name }: Who): Who => ({ id, name })
 const distinct = (people: Who[]) => [...new Map(people.map((who) => [who.id, whoOf(who)])).values()]
 
 /** Nobody decides on their own paper, unless they own the company or the node asks for the filer. */
-export const decidesAlone = (node: FlowNode, user: number, filer: number, owner: number) =>
+const decidesAlone = (node: FlowNode, user: number, filer: number, owner: number) =>
   stopsAt(node) && user === filer && user !== owner && node.atype !== 'self'
 
 export async function peopleFor(change: Acting, filing: Filing) {

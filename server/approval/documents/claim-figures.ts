@@ -2,25 +2,26 @@
 import { EMPTY, isClaim } from '../../../api/approval/templates'
 import { toCents } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import type { Stored } from './store'
 
 // `backing` is the claim's kind in the invoice ledger, or empty; `backed_cents` is the amount that it has there.
-// `handed_on` is 1 once the claim's invoice has gone on to a claim that repeats it.
-export const claimFiguresTables = [
+// `handed_on` is 1 once the claim's invoice has gone on to a claim that repeats it. `dept_id` is the department that pays, and
+// `filer_dept_id` the filer's on the day of the claim; older claims have none.
+export const claimFiguresTables = madeIn(
+  7,
   `create table claim_figures (
     company bigint not null, doc bigint not null, st text not null, by_id bigint not null, dept text not null,
     kind text not null, project text not null, cents bigint not null, backing text not null, invoice_no text not null,
-    backed_cents bigint not null, handed_on bigint not null, words text not null, primary key (company, doc))`,
-  `alter table claim_figures add column dept_id bigint not null default 0`,
+    backed_cents bigint not null, handed_on bigint not null, words text not null, dept_id bigint not null default 0,
+    filer_dept_id bigint not null default 0, primary key (company, doc))`,
   `create index claim_figures_by_project on claim_figures (company, project, doc)`,
   `create index claim_figures_by_filer on claim_figures (company, by_id, doc)`,
   // The invoice ledger adds up and compares them all from this index alone.
   `create index claim_figures_by_backing on claim_figures (company, handed_on, backing, backed_cents, invoice_no)`,
   // Which claim has an invoice, and for how much.
   `create index claim_figures_by_invoice on claim_figures (company, invoice_no, doc, backed_cents)`,
-  // The filer's department on the day of the claim, while `dept_id` is the one that pays. Older claims have none.
-  `alter table claim_figures add column filer_dept_id bigint not null default 0`,
-]
+)
 
 /** A claim's value for a label. One that was left out is empty. */
 export const filledIn = ({ vals }: Pick<Stored, 'vals'>, label: string) =>

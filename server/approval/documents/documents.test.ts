@@ -14,10 +14,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { FLOWS, TEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
-import { whoOf } from './approvers'
 import { fileDocument, onStatus } from './door'
-import { nobodyDecidesAlone } from './own-papers'
-import { findDocument, saveDocument } from './store'
 
 const app = await shareTestApp()
 const [boss, chief, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]
@@ -304,18 +301,6 @@ describe('hidden fields stay hidden', () => {
     const behind = await file(await draw([skipped, nodeOf('核对', worker, blind)]), manager)
     expect([await seen(mentioned), await seen(behind)]).toEqual([{}, {}])
   })
-})
-
-test('after the upgrade, the owner decides what waits for its own filer, now or later', async () => {
-  const doc = await file(await draw([nodeOf('审批', chief), nodeOf('复核', chief)]))
-  await as(admin, async (change) => {
-    const waiting = (await findDocument(change, doc.no))!
-    for (const node of waiting.nodes) node.users = [whoOf(worker)]
-    await saveDocument(change, waiting)
-    await nobodyDecidesAlone({ ...change, after: () => {} })
-  })
-  const { nodes } = await get(`doc?no=${doc.no}`, staff)
-  expect(nodes.map(({ users }: FlowNode) => users.map(({ id }) => id))).toEqual([[boss.id], [boss.id]])
 })
 
 describe('deciding', () => {

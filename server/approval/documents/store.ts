@@ -22,18 +22,20 @@ import { mayAll, mayUse } from '../../base/caller'
 import { refuse, type Right } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { leaderOf } from '../../org/employees'
 import { approvalRights } from '../forms/lists'
 import { keepClaimFigures } from './claim-figures'
 
-export const documentsTables = [
+export const documentsTables = madeIn(
+  6,
   // `due_at` is null unless the document is pending, and `remind_at` unless readers have yet to confirm it. `copied` is 1
   // when it has readers, copy recipients or viewers. `approval_steps` holds the log's entries, for statistics.
   `create table approval_documents (
     company bigint not null, id bigint not null, no text not null, type text not null, st text not null,
     by_id bigint not null, by_name text not null, dept text not null, started_at bigint not null, ended_at bigint,
     due_at bigint, remind_at bigint, urges bigint not null, copied bigint not null,
-    primary key (company, id), unique (company, no));
+    dept_id bigint not null default 0, primary key (company, id), unique (company, no));
   create index approval_documents_by_type on approval_documents (company, type, id);
   create index approval_documents_pending on approval_documents (company, due_at) where due_at is not null;
   create index approval_documents_unread on approval_documents (company, remind_at) where remind_at is not null;
@@ -48,7 +50,6 @@ export const documentsTables = [
     company bigint not null, doc bigint not null, place bigint not null, kind text not null, node text not null,
     user_id bigint not null, user_name text not null, ok bigint not null, hours double precision not null,
     primary key (company, doc, place))`,
-  `alter table approval_documents add column dept_id bigint not null default 0`,
   // The dashboard counts over all years, and reads nothing but these two.
   `create index approval_documents_counted on approval_documents
     (company, type, dept_id, dept, st, by_id, id, started_at, ended_at, due_at, urges);
@@ -57,7 +58,7 @@ export const documentsTables = [
   `create index approval_documents_urged on approval_documents (company, id) where urges > 0`,
   // How much waits for somebody is counted by this index alone, however much they have approved.
   `create index approval_parts_counted on approval_parts (company, user_id, part, times)`,
-]
+)
 
 /** What a person has to do with a document. Any part lets them see it. */
 export type Part = 'filed' | 'turn' | 'done' | 'copied' | 'cc' | 'unread' | 'mentioned' | 'sees'

@@ -126,7 +126,7 @@ export async function putFlow(
  * Answers a function that notes the people and departments whom a condition names. Those noted before stay meant, and
  * `find` looks for new ones. One that nobody fits can never hold: `none` hears of it.
  */
-export async function conditionsMeant(
+async function conditionsMeant(
   reading: InCompany,
   find: (people: Who[], name: string) => Who | undefined,
   none: (fault: string) => unknown = () => {},

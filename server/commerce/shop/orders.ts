@@ -22,6 +22,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { counted, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
+import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
 import { lowerTakings, setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
@@ -31,22 +32,21 @@ import { edit, view } from './records'
 
 const CANCELLED = states(ORDER_STATES, 'cancelled')
 const WAITING = states(ORDER_STATES, 'waiting')
-export const shopOrdersTables = [
+export const shopOrdersTables = madeIn(
+  2,
   `create table shop_orders (
     company bigint not null, id bigint not null, shop bigint not null, shop_name text not null, order_no text not null,
     receipt text not null unique, code text not null, customer text not null, phone text not null, items text not null,
     lines text not null, coupon bigint not null, total double precision not null, otype text not null,
     address text not null, remark text not null, created_at text not null, status text not null,
-    consumed bigint not null default 0, primary key (company, id));
+    consumed bigint not null default 0, is_open bigint not null default 0, primary key (company, id));
   create index shop_orders_by_status on shop_orders (company, status);
   create index shop_orders_by_time on shop_orders (company, created_at);
   create index shop_orders_by_code on shop_orders (company, code);
   create index shop_orders_by_customer on shop_orders (company, shop, phone);
   create index shop_orders_by_coupon on shop_orders (company, coupon, status)`,
-  `alter table shop_orders add column is_open bigint not null default 0;
-  update shop_orders set is_open = 1 where status in ('待接单', '已接单', '配送中');
-  create index shop_orders_open on shop_orders (company, is_open)`,
-]
+  `create index shop_orders_open on shop_orders (company, is_open)`,
+)
 
 /** `id` counts the company's orders from 1. */
 export interface StoredOrder extends ShopOrder {

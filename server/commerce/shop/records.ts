@@ -5,24 +5,20 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { checkedName } from '../../org/people'
 
 export const shopsTables = [
-  `create table shops (
-    company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
-    is_current bigint not null, settings text not null, domain text unique, domain_served bigint not null default 0,
-    wx_sub_mchid text not null default '', primary key (company, id))`,
-  // Several shops may name one domain; the first that has it served keeps it.
-  `create table shops_by_served_domain (
-    company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
-    is_current bigint not null, settings text not null, domain text, domain_served bigint not null default 0,
-    wx_sub_mchid text not null default '', primary key (company, id));
-  insert into shops_by_served_domain (company, id, name, slug, status, is_current, settings, domain, domain_served, wx_sub_mchid)
-    select company, id, name, slug, status, is_current, settings, domain, domain_served, wx_sub_mchid from shops;
-  drop table shops;
-  alter table shops_by_served_domain rename to shops;
-  create unique index shops_by_domain on shops (domain) where domain_served = 1;
-  create index shops_by_wished_domain on shops (domain)`,
+  ...madeIn(
+    2,
+    `create table shops (
+      company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
+      is_current bigint not null, settings text not null, domain text, domain_served bigint not null default 0,
+      wx_sub_mchid text not null default '', primary key (company, id))`,
+    // Several shops may name one domain; the first that has it served keeps it.
+    `create unique index shops_by_domain on shops (domain) where domain_served = 1;
+    create index shops_by_wished_domain on shops (domain)`,
+  ),
   // Who has chosen none works on the company's first one, which is its `is_current`.
   `create table shop_choices (
     company bigint not null, account bigint not null, shop bigint not null, primary key (company, account))`,

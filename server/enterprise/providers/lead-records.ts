@@ -5,10 +5,12 @@ import { DAY, HOUR } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
+import { madeIn } from '../../base/made-in'
 import type { Seller } from './sellers'
 import { foldedName } from '../../../api/names'
 
-export const leadsTables = [
+export const leadsTables = madeIn(
+  2,
   // A lead lies with a provider, or (provider 0) in a pool. `customer` is its company once that has registered, and
   // `flows_at` is when it moves on unless somebody visits it. The events are what grades and quotas count.
   `create table provider_leads (
@@ -16,7 +18,6 @@ export const leadsTables = [
     provider bigint not null default 0, staff bigint not null default 0, pool text not null default 'city',
     stage text not null default 'lead', customer bigint not null default 0, created_at bigint not null,
     last_visit bigint not null default 0, protect_until bigint not null default 0, flows_at bigint not null);
-  create index provider_leads_by_place on provider_leads (provider, pool, id);
   create index provider_leads_by_name on provider_leads (name_key);
   create table provider_visits (
     id bigint primary key, lead_id bigint not null, provider bigint not null, staff bigint not null,
@@ -25,9 +26,8 @@ export const leadsTables = [
   create index provider_visits_by_lead on provider_visits (lead_id);
   create table provider_events (provider bigint not null, staff bigint not null, kind text not null, at bigint not null);
   create index provider_events_by_provider on provider_events (provider, at)`,
-  `drop index provider_leads_by_place;
-  create index provider_leads_by_place on provider_leads (provider, pool, flows_at)`,
-]
+  `create index provider_leads_by_place on provider_leads (provider, pool, flows_at)`,
+)
 
 export interface LeadRow {
   id: number

@@ -3,10 +3,9 @@ import type { BoardsApi } from '../../../api/equipment/boards'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { energy, energyOfMonth } from './energy'
-import { oee, unitsOfMachineDays } from './oee'
+import { oee } from './oee'
 
 export const boards: Subsystem<BoardsApi> = {
   endpoints: joined(energy, oee),
-  upgrades: { unitsOfMachineDays },
   figures: [energyOfMonth],
 }

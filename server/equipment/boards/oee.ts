@@ -17,8 +17,6 @@ import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dayOf } from '../../base/twins'
-import { renewRows, type Upgrade } from '../../base/upgrades'
-import { usualUnit } from '../../shell/industries'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { DEVICES } from '../devices/records'
 import { askIfToldBy, byDay, edit, isSameName, periodOf, plainName, read, since } from './period'
@@ -101,12 +99,6 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
     }),
     manual: entered.slice(-20).toReversed(),
   }
-}
-
-/** Older records were entered in the unit in which the industry counts its products. */
-export const unitsOfMachineDays: Upgrade = async (change) => {
-  const unit = measureOf(await usualUnit(change))
-  await renewRows(change, MACHINE_DAYS, (record) => (record.unit ? undefined : { ...record, unit }))
 }
 
 /** The plant's OEE as its board shows it. Nothing where no running time is known. */

@@ -5,7 +5,6 @@ import { COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { FAN } from '../../testing/devices'
 import { LINES } from '../../production/structure/records'
-import { linkDevicesToLines } from './ledger'
 import { DEVICES } from './records'
 import { stockAt } from '../../warehouse/stock-rows'
 import { stockShelf } from '../../testing/shelf'
@@ -206,12 +205,6 @@ test('a line that is typed by its name stops with its device', async () => {
     LINES.put({ ...change, session: { company: COMPANY } }, { ...line, st: '运行' }),
   )
   expect((await report(id)).data.stoppedLine).toBe('L-03')
-  await post('/device/transfer', { id, line: 'L-04' })
-  await app.database.change(async (change) => {
-    const within = { ...change, session: { company: COMPANY } }
-    await DEVICES.put(within, { ...(await DEVICES.get(within, id))!, line: name })
-    await linkDevicesToLines(within)
-  })
   expect(await rowOf('devices', id)).toMatchObject({ line: 'L-03' })
 })
 

@@ -4,13 +4,12 @@ import type { Subsystem } from '../../base/subsystem'
 import { checks, checksToDo } from './checks'
 import { runningDevices } from './figures'
 import { knowledge } from './knowledge'
-import { ledger, linkDevicesToLines } from './ledger'
+import { ledger } from './ledger'
 import { maintenance, maintenanceDue, maintenanceToDo } from './maintenance'
 import { ownRepairs, repairs, repairsToDo, untakenRepairs } from './repairs'
 
 export const devices: Subsystem<DevicesApi> = {
   endpoints: joined(ledger, checks, repairs, maintenance, knowledge),
-  upgrades: { deviceLines: linkDevicesToLines },
   waiting: [untakenRepairs, repairsToDo, checksToDo, maintenanceToDo],
   reminders: [ownRepairs, maintenanceDue],
   figures: [runningDevices],

@@ -12,8 +12,7 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { byOwnName, theOneNamed } from '../../base/references'
-import { renewRows, type Upgrade } from '../../base/upgrades'
+import { theOneNamed } from '../../base/references'
 import { dependOn, ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
 import { LINES } from '../../production/structure/records'
@@ -125,16 +124,6 @@ async function lineMeant(reading: InCompany, typed: string) {
   const [text, lines] = [typed.trim(), await LINES.all(reading)]
   const line = lines.find(({ id }) => id === text) ?? theOneNamed(lines, text, '条产线')
   return line?.id ?? text
-}
-
-/** Lines were once kept as they had been typed. */
-export const linkDevicesToLines: Upgrade = async (change) => {
-  const lines = await LINES.all(change)
-  const named = byOwnName(lines)
-  await renewRows(change, DEVICES, (device) => {
-    const line = lines.some(({ id }) => id === device.line) ? undefined : named.get(device.line)
-    return line && { ...device, line: line.id }
-  })
 }
 
 function logEvent(change: InCompany, dev: string, type: LifeEvent['type'], note: string) {

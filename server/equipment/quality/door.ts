@@ -6,12 +6,14 @@ import { dayText, instantOf, timeText } from '../../../api/times'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
+import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
 import { droppedSince, originsLeft } from '../../warehouse/origins'
 import { stockRowOf } from '../../warehouse/stock-rows'
 import { inUnitOfRow } from '../../warehouse/stock-units'
 
-export const inspectionTables = [
+export const inspectionTables = madeIn(
+  2,
   `create table inspection_orders (
     company bigint not null, id bigint not null, qc_no text not null, mat_name text not null, sku text not null,
     unit text not null, result text not null, source_type text not null, source_no text not null, idt text not null,
@@ -23,7 +25,7 @@ export const inspectionTables = [
   create index inspection_orders_by_time on inspection_orders (company, hat)`,
   // What has ever been inspected is added up by this index alone.
   `create index inspection_orders_sums on inspection_orders (company, unit, qty, ng_qty) where hat <> ''`,
-]
+)
 
 type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'qty'> &
   Partial<Pick<InspectionOrder, 'sku' | 'unit' | 'batch_no'>>

@@ -3,7 +3,7 @@ import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from './door'
-import { sumDays } from '../../production/old-output'
+import { addToDay } from '../../production/output'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -138,15 +138,9 @@ test('the owner takes back what a colleague has entered, who may have left since
 
 test('the rate of production comes from its reports', async () => {
   await app.database.change(async (change) => {
-    for (const [id, status, bad] of [
-      [1, '已确认', 10],
-      [2, '已驳回', 500],
-    ] as const) {
-      await change.sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
-          bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 190, ${bad}, '', ${dayText()}, '', ${status}, 0)`
-    }
-    await sumDays({ ...change, session: { company: OTHER_COMPANY } })
+    const made = { good: 190, bad: 10, reported: { good: 190, bad: 10 } }
+    const whose = { day: dayText(), step: '整单报工', op: '整单报工', machine: '', worker: 'u3', unit: '件' }
+    await addToDay({ ...change, session: { company: OTHER_COMPANY } }, { ...whose, ...made })
   })
   expect((await app.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
 })

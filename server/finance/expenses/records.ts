@@ -16,6 +16,7 @@ import { dayText, timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../../messaging/notices'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { departmentsOf } from '../../org/departments'
@@ -24,20 +25,18 @@ import { activeMembers } from '../../org/people'
 import { demoBudgets, demoCarries, demoLog, demoRequests } from './demo'
 
 /** `passed_on` is empty until the claim is passed. That day decides the month of its voucher and of its usage. */
-export const expensesTables = [
+export const expensesTables = madeIn(
+  2,
   `create table expense_claims (
     company bigint not null, id bigint not null, no text not null, date text not null, dept text not null,
     item text not null, cents bigint not null check (cents > 0), by_id bigint not null, by_name text not null,
-    memo text not null, st text not null, passed_on text not null, primary key (company, id), unique (company, no));
+    memo text not null, st text not null, passed_on text not null, dept_id bigint not null default 0,
+    item_id bigint not null default 0, primary key (company, id), unique (company, no));
   create index expense_claims_by_status on expense_claims (company, st, id, cents);
-  create index expense_claims_by_filer on expense_claims (company, by_id, id);
-  create index expense_claims_by_day on expense_claims (company, passed_on, dept, item, cents)`,
+  create index expense_claims_by_filer on expense_claims (company, by_id, id)`,
   // The texts are those of the day on which the claim was filed.
-  `alter table expense_claims add column dept_id bigint not null default 0;
-  alter table expense_claims add column item_id bigint not null default 0;
-  drop index expense_claims_by_day;
-  create index expense_claims_by_place on expense_claims (company, passed_on, dept_id, item_id, cents)`,
-]
+  `create index expense_claims_by_place on expense_claims (company, passed_on, dept_id, item_id, cents)`,
+)
 
 /** How many lines a list's request asks for. */
 export const mostOf = ({ most }: { most?: string }) =>

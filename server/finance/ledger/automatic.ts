@@ -40,7 +40,7 @@ import {
   type VoucherLine,
 } from './vouchers'
 
-interface Event extends Pick<VoucherDraft, 'party' | 'names'> {
+interface Event extends Pick<VoucherDraft, 'party' | 'names' | 'undoes'> {
   amount: number
   summary: string
   /** Today without it. */

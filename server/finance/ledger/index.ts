@@ -10,10 +10,9 @@ import { bookChecks } from './book-checks'
 import { demoBooks } from './demo'
 import { idleCostChecks } from './idle-costs'
 import { invoiceBooking } from './invoice-booking'
-import { invoiceChecks, invoices, invoiceTables, taxedByHand } from './invoices'
+import { invoiceChecks, invoices, invoiceTables } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
-import { nameParties } from './parties'
 import { receivableCheck } from './receivable-check'
 import { entryTables, reports } from './reports'
 import { shopBooks, shopsCheck } from './shop-books'
@@ -38,11 +37,6 @@ export const ledger: Subsystem<LedgerApi> = {
     statementEntries: entryTables,
     depreciations: depreciationTables,
     financeInvoices: invoiceTables,
-  },
-  upgrades: {
-    taxedByHand,
-    nameParties,
-    reimbursedTax: taxedByHand,
   },
   demo: { books: demoBooks },
   checks: [bookChecks, stockChecks, idleCostChecks, receivableCheck, shopsCheck, assetChecks, invoiceChecks],

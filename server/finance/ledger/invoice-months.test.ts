@@ -347,6 +347,8 @@ async function play(company: number, seed: number) {
         const isRight = (key: string) =>
           isHere()
             ? !isWaiting(key) &&
+              // No other invoice follows for the same goods.
+              !key.startsWith('part') &&
               isForGoods(key) === docs.length > 0 &&
               (!docs.length || key === 'booked' || key.split(' ').slice(1).join() === meant.join())
             : isWaiting(key)
@@ -440,7 +442,9 @@ async function play(company: number, seed: number) {
   return { ...books, played: played.join('\n'), waiting, flows, worth }
 }
 
-test.each([1, 2, 3, 4, 21, 22, 26, 138])('the random months %s end like a plain ledger', async (seed) => {
+const SEEDS = [1, 2, 21, 22, 38, 138, 5010, 6080, 7111, 9009]
+
+test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) => {
   const { get, post, months, keptOn, played, waiting, flows, worth } = await play(20_000 + seed, seed)
   expect(waiting, played).toEqual([])
   // Also before anybody settles it, the stock is worth what its invoices tell.

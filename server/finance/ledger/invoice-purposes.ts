@@ -177,9 +177,10 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, wanted 
   const tooMuch = here > 0 && !own.toCome && more > costOf(meant) * MUCH
   const wrong = tooMuch ? [waiting('tooMuch', `等供应商换票：比到货多 ${inYuan(more)}`)] : []
   if (payment) {
-    // Until then, the price that it tells is a debt.
+    // Until then, its goods are owed. Whether they were cheaper, or another invoice follows, only the accountant knows.
     const isOwed = known.unpaid.has(payment) && meant.length > 0 && meant.every(({ atHub }) => atHub)
-    return [...wrong, { ...booked, isPaid: isOwed ? undefined : true, held: cut(meant, total) }]
+    if (isOwed) return [...wrong, ...forGoods(meant, total).toReversed()]
+    return [...wrong, { ...booked, held: cut(meant, total) }]
   }
 
   const isPaidAhead = own.ahead > 0 || own.owed < 0
@@ -337,8 +338,9 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
     return { key, text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
   }
   const bank = byBank('bank', unpaid || total)
-  // The accountant may type another amount.
+  // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
+  const most = total < 0 ? total : sum(all, (each) => Math.max(0, each.due))
   const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
   const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
   const { days } = own
@@ -349,18 +351,21 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
       return { key: `ahead ${ahead.voucher}`, text: `已付：${ahead.text}`, pays: 0, ahead }
     }),
     ...(!unpaid || isOnCredit ? [later, bank] : [bank, later]),
-    ...(typed ? [byBank(chosen, Math.min(total, Number(typed)))] : []),
+    ...(typed ? [byBank(chosen, Math.min(most, Number(typed)))] : []),
   ]
   const payment = payments.find(({ key }) => key === chosen) ?? payments[0]!
 
   const room = Math.max(0, Math.min(own.ahead, own.owed - payment.pays, total - payment.pays))
   const from = payment.ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
   let [money, advance] = [payment.pays, from.cents]
-  // Where the records expect to pay more by just what some of them cost, those are left. Otherwise a deposit was for the goods.
-  const inTurn = all.toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
-  const last = nearest(inTurn, unpaid - money)
-  const isLeft = (each: Proposed) => costOf(last) === unpaid - money && last.includes(each)
-  for (const each of inTurn.toSorted((one, other) => Number(isLeft(one)) - Number(isLeft(other)))) {
+  // Just those whose sum is paid, or else first the expenses: what was paid before was for goods.
+  const inTurn = all
+    .toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
+    .map((each) => ({ each, cents: each.due }))
+  const paid = [money, total - unpaid + money].map((cents) =>
+    nearest(inTurn, cents).filter((_, __, own) => costOf(own) === cents),
+  )
+  for (const { each } of new Set([...paid.flat(), ...inTurn])) {
     each.pays = common(money, each.due)
     const cents = common(advance, each.due - each.pays)
     if (cents) each.ahead = { ...from, cents }

@@ -24,31 +24,25 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { ITEMS } from '../expenses/records'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 
 export const invoiceTables = [
-  `create table fin_invoices (
-    company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
-    primary key (company, id));
-  create unique index fin_invoices_by_number on fin_invoices (company, number);
-  create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
-  // Two invoices may share 8 digits when their codes differ.
-  `drop index fin_invoices_by_number;
-  create index fin_invoices_by_digits on fin_invoices (company, number)`,
-  `alter table fin_invoices add column status bigint not null default 0;
-  alter table fin_invoices add column total_cents bigint not null default 0;
-  alter table fin_invoices add column tax_cents bigint not null default 0`,
-  // All years are summed and searched by this index alone.
-  `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
-  // The voucher that had paid an invoice before it was booked.
-  `alter table fin_invoices add column paid_by bigint not null default 0`,
-  // How much of it that voucher had paid.
-  `alter table fin_invoices add column paid_cents bigint not null default 0;
-  update fin_invoices set paid_cents = total_cents where paid_by <> 0`,
+  ...madeIn(
+    6,
+    `create table fin_invoices (
+      company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
+      status bigint not null default 0, total_cents bigint not null default 0, tax_cents bigint not null default 0,
+      paid_by bigint not null default 0, paid_cents bigint not null default 0, primary key (company, id));
+    create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
+    // Two invoices may share 8 digits when their codes differ.
+    `create index fin_invoices_by_digits on fin_invoices (company, number)`,
+    // All years are summed and searched by this index alone.
+    `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
+  ),
   // What an invoice is for: so much of a stock document, or of a voucher that was there before, which cost `more` by it at the `hub`.
   `create table fin_invoiced (
     company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
@@ -237,12 +231,6 @@ export async function putInvoice({ sql, session }: InCompany, { expense_id, ...i
       ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
     on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
       status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
-}
-
-/** The tax of purchases and reimbursements that were paid by then had to be booked by hand. */
-export const taxedByHand: Upgrade = async (change) => {
-  for (const invoice of await invoicesOf(change))
-    if (invoice.taxDue) await putInvoice(change, { ...invoice, taxedByHand: true })
 }
 
 export async function booksInvoices({ sql, session }: InCompany, voucher: number) {

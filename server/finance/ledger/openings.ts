@@ -11,24 +11,22 @@ import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { firstMonth, openedIn } from './balances'
 import { billOpenings } from './opening-bills'
 import { EDIT, figureOf, READ } from './requests'
 import { narrow } from '../../../api/narrow'
 
-export const openingTables = [
+export const openingTables = madeIn(
+  3,
   `create table fin_openings (
     company bigint not null, code text not null, debit bigint not null, credit bigint not null,
-    primary key (company, code))`,
-  // Paying the wages of the month before the books had moved their beginning.
-  `alter table fin_openings add column period text not null default '';
-  update fin_openings set period = coalesce((select min(period) from fin_vouchers
-    where company = fin_openings.company and source <> 'salary'), '')`,
+    period text not null default '', primary key (company, code))`,
   // Whom the company owed, or who owed it, when the books began.
   `create table fin_opening_parties (
     company bigint not null, code text not null, who text not null, debit bigint not null, credit bigint not null,
     primary key (company, code, who))`,
-]
+)
 
 /** In cents. */
 type Sides = Record<'debit' | 'credit', number>

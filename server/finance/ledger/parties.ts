@@ -19,7 +19,6 @@ import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { VENDORS } from '../../warehouse/vendors'
-import type { Upgrade } from '../../base/upgrades'
 import type { Balance } from './balances'
 import type { VoucherLine } from './vouchers'
 
@@ -78,25 +77,6 @@ export async function withParties<Line extends VoucherLine>(
     named.push(party ? { ...line, party: party.id, who: party.name } : line)
   }
   return named
-}
-
-/** Lines of older versions named nobody, but their summaries did. */
-export const nameParties: Upgrade = async (change) => {
-  const { sql, session } = change
-  // There may be thousands of them, and years of vouchers.
-  for (const [code, second, third] of [OF_CUSTOMERS, OF_SUPPLIERS]) {
-    const known = await partiesOn(change, code)
-    const rows = await sql<{ voucher: number; place: number; summary: string }>`
-      select voucher, place, summary from fin_lines as line
-      join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-      where line.company = ${session.company} and who = '' and code in (${code}, ${second}, ${third})`
-    for (const { voucher, place, summary } of rows) {
-      const party = namedIn(summary, known)
-      if (party)
-        await sql`update fin_lines set party = ${party.id}, who = ${party.name}
-          where company = ${session.company} and voucher = ${voucher} and place = ${place}`
-    }
-  }
 }
 
 /** What an account holds of each customer, supplier or person that its lines name, by the name of today. */

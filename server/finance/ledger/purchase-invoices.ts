@@ -5,10 +5,11 @@ import { closingDay, dayText } from '../../../api/times'
 import { dayOf } from '../../base/twins'
 import { boughtWithTax, forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/invoiced'
 import { noteUnbooked } from '../../warehouse/values'
+import { postPurchase } from './automatic'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
-import { onVoucherGone, type Posting, postVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
+import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
@@ -85,7 +86,7 @@ async function costInvoiced(change: Posting, invoice: Invoice, head: { date: str
 
 /** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
 async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { corrections, cents, rest, less, vid: party } = await forgetInvoice(change, voucher)
+  const { corrections, cents, rest, less, vid } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   for (const [sku, more] of corrections)
     await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
@@ -93,12 +94,8 @@ async function uncorrect(change: Posting, voucher: number, month: string) {
   // The order's price was put right after the invoice had told it. Only now does the debt follow.
   if (less) {
     const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
-    const who = suppliers.find(({ ids }) => ids.includes(party))?.name
-    const lines: VoucherLine[] = [
-      { code: PAYABLE, debit: less, party, who },
-      { code: MATERIAL, credit: less },
-    ]
-    await postVoucher(change, { ...head, source: 'purchase', summary: '更正单价', lines, undoes: true })
+    const party = { id: vid, name: suppliers.find(({ ids }) => ids.includes(vid))?.name }
+    await postPurchase(change, { ...head, summary: '更正单价', party, gained: -less, undoes: true })
   }
   return cents
 }

@@ -19,49 +19,40 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { dayOf, type Entry } from '../../base/twins'
+import { madeIn } from '../../base/made-in'
 import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
-export const voucherTables = [
+export const voucherTables = madeIn(
+  8,
+  // Who entered a voucher, by which request, and which records it names, tell whether another one books the same. Lines name
+  // their `invoice`, since one voucher may book many, of which one may leave it again.
   `create table fin_vouchers (
     company bigint not null, id bigint not null, vno text not null, period text not null, vdate text not null,
-    source text not null, source_key text, summary text not null, attach bigint not null, primary key (company, id));
+    source text not null, source_key text, summary text not null, attach bigint not null,
+    by_id bigint not null default 0, by_name text not null default '', road text not null default '',
+    names text not null default '{}', undone bigint not null default 0, primary key (company, id));
   create unique index fin_vouchers_by_source on fin_vouchers (company, source_key);
   create index fin_vouchers_by_period on fin_vouchers (company, period, vdate, id);
   create table fin_lines (
     company bigint not null, voucher bigint not null, place bigint not null, period text not null, code text not null,
     debit bigint not null, credit bigint not null, cash bigint not null, closing bigint not null, dept text not null,
-    memo text not null, primary key (company, voucher, place));
+    memo text not null, party text not null default '', who text not null default '',
+    invoice bigint not null default 0, primary key (company, voucher, place));
   create index fin_lines_by_subject on fin_lines (company, period, code);
   create table fin_totals (
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
   // An index for one account serves only queries that have its number in their text, not as a value.
   `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
-  // Until this step, money that was taken back counted as spent.
-  `delete from fin_totals;
-  insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
-    select company, period, code, sum(debit), sum(credit), sum(case when credit <> 0 then cash else 0 end),
-      sum(case when debit <> 0 then -cash else 0 end), sum(closing)
-    from fin_lines group by company, period, code`,
-  // Who entered a voucher, by which request, and which records it names, tell whether another one books the same.
-  `alter table fin_vouchers add column by_id bigint not null default 0;
-  alter table fin_vouchers add column by_name text not null default '';
-  alter table fin_vouchers add column road text not null default '';
-  alter table fin_vouchers add column names text not null default '{}';
-  alter table fin_vouchers add column undone bigint not null default 0;
-  alter table fin_lines add column party text not null default '';
-  alter table fin_lines add column who text not null default '';
-  create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
+  `create index fin_lines_by_party on fin_lines (company, code, party, who, period, debit, credit) where who <> ''`,
   `create index fin_lines_by_tax on fin_lines (company, memo, period, debit, credit) where code = '2221'`,
-  // One voucher may book many invoices, of which one may leave it again.
-  `alter table fin_lines add column invoice bigint not null default 0`,
   // What somebody has entered who can't be asked whether an earlier voucher is the same: the accountant says so.
   `create table fin_alike (
     company bigint not null, voucher bigint not null, earlier bigint not null, primary key (company, voucher))`,
   // What the company owes nobody knows whom.
   `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
-]
+)
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
 export interface VoucherLine {

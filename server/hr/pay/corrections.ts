@@ -1,7 +1,5 @@
 /** Correcting one payslip or a whole department's, and the log of corrections. */
 import type { Static } from '@sinclair/typebox'
-import { stateOf } from '../../../api/approval/documents/record'
-import { groupBy } from '../../../api/groups'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
   ALL_DEPTS,
@@ -23,19 +21,18 @@ import { lastDayOf, shortTime, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
+import { type Acting, type InCompany, list } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
-import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { employeeByNo, employeesOf } from '../../org/employees'
 import { recordOn } from '../../org/former'
 import { hoursToPay, lateHours } from '../overtime'
 import { EXCHANGES } from '../request-records'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
-import { CALCULATIONS, type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped, keptSlips } from './kept'
+import { type FixedSlip, isOpen, keepByHand, keepSlip, keepTyped } from './kept'
 import { payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
-export const PAY_LOG = list('payLog', {
+const PAY_LOG = list('payLog', {
   read: { role: 'admin', module: 'hr' },
   of: ({ no }) => no,
 })
@@ -205,23 +202,4 @@ async function overtimePaid(
     await isSame(change, { id: `exchange ${exchange.id}`, question, same: '同一次', drops: true })
   }
   return { otH, otLate }
-}
-
-/** Slips once kept all figures of the last button that was pressed. What people typed stays on those that are open. */
-export const keepOnlyTyped: Upgrade = async (change) => {
-  const holding = (await CALCULATIONS.all(change)).filter(({ st }) => stateOf(st).passed || stateOf(st).waits)
-  const log = groupBy(await PAY_LOG.all(change), ({ no, month }) => no + month)
-  for (const slip of (await keptSlips(change, { from: '' })) as FixedSlip[]) {
-    const { no, month, bonus, deduct, unpaid = 0 } = slip
-    const calc = holding.findLast(
-      ({ figures, ...of }) => of.month === month && figures[no] && haveSameFigures(slip, figures[no]),
-    )?.no
-    const edits = (log.get(no + month) ?? []).flatMap(({ changes }) => changes)
-    const last = new Map(edits.map(({ k, to }) => [k, to]))
-    const kept = FIGURE_KEYS.filter((key) => isDemoCompany(change) || last.get(key) === slip[key])
-    const typed: Typed = Object.fromEntries(kept.map((key) => [key, slip[key]]))
-    Object.assign(typed, bonus && { bonus }, { deduct: round(deduct - unpaid) || undefined })
-    if (calc || !isOpen(slip)) await keepSlip(change, { ...slip, typed, calc })
-    else await keepTyped(change, slip, typed)
-  }
 }

@@ -3,24 +3,23 @@
  * reckoned whenever it is read.
  */
 import { stateOf } from '../../../api/approval/documents/record'
-import { OVERHEAD, WAGES_OWED, wagesByName } from '../../../api/finance/ledger/subjects'
 import { FIGURE_KEYS, payFigures, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
 import { statesWith } from '../../../api/states'
 import { type InCompany, list } from '../../base/lists'
-import type { Upgrade } from '../../base/upgrades'
+import { madeIn } from '../../base/made-in'
 
-export const payslipsTables = [
+export const payslipsTables = madeIn(
+  2,
+  // The year's tax goes by the sums of `taxable` and `tax` that were paid.
   `create table payslips (
     company bigint not null, month text not null, emp text not null, st text not null, data text not null,
+    taxable double precision not null default 0, tax double precision not null default 0,
     primary key (company, month, emp));
   create index payslips_by_person on payslips (company, emp, month)`,
-  // The year's tax goes by the sums of what was paid.
-  `alter table payslips add column taxable double precision not null default 0;
-  alter table payslips add column tax double precision not null default 0`,
-]
+)
 
 export const CALCULATIONS = list('salaryCalcs', {
   key: 'no',
@@ -108,11 +107,6 @@ export async function paidBetween({ sql, session }: InCompany, from: string, bef
   return new Map(rows.map((row) => [row.no, row]))
 }
 
-/** Paid slips once had no sums beside them. */
-export const sumPaid: Upgrade = async (change) => {
-  for (const slip of await keptSlips(change, { from: '' })) if (isPaid(slip)) await keepSlip(change, slip)
-}
-
 /** Keeps the figures of an open slip as somebody entered them. Its deductions take no more than its pay. */
 export function keepByHand(change: InCompany, slip: FixedSlip) {
   const left = payFigures({ ...slip, deduct: 0 }).net
@@ -138,18 +132,4 @@ export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
   } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
-}
-
-/** The account of a department's wages once followed from its name, unless most of its people reported work. */
-export const keepWageSubjects: Upgrade = async (change) => {
-  const { sql, session } = change
-  const booked = new Map<string, string>()
-  for (const slip of await keptSlips(change, { from: '' }))
-    if (isPaid(slip) && slip.subject && slip.subject !== WAGES_OWED) booked.set(slip.dept, slip.subject)
-  for (const { id, name } of await sql<{ id: number; name: string }>`
-    select id, name from departments where company = ${session.company}`) {
-    const named = wagesByName(name)
-    const wages = named && booked.get(name) === OVERHEAD ? OVERHEAD : named
-    await sql`update departments set wages = ${wages} where company = ${session.company} and id = ${id}`
-  }
 }

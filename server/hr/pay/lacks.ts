@@ -73,9 +73,7 @@ export async function lacksOf(
     return [days ? `${days} 天` : [], isLittle ? `仅 ${money(wages)}` : [], atShiftEnd].flat()
   }
   return {
-    idle: named(
-      (each) => each.isPaidByPiece && !each.made.length && each.tally.here > 0 && !isUnsalaried(each),
-    ),
+    idle: named((each) => each.isPaidByPiece && !each.made.length && salaryDue(each.salary, each.tally) > 0),
     unsalaried: named(isUnsalaried),
     unreported: withWhy(unreportedBy),
     unpriced: withWhy(unpricedOf),

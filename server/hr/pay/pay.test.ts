@@ -10,13 +10,10 @@ import { WORKORDERS } from '../../production/orders/records'
 import { keepLog } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { keepOnlyTyped, PAY_LOG } from './corrections'
-import { keepSlip, keepWageSubjects } from './kept'
-import { wageSubjects } from '../../org/department-ids'
+import { keepTyped } from './kept'
 import { firstIdAt } from '../../base/ids'
 import { addEmployee, employeesOf } from '../../org/employees'
-import { undatedAccounts } from '../../org/links'
-import { paidPieces, workIn } from './work'
+import { workIn } from './work'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -72,19 +69,17 @@ test('who came by an account is paid for earlier months once HR has entered sinc
   expect((await boss.must(`GET /hr/pay/sheet?month=${month}`)).slips).toHaveLength(3)
 })
 
-test('an entry date that an account once made up is asked for again, and doubted where it has set the pay', async () => {
+test('an entry date that an account once made up is doubted where it has set the pay', async () => {
   const today = dayText()
-  const row = { name: '', ph: '', dept: '生产部', pos: '', tags: ['扫码加入'], join: today }
+  const row = { name: '', ph: '', dept: '生产部', pos: '', join: today, enrolled: today }
   const rows = [
-    { ...row, no: 'E801' },
     { ...row, no: 'E802', salary: 5000 },
     { ...row, no: 'E803', salary: 5000, join: '2020-01-01' },
   ]
   const sees = await app.database.change(async (change) => {
     const within = { ...change, session: { company: OTHER_COMPANY } }
     for (const each of rows) await addEmployee(change.sql, OTHER_COMPANY, each)
-    await undatedAccounts(within)
-    const people = (await employeesOf(change.sql, OTHER_COMPANY)).slice(-3)
+    const people = (await employeesOf(change.sql, OTHER_COMPANY)).slice(-2)
     // In the company's own first month, no entry date counts.
     const founded = (at: number) =>
       change.sql`update companies set created_at = ${at} where id = ${OTHER_COMPANY}`
@@ -95,7 +90,6 @@ test('an entry date that an account once made up is asked for again, and doubted
     return people.map((each) => [each.join, workOf(each).isDatedByAccount])
   })
   expect(sees).toEqual([
-    [undefined, false],
     [today, true],
     ['2020-01-01', false],
   ])
@@ -184,30 +178,13 @@ test('a bonus for all, pressed by two, is paid once', async () => {
 })
 
 test('a stored slip keeps what was typed, and what was submitted', async () => {
-  const figures = {
-    base: 9000,
-    ot: 1,
-    perf: 2,
-    bonus: 300,
-    ins: 4,
-    fund: 5,
-    tax: 6,
-    deduct: 470,
-    unpaid: 400,
-  }
-  const old = { ...(await slipOf('E002')), ...figures, typed: undefined, rev: 3 }
-  await app.database.change(async (change) => {
-    const within = { ...change, session: { company: OTHER_COMPANY } }
-    await keepSlip(within, old)
-    const changes = [
-      { k: 'base', from: 8700, to: 9000 },
-      { k: 'tax', from: 87, to: 90 },
-    ] as const
-    await PAY_LOG.put(within, { id: 1, no: 'E002', month, at: '', by: '', changes: [...changes] })
-    await keepOnlyTyped(within)
-  })
+  const slip = await slipOf('E002')
+  const typed = { base: 9000, bonus: 300, deduct: 70 }
+  await app.database.change(({ sql }) =>
+    keepTyped({ sql, session: { company: OTHER_COMPANY } }, { ...slip, typed }, typed),
+  )
   expect(await slipOf('E002')).toMatchObject({
-    typed: { base: 9000, bonus: 300, deduct: 70 },
+    typed,
     perf: 870,
     deduct: 470,
   })
@@ -316,19 +293,6 @@ test('only what was approved is paid, and nobody but the owner touches their own
   await boss.must('POST /hr/pay/pay', { month, no: 'E003', seen: { net: payFigures(rest[1]!).net } })
   expect(await accrued()).toMatchObject([{ subject_code: '6604', debit: 50.2 }, { subject_code: '2211' }])
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
-
-  // Departments of older data get what their names told, or what their work did.
-  await app.database.change(async ({ sql }) => {
-    const change = { sql, session: { company: OTHER_COMPANY } } as never
-    await sql`update departments set wages = '' where company = ${OTHER_COMPANY}`
-    await keepWageSubjects(change)
-    const wages = await wageSubjects(change)
-    expect([wages.get('销售样品组'), wages.get('生产部'), wages.get('总经办')]).toEqual([
-      '6601',
-      '5101',
-      undefined,
-    ])
-  })
 })
 
 test('who settles attendance of a paid month reads that its pay stays', async () => {
@@ -377,19 +341,6 @@ test('overtime that was approved after payday is paid by hand, or exchanged for 
   await late(workdays[8]!)
   await head.must('POST /hr/ot/exchange', { days: 1 })
   expect((await payHours(8)).msg).toContain('兑换为调休')
-})
-
-test('what is confirmed after an upgrade comes on top of a slip that didn’t tell its pieces', async () => {
-  const late = async () => (await boss.must(`GET /hr/pay/slip?month=${thisMonth()}&no=E003`)).late
-  const work = { rt: '裁切', stepId: 0, seq: 1, step: '裁切', mode: '计件', rate: 1 }
-  const log = { ...work, by: '', worker: 'u3', unit: '件' }
-  await app.database.change(async ({ sql }) => {
-    const within = { sql, session: { company: OTHER_COMPANY } }
-    await keepSlip(within, { ...(await slipOf('E003')), pieces: undefined })
-    await paidPieces(within as never)
-    await keepLog(within, { ...log, date: workdays[3]!, qty: 7, wage: 7 } as never)
-  })
-  expect(await late()).toBe(7)
 })
 
 test('a newcomer is taxed from the month of entry, and who has left is still paid', async () => {

@@ -5,15 +5,13 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { dayText, monthBefore, thisMonth, timeText } from '../../../api/times'
+import { dayText, monthBefore, timeText } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { timeOfId } from '../../base/ids'
-import { type InCompany, isDemoCompany } from '../../base/lists'
-import type { Upgrade } from '../../base/upgrades'
-import { employeesOf } from '../../org/employees'
+import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
-import { fixedSlips, keepSlip, keptSlips, paidBetween, slipsForPieces } from './kept'
+import { fixedSlips, paidBetween, slipsForPieces } from './kept'
 import { isPieceWorkPaid, pieceWork, termsIn } from './pieces'
 
 export interface Facts extends Work {
@@ -122,22 +120,6 @@ export async function yearsBefore(reading: InCompany, month: string) {
 
 /** Reports may be confirmed so many months after the pay of the month in which the work was done. */
 const LATE_MONTHS = 12
-
-/** Slips once didn't say which pieces they pay. What had been reported by then counts as paid. */
-export const paidPieces: Upgrade = async (change) => {
-  if (isDemoCompany(change)) return
-  const from = monthBefore(thisMonth(), LATE_MONTHS)
-  const employees = await employeesOf(change.sql, change.session.company)
-  const workOf = await pieceWork(change, thisMonth(), employees, from)
-  const piecesOf = new Set(employees.filter((each) => isPieceWorker(each, 1)).map(({ no }) => no))
-  const isFixed = await fixedSlips(change)
-  for (const slip of (await keptSlips(change, { from })).filter(isFixed)) {
-    const { no, month } = slip
-    const { wages } = workOf(no, month)
-    if (!slip.pieces && piecesOf.has(no))
-      await keepSlip(change, { ...slip, pieces: wages ? { [month]: wages } : {} })
-  }
-}
 
 /** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
 export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {

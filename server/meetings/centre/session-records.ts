@@ -6,9 +6,12 @@ import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../../messaging/notices'
 
-export const sessionsTables = [
+export const sessionsTables = madeIn(
+  2,
+  // Whoever came to a meeting stands on its sheet by `name` also after their account has gone.
   `create table meet_sessions (
     company bigint not null, id bigint not null, host_id bigint not null, host_name text not null,
     status bigint not null, start_at text not null, over_at text not null, booking_id bigint not null,
@@ -19,15 +22,11 @@ export const sessionsTables = [
   create table meet_attendees (
     company bigint not null, session_id bigint not null, user_id bigint not null, place bigint not null,
     reply text not null default 'none', delegate_name text not null default '', scanned_at bigint not null default 0,
-    primary key (company, session_id, user_id));
+    name text not null default '', primary key (company, session_id, user_id));
   create table meet_invites (
     company bigint not null, id bigint not null, session_id bigint not null, from_id bigint not null,
     to_id bigint not null, primary key (company, id), unique (company, session_id, to_id))`,
-  // Whoever came to a meeting stands on its sheet also after their account has gone.
-  `alter table meet_attendees add column name text not null default '';
-  update meet_attendees set name = coalesce((select m.name from members m
-    where m.company = meet_attendees.company and m.user_id = meet_attendees.user_id), '')`,
-]
+)
 
 export interface SessionRow extends Pick<
   Session,

@@ -15,14 +15,18 @@ import type { Acting, InCompany } from '../../base/lists'
 import { employeeOf, employeesOf } from '../../org/employees'
 import { activeMembers, memberById } from '../../org/people'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 
 export const PUBLISHED = states(ANNOUNCEMENT_STATES, 'published')
 export const SCHEDULED = states(ANNOUNCEMENT_STATES, 'scheduled')
-export const announcementsTables = [
+export const announcementsTables = madeIn(
+  3,
+  // Hundreds read each announcement, so its readers are counted as they come.
   `create table announcements (
     company bigint not null, id bigint not null, user_id bigint not null, st text not null, top bigint not null,
-    need_read bigint not null, publish_at bigint, data text not null, primary key (company, id));
+    need_read bigint not null, publish_at bigint, data text not null, readers bigint not null default 0,
+    primary key (company, id));
   create index announcements_due on announcements (publish_at) where publish_at is not null;
   create table announcement_reads (
     company bigint not null, announcement bigint not null, user_id bigint not null, name text not null,
@@ -30,11 +34,7 @@ export const announcementsTables = [
   create table announcement_reminders (
     company bigint not null, user_id bigint not null, day text not null, primary key (company, user_id))`,
   `create index announcement_reads_by_reader on announcement_reads (company, user_id, announcement)`,
-  // Hundreds read each announcement, so its readers are counted as they come.
-  `alter table announcements add column readers bigint not null default 0;
-  update announcements set readers = (select count(*) from announcement_reads r
-    where r.company = announcements.company and r.announcement = announcements.id)`,
-]
+)
 
 export async function store({ sql, session }: InCompany, announcement: Announcement) {
   const { id, byId, st, top, needRead, when = '' } = announcement

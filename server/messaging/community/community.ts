@@ -18,10 +18,12 @@ import { declared } from '../../base/edits'
 import { checkStored } from '../../base/files'
 import { cut, mostOf } from '../excerpts'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 import { SECTIONS, sectionEndpoints } from './sections'
 
-export const communityTables = [
+export const communityTables = madeIn(
+  2,
   `create table posts (
     company bigint not null, id bigint not null, user_id bigint not null, sec text not null, dept text not null,
     top bigint not null, data text not null, primary key (company, id));
@@ -32,7 +34,7 @@ export const communityTables = [
     company bigint not null, post bigint not null, id bigint not null, user_id bigint not null, name text not null,
     content text not null, at text not null, primary key (company, post, id))`,
   `create index posts_by_section on posts (company, sec, dept, id)`,
-]
+)
 
 const READING = { module: 'chat' } as const
 const WRITING = { module: 'chat', edit: true } as const

@@ -18,17 +18,16 @@ import { headsOf, ownerOf } from '../../org/people'
 import { deleting } from '../../base/plain-lists'
 import { mostOf } from '../excerpts'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 
-export const workLogsTables = [
+export const workLogsTables = madeIn(
+  2,
   `create table work_logs (
     company bigint not null, id bigint not null, user_id bigint not null, dept text not null, data text not null,
-    primary key (company, id));
-  create index work_logs_by_dept on work_logs (company, dept, user_id)`,
-  `alter table work_logs add column dept_id bigint not null default 0;
-  drop index work_logs_by_dept;
-  create index work_logs_by_department on work_logs (company, dept_id, user_id)`,
-]
+    dept_id bigint not null default 0, primary key (company, id))`,
+  `create index work_logs_by_department on work_logs (company, dept_id, user_id)`,
+)
 
 const WORK_LOG_FIELDS = list('workLogFields', {
   key: 'key',

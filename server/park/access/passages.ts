@@ -3,18 +3,19 @@ import type { Passage, Person } from '../../../api/park/access/doors'
 import { HOUR, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
+import { madeIn } from '../../base/made-in'
 import { asToday, type Joined } from './holders'
 import { tellGate } from './visits'
 
-export const passagesTables = [
+export const passagesTables = madeIn(
+  2,
   `create table access_passages (
     company bigint not null, id bigint not null, door_id bigint not null, door_name text not null, event text not null,
     at text not null, person_id bigint not null, person_name text not null, person_type text not null,
     dept text not null, card_no text not null, direction text not null, result text not null, demo bigint not null,
-    primary key (company, id), unique (company, door_id, event));
+    stopped bigint not null default 0, primary key (company, id), unique (company, door_id, event));
   create index access_passages_by_time on access_passages (company, at, id)`,
-  `alter table access_passages add column stopped bigint not null default 0`,
-]
+)
 
 export interface DoorAt {
   company: number

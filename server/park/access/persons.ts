@@ -8,6 +8,7 @@ import type { Sql } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { madeIn } from '../../base/made-in'
 import { departmentId } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
 import { checkedName } from '../../org/people'
@@ -15,17 +16,17 @@ import { RUNS_PARK, SEES_PARK } from '../rights'
 import { employeeMeant, holdersOf } from './holders'
 
 /** `since` is the day from which the person is expected at work. */
-export const personsTables = [
+export const personsTables = madeIn(
+  2,
+  // The names beside `emp` and `dept_id` are those of the day on which the row was saved.
   `create table access_persons (
     company bigint not null, id bigint not null, name text not null, dept text not null, job_no text not null,
     card_no text not null, phone text not null, person_type text not null, status bigint not null, since text not null,
-    demo bigint not null default 0, primary key (company, id));
+    demo bigint not null default 0, emp text not null default '', dept_id bigint not null default 0,
+    primary key (company, id));
   create index access_persons_by_card on access_persons (company, card_no);
   create index access_persons_by_job on access_persons (company, job_no)`,
-  // The names beside them are those of the day on which the row was saved.
-  `alter table access_persons add column emp text not null default '';
-  alter table access_persons add column dept_id bigint not null default 0`,
-]
+)
 
 onDepartmentsJoined(
   ({ sql, session }, gone, into) =>

@@ -7,6 +7,7 @@ import { dayText, HOUR, instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { madeIn } from '../../base/made-in'
 import { notify, notifyAdmins } from '../../messaging/notices'
 import { memberById, memberByName } from '../../org/people'
 
@@ -15,7 +16,8 @@ import { memberById, memberByName } from '../../org/people'
  * `escalated` counts the further ways on which the host was tried. `receipt` is the hash of the secret in the address
  * at which a visitor who registered alone follows the visit.
  */
-export const visitsTables = [
+export const visitsTables = madeIn(
+  2,
   `create table visitors (
     company bigint not null, id bigint not null, name text not null, phone text not null, org text not null,
     reason text not null, host text not null, host_id bigint not null, plate_no text not null, idcard text not null,
@@ -29,7 +31,7 @@ export const visitsTables = [
   create index visitors_by_status on visitors (company, status);
   create index visitors_waiting on visitors (due_at) where approve_status = 0`,
   `create index visitors_of_host on visitors (company, host_id, id) where approve_status = 0`,
-]
+)
 
 export interface StoredVisit extends Visitor, Visit {
   company: number

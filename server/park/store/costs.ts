@@ -15,11 +15,12 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import type { Upgrade } from '../../base/upgrades'
+import { madeIn } from '../../base/made-in'
 import { checkedName } from '../../org/people'
 import { itemNamed, stockIn, takeBack } from './stock'
 
-export const storeCostTables = [
+export const storeCostTables = madeIn(
+  2,
   `create table store_purchases (
     company bigint not null, id bigint not null, item text not null, qty double precision not null check (qty >= 0),
     unit text not null, price double precision not null, amount double precision not null, pdate text not null,
@@ -31,14 +32,13 @@ export const storeCostTables = [
   create index store_expenses_by_month on store_expenses (company, ymonth);
   create table store_takings (
     company bigint not null, sale text not null, ymonth text not null, amount double precision not null,
-    primary key (company, sale));
+    voucher bigint not null default 0, primary key (company, sale));
   create index store_takings_by_month on store_takings (company, ymonth, amount)`,
   // The voucher that holds a sale, and those that hold a month's costs. Without one, somebody has booked them elsewhere.
-  `alter table store_takings add column voucher bigint not null default 0;
-  create table store_costs_booked (
+  `create table store_costs_booked (
     company bigint not null, voucher bigint not null, ymonth text not null, category text not null,
     amount double precision not null, primary key (company, voucher, ymonth, category))`,
-]
+)
 
 /**
  * Counts an order among the takings of the month in which it is completed, once however often it is told. Without `taken`, the
@@ -84,17 +84,6 @@ export async function dropTakings({ sql, session: { company } }: InCompany, sale
     if (round(amount))
       await sql`insert into store_takings (company, sale, ymonth, amount)
         values (${company}, ${`${sale} ${newId()}`}, ${month}, ${-amount})`
-}
-
-/** Until this version, nobody was asked for what the shops had taken and cost, so earlier months are closed without it. */
-export const closeEarlierMonths: Upgrade = async ({ sql, session: { company } }) => {
-  await sql`update store_takings set voucher = ${ELSEWHERE}
-    where company = ${company} and ymonth < ${monthBefore(thisMonth())}`
-  await sql`insert into store_costs_booked (company, voucher, ymonth, category, amount)
-    select company, cast(${ELSEWHERE} as bigint), ymonth, category, sum(amount) from (
-      select company, ymonth, 'purchase' as category, amount from store_purchases
-      union all select company, ymonth, category, amount from store_expenses) as costs
-    where company = ${company} and ymonth < ${thisMonth()} group by company, ymonth, category`
 }
 
 /** The shops' completed orders of a month. */

@@ -13,7 +13,6 @@ import { stockShelf } from '../../testing/shelf'
 import { ASSEMBLIES } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { hoursOfEquipment } from '../old-shifts'
 import { LINE_DISPATCHES, ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { keepShift, openShifts } from './shifts'
@@ -187,13 +186,6 @@ test('the hours and the electricity of a shift end with its check-out, whenever 
     const isHere = ({ name }: { name: string }) => name === '回火'
     return [bySteps.find(isHere).hours, byWorkers.find(({ name }: any) => name === '陈国梁').hours]
   }
-  expect(await summed()).toEqual([10, 6])
-  // Shifts from before the hours of the equipment were kept are counted alike.
-  await inside(async (change) => {
-    await change.sql`update shifts set run_hours = 0`
-    await change.sql`update shift_sums set run_hours = 0`
-    await hoursOfEquipment(change as never)
-  })
   expect(await summed()).toEqual([10, 6])
 })
 

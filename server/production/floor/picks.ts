@@ -23,6 +23,7 @@ import { nextCount } from '../../base/numbers'
 import { counted, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock } from '../../warehouse/stock'
 import { stockNamed } from '../../warehouse/stock-rows'
@@ -39,18 +40,17 @@ import { floorNumber, stepWithInputs, workerOf } from './steps'
 
 export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
-export const pickTables = [
+export const pickTables = madeIn(
+  2,
   `create table pick_requests (
     company bigint not null, id bigint not null, no text not null, code text not null, worker text not null,
     is_waiting bigint not null, data text not null, primary key (company, id));
   create unique index pick_requests_by_number on pick_requests (company, no);
   create index pick_requests_by_step on pick_requests (company, code, id);
-  create index pick_requests_by_status on pick_requests (company, is_waiting, id, worker);
-  create table pick_materials (company bigint not null, name text not null, primary key (company, name))`,
+  create index pick_requests_by_status on pick_requests (company, is_waiting, id, worker)`,
   // The codes of all that was ever asked for; the name of what had none.
-  `drop table pick_materials;
-  create table asked_goods (company bigint not null, sku text not null, primary key (company, sku))`,
-]
+  `create table asked_goods (company bigint not null, sku text not null, primary key (company, sku))`,
+)
 
 const PAGE = 50
 /** What `is_waiting` holds of a request: 0 once it is issued, and -1 where the storekeeper has turned it down. */

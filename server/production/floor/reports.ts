@@ -28,6 +28,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { states } from '../../base/database'
+import { madeIn } from '../../base/made-in'
 import { notify } from '../../messaging/notices'
 import { askIfCorrected, noteMistake } from '../../warehouse/corrected'
 import { keepMoved } from '../orders/progress'
@@ -46,25 +47,23 @@ const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 export const LOOKED_INTO = 7
 
 export const reportTables = [
-  `create table prod_reports (
-    company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
-    op_seq bigint not null, op_name text not null, machine text not null,
-    good_qty double precision not null check (good_qty >= 0), bad_qty double precision not null check (bad_qty >= 0),
-    remark text not null, wd text not null, hm text not null, status text not null, demo bigint not null,
-    primary key (company, id));
-  create index prod_reports_by_day on prod_reports (company, wd, user_id);
-  create index prod_reports_by_order on prod_reports (company, wo_no);
-  create index prod_reports_that_wait on prod_reports (company, id) where status = '待确认'`,
-  // The id of the operation; 0 for a report on the work order as a whole.
-  `alter table prod_reports add column op_id bigint not null default 0`,
-  // How many pieces it has finished, by the work order's progress at its confirmation.
-  `alter table prod_reports add column finished double precision not null default 0`,
-  // How far the log of all work went when the report was filed. Older ones are confirmed without a question.
-  `alter table prod_reports add column newest bigint not null default 9007199254740991`,
-  // What it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
-  `alter table prod_reports add column pay text not null default ''`,
-  `drop index prod_reports_that_wait;
-  create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
+  ...madeIn(
+    6,
+    // `op_id` is 0 for a report on the work order as a whole.
+    // `finished` is how many pieces it has finished, by the work order's progress at its confirmation.
+    // `newest` is how far the log of all work went when the report was filed. Older ones are confirmed without a question.
+    // `pay` is what it earns by the prices of its own day. Older ones have none, and go by those of their confirmation.
+    `create table prod_reports (
+      company bigint not null, id bigint not null, user_id bigint not null, user_name text not null, wo_no text not null,
+      op_seq bigint not null, op_name text not null, machine text not null,
+      good_qty double precision not null check (good_qty >= 0), bad_qty double precision not null check (bad_qty >= 0),
+      remark text not null, wd text not null, hm text not null, status text not null, demo bigint not null,
+      op_id bigint not null default 0, finished double precision not null default 0,
+      newest bigint not null default 9007199254740991, pay text not null default '', primary key (company, id));
+    create index prod_reports_by_day on prod_reports (company, wd, user_id);
+    create index prod_reports_by_order on prod_reports (company, wo_no)`,
+    `create index prod_reports_that_wait on prod_reports (company, id) where status in ('待确认')`,
+  ),
   // How long the work took, where it is paid by the hour.
   `alter table prod_reports add column hours double precision not null default 0`,
 ]

@@ -8,47 +8,32 @@ import { dayText, HOUR, instantOf, timeText } from '../../../api/times'
 import { type Amount, together } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { punchedDay } from '../../hr/days'
 
-export const shiftTables = [
+export const shiftTables = madeIn(
+  8,
+  // `kwh_cost` is what the electricity alone has cost, at the price of its step, and `run_hours` the hours that the equipment
+  // ran, which colleagues at the same step share. The output counts in `unit`.
   `create table shifts (
     company bigint not null, id bigint not null, code text not null, step text not null, worker text not null,
     name text not null, day text not null, is_open bigint not null, has_energy bigint not null, demo bigint not null,
     out_qty double precision not null, hours double precision not null, kwh double precision not null,
-    air double precision not null, cost double precision not null, data text not null, primary key (company, id));
+    air double precision not null, cost double precision not null, data text not null,
+    kwh_cost double precision not null default 0, run_hours double precision not null default 0,
+    unit text not null default '', primary key (company, id));
   create index shifts_that_are_open on shifts (company, code, worker) where is_open = 1`,
-  `create index shifts_by_day on shifts (company, day)`,
-  `drop index shifts_by_day;
-  create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, hours)`,
-  // What the electricity alone has cost, at the price of its step.
-  `alter table shifts add column kwh_cost double precision not null default 0;
-  drop index shifts_by_day;
-  create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, kwh_cost, hours)`,
-  // Shifts grow for ever, so their sums are kept beside them. "powered" are those whose energy was reported.
-  `create table shift_sums (
-    company bigint not null, step text not null, worker text not null, name text not null, demo bigint not null,
-    newest bigint not null, closed bigint not null, powered bigint not null, out_qty double precision not null,
-    hours double precision not null, kwh double precision not null, air double precision not null,
-    cost double precision not null, primary key (company, step, worker));
-  insert into shift_sums
-    select company, step, worker, max(name), max(demo), max(id), sum(1 - is_open), sum(has_energy), sum(out_qty),
-      sum(case when has_energy = 1 then hours else 0 end), sum(kwh), sum(air), sum(cost)
-    from shifts group by company, step, worker`,
-  // The hours that the equipment ran, which colleagues at the same step share.
-  `alter table shifts add column run_hours double precision not null default 0;
-  alter table shift_sums add column run_hours double precision not null default 0`,
+  `create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, kwh_cost, hours)`,
   // Every report asks on which day its worker's shift began.
   `create index shifts_of_worker on shifts (company, worker, day)`,
-  // In which the output counts. `unitsOfShifts` gives it to the shifts that are there, and fills the sums again.
-  `alter table shifts add column unit text not null default '';
-  drop table shift_sums;
-  create table shift_sums (
+  // Shifts grow for ever, so their sums are kept beside them. "powered" are those whose energy was reported.
+  `create table shift_sums (
     company bigint not null, step text not null, worker text not null, unit text not null, name text not null,
     demo bigint not null, newest bigint not null, closed bigint not null, powered bigint not null,
     out_qty double precision not null, hours double precision not null, run_hours double precision not null,
     kwh double precision not null, air double precision not null, cost double precision not null,
     primary key (company, step, worker, unit))`,
-]
+)
 
 /** The day on which the worker's shift began, also when that was at another step. */
 export const dayOf = ({ day, in: begun }: Pick<Shift, 'day' | 'in'>) => day ?? begun.slice(0, 10)

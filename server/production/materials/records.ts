@@ -9,7 +9,7 @@ import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { momentOf } from '../../base/twins'
-import type { Upgrade } from '../../base/upgrades'
+import { madeIn } from '../../base/made-in'
 import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const
@@ -31,16 +31,13 @@ export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, d
 export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
 export const ASSEMBLIES = list('assemblies', { read, of: ({ wo }) => wo, at: ({ date }) => date })
 
-export const totalsTables = [
-  // The logs grow for ever, so their sums are kept beside them.
+export const totalsTables = madeIn(
+  2,
+  // The logs grow for ever, so their sums are kept beside them, each unit by itself.
   `create table line_side_totals (
-    company bigint not null, name text not null, total double precision not null, primary key (company, name))`,
-  // `unitsOfLineSide` adds them up again, each unit by itself.
-  `drop table line_side_totals;
-  create table line_side_totals (
     company bigint not null, name text not null, unit text not null, total double precision not null,
     primary key (company, name, unit))`,
-]
+)
 
 type Total = 'semiIn' | 'semiOut' | 'movements' | 'assembled'
 
@@ -79,13 +76,6 @@ async function countAssembly(
     await addToTotal(change, 'movements', MOVEMENT, times)
   }
   if (ASSEMBLY_STATES[entry.st].made) await addToTotal(change, 'assembled', entry.fg, times)
-}
-
-/** Adds up what was logged before the totals told units apart. */
-export const unitsOfLineSide: Upgrade = async (change) => {
-  await change.sql`delete from line_side_totals where company = ${change.session.company}`
-  for (const output of await SEMI_OUTPUTS.all(change)) await countOutput(change, output)
-  for (const assembly of await ASSEMBLIES.all(change)) await countAssembly(change, assembly)
 }
 
 export async function logOutput(change: InCompany, output: SemiOutput) {

@@ -6,13 +6,11 @@ import { outputTables } from '../output'
 import { costs } from './costs'
 import { operations } from './operations'
 import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'
-import { shareWhatLiesAtLine } from './shared-at-line'
 import { goodsCodeTables, steps } from './steps'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
   tables: { goodsCodes: goodsCodeTables, dailyOutput: outputTables },
-  upgrades: { shareWhatLiesAtLine },
   waiting: [openWorkOrders, finishedWorkOrders],
   figures: [runningWorkOrders],
 }

@@ -22,22 +22,21 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { firstDayOf } from '../../org/former'
 import { checkedName } from '../../org/people'
 import { industryOf } from './operation-library'
 
-export const factoryTables = [
+export const factoryTables = madeIn(
+  2,
   `create table factory_nodes (
     company bigint not null, id bigint not null, level text not null, parent bigint not null, data text not null,
     primary key (company, id));
-  create index factory_nodes_by_parent on factory_nodes (company, parent, id);
-  create table energy_prices (company bigint primary key, price double precision not null)`,
+  create index factory_nodes_by_parent on factory_nodes (company, parent, id)`,
   // A new price leaves alone what was made before.
   `create table kwh_prices (
-    company bigint not null, since text not null, price double precision not null, primary key (company, since));
-  insert into kwh_prices (company, since, price) select company, '', price from energy_prices;
-  drop table energy_prices`,
-]
+    company bigint not null, since text not null, price double precision not null, primary key (company, since))`,
+)
 
 const LEVELS = {
   factory: { word: '工厂', parent: undefined },

@@ -7,7 +7,7 @@ import { factories, factoryTables } from './factories'
 import { formerPriceTables } from './former-prices'
 import { lineDispatches } from './line-dispatches'
 import { lineSetup } from './line-setup'
-import { lines, linesWithoutNobody } from './lines'
+import { lines } from './lines'
 import { operationBoards } from './operation-boards'
 import { operationLibrary } from './operation-library'
 import { platePlans } from './plate-plans'
@@ -36,5 +36,4 @@ export const structure: Subsystem<StructureApi> = {
   },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
-  upgrades: { linesWithoutNobody },
 }

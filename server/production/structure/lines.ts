@@ -19,7 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
-import { renewRows, type Upgrade } from '../../base/upgrades'
+import { renewRows } from '../../base/upgrades'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
@@ -143,13 +143,6 @@ export async function addLine(
     ...values,
   })
 }
-
-/** Lines that were set up without a name had "—" among their people. */
-export const linesWithoutNobody: Upgrade = (change) =>
-  renewRows(change, LINES, (line) => {
-    const members = line.members.filter(({ id, name }) => id || name !== '—')
-    return members.length < line.members.length ? { ...line, members } : undefined
-  })
 
 /** How a user reads somebody in a field. */
 export const nameOf = ({ name }: Worker) => name

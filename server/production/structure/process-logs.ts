@@ -9,7 +9,7 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { piecesIn } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
-import type { Upgrade } from '../../base/upgrades'
+import { madeIn } from '../../base/made-in'
 
 export const seesWagesOf = (caller: Caller, worker?: string) =>
   worker === workerId(caller.user) || mayUse(caller, SEES_WAGES)
@@ -28,45 +28,21 @@ export const unpricedWork = PROCESS_LOGS.derived(({ unset, mode, worker, date, o
   return unset && worker ? { worker, month: date.slice(0, 7), wo: order ?? wo, step, lacks } : undefined
 })
 
-export const processTables = [
+export const processTables = madeIn(
+  5,
+  // The log grows for ever, so its sums are kept beside it: one row for each person at each step, in each unit. `person` is the
+  // worker's id, or the name of somebody who has none. The number and the names are those of the newest report.
   `create table process_totals (
-    company bigint not null, rt text not null, seq bigint not null, step text not null, person text not null,
-    demo bigint not null, reports bigint not null, qty double precision not null, cents double precision not null,
-    unit text not null, newest bigint not null, primary key (company, rt, seq, step, person, demo))`,
-  // The log grows for ever, so its sums are kept beside it: one row for each person at each step. `person` is the
-  // worker's id, or the name of somebody who has none. The number, the names and the unit are those of the newest report.
-  `drop table process_totals;
-  create table process_totals (
-    company bigint not null, rt text not null, step_id bigint not null, person text not null, seq bigint not null,
-    step text not null, name text not null, demo bigint not null, reports bigint not null,
-    qty double precision not null, cents double precision not null, unit text not null, newest bigint not null,
-    primary key (company, rt, step_id, person))`,
-  // Pay asks what each worker made in a month, and what was confirmed since for earlier ones.
-  `create table month_wages (
-    company bigint not null, month text not null, worker text not null, pieces double precision not null,
-    cents double precision not null, unpriced double precision not null, primary key (company, month, worker))`,
-  // Whoever weighs at one step and counts at another has a row for each.
-  `alter table process_totals rename to totals_of_one_unit;
-  create table process_totals (
     company bigint not null, rt text not null, step_id bigint not null, person text not null, unit text not null,
     seq bigint not null, step text not null, name text not null, demo bigint not null, reports bigint not null,
     qty double precision not null, cents double precision not null, newest bigint not null,
-    primary key (company, rt, step_id, person, unit));
-  insert into process_totals
-    select company, rt, step_id, person, unit, seq, step, name, demo, reports, qty, cents, newest from totals_of_one_unit;
-  drop table totals_of_one_unit;
-  drop table month_wages;
-  create table month_wages (
-    company bigint not null, month text not null, worker text not null, unit text not null,
-    pieces double precision not null, cents double precision not null, unpriced double precision not null,
-    primary key (company, month, worker, unit))`,
-  // Workers see by which steps and prices their pay has come about.
-  `drop table month_wages;
-  create table month_wages (
+    primary key (company, rt, step_id, person, unit))`,
+  // Pay asks what each worker made in a month, and workers see by which steps and prices it has come about.
+  `create table month_wages (
     company bigint not null, month text not null, worker text not null, rt text not null, step text not null,
     mode text not null, rate double precision not null, unit text not null, qty double precision not null,
     cents double precision not null, primary key (company, month, worker, rt, step, mode, rate, unit))`,
-]
+)
 
 /** Puts a report into the log under the next number, or in the place that a mistyped one has left. */
 export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'>, instead?: string) {
@@ -140,16 +116,4 @@ export async function isPieceWorkPaid({ sql, session }: InCompany, from: string,
   const [some] = await sql`select month from month_wages
     where company = ${session.company} and month >= ${from} and month <= ${to} limit 1`
   return some !== undefined
-}
-
-/** Sums up the months that were logged before their sums were kept, or were kept for each unit. */
-export const sumMonths: Upgrade = async (change) => {
-  await change.sql`delete from month_wages where company = ${change.session.company}`
-  for (const log of await PROCESS_LOGS.all(change)) await addToMonth(change, log)
-}
-
-/** Sums up the operations that no routing knows: those of one work order had shared a row. */
-export const sumOperations: Upgrade = async (change) => {
-  await change.sql`delete from process_totals where company = ${change.session.company} and step_id = 0`
-  for (const log of await PROCESS_LOGS.all(change)) if (!log.stepId) await addToTotals(change, log)
 }

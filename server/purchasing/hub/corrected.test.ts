@@ -349,6 +349,17 @@ test('a price that was mistyped is put right before or after its goods are paid'
     })
 })
 
+test('goods whose invoice has told the right price are entered anew once their order has it, too', async () => {
+  const po = await order(200)
+  const mistaken = await receive(po, 100, 200)
+  await books.invoice('92000001', '林场', 1769.91, 230.09, () => `goods ${mistaken}`)
+  await post('/wms/doc/undo', { id: mistaken })
+  await post('/pur/po/price', { no: po, name: '木板', was: { price: 200 }, now: { price: 20 } })
+  keep(month, { 1403: -20_230.09, 2221: 230.09, 2202: 20_000 })
+  await receive(po, 100)
+  await books.expectAlike()
+})
+
 test('a payment order asks for all again once another one for the same order is withdrawn', async () => {
   const po = await order()
   const mistaken = await receive(po, 50)

@@ -40,16 +40,9 @@ export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
         ? round(dearer + orderFigures(file).payable - orderFigures(priced).payable)
         : round(dearer + sentBack(items) - sentBack(order.items))
       const summary = `更正单价 ${no} ${name} ${sup}`.trim()
-      if (!isInvoiced)
-        await correctBought(change, {
-          purchase: no,
-          sku,
-          unit,
-          was,
-          price,
-          party: { id, name: sup },
-          summary,
-        })
+      const party = { id, name: sup }
+      const goods = { purchase: no, sku, unit, was, price, party }
+      await correctBought(change, { ...goods, summary, isTold: isInvoiced })
       for (const note of await INBOUND_NOTES.all(change, { of: no })) {
         const lines = note.lines.map((each) => (each.name === name ? { ...each, price } : each))
         await INBOUND_NOTES.put(change, { ...note, lines })

@@ -15,33 +15,27 @@ import type { Change } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The index by supplier holds every figure, so that totals never read the orders themselves. */
-export const hubTables = [
+export const hubTables = madeIn(
+  6,
   `create table hub_orders (
     company bigint not null, no text not null, place bigint not null, sup text not null, st text not null,
     date text not null, expect_date text not null, late_after text not null, is_full bigint not null,
     amount double precision not null, payable double precision not null, paid double precision not null,
-    accepted double precision not null, transit_qty double precision not null,
-    transit_amt double precision not null, unshipped double precision not null, receipts bigint not null,
-    notes bigint not null, payments bigint not null, data text not null, primary key (company, no));
-  create index hub_orders_by_place on hub_orders (company, place);
-  create index hub_orders_by_supplier on hub_orders (company, sup, place, late_after, is_full, amount, payable, paid,
-    accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
-  `alter table hub_orders add column sup_id text not null default '';
-  drop index hub_orders_by_supplier;
-  create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
-    paid, accepted, transit_qty, transit_amt, unshipped, receipts, notes, payments)`,
+    transit_qty double precision not null, transit_amt double precision not null,
+    unshipped double precision not null, receipts bigint not null, notes bigint not null, payments bigint not null,
+    data text not null, sup_id text not null default '', primary key (company, no));
+  create index hub_orders_by_place on hub_orders (company, place)`,
   `create index hub_orders_sums on hub_orders (company, date, amount, transit_qty, transit_amt)`,
   `create index hub_orders_unpaid on hub_orders (company, place, notes, payable, paid, sup, no) where payable > paid`,
   // Quantities are added up by their units, from the lines.
-  `drop index hub_orders_by_supplier;
-  alter table hub_orders drop column accepted;
-  create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
+  `create index hub_orders_by_supplier on hub_orders (company, sup_id, sup, place, late_after, is_full, amount, payable,
     paid, transit_qty, transit_amt, receipts, notes, payments)`,
   `create index hub_orders_on_their_way on hub_orders (company) where is_full = 0`,
-]
+)
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */
 export const GOODS_RECEIPTS = list('goodsReceipts', {

@@ -5,29 +5,28 @@ import { daysOverdue } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
 import { addToTotals } from './records'
 
-export const receivableTables = [
+export const receivableTables = madeIn(
+  4,
+  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
   `create table receivables (
     company bigint not null, id bigint not null, party text not null, customer text not null,
     amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
     receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
-    due_date text not null, primary key (company, id));
+    due_date text not null, typed_by text not null default '', typed_by_id bigint not null default 0,
+    paid_by text not null default '', paid_at text not null default '', paid_cents bigint not null default 0,
+    primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
   // The ages are read from this index alone, however many bills are settled.
   `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
     where received < amount`,
-  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
-  `alter table receivables add column typed_by text not null default '';
-  alter table receivables add column typed_by_id bigint not null default 0;
-  alter table receivables add column paid_by text not null default '';
-  alter table receivables add column paid_at text not null default '';
-  alter table receivables add column paid_cents bigint not null default 0`,
   // The workbench counts by this index alone what is overdue.
   `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
-]
+)
 
 /** A row of the table. Amounts are cents. */
 export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {

@@ -1,6 +1,7 @@
 /** An order that is made, delivered, billed, paid and sent back in parts, beside a page that is kept by hand. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { reconciled } from '../../../api/sales/orders/rules'
+import { thisMonth } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -229,6 +230,29 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
   keep(months[0], { 1002: 300, 1122: 2700, 6001: -3000 })
   await books.expectAlike()
 })
+
+test.each([1, 2])(
+  'a sales price that was mistyped is right for what is still to be sent, after %i bills',
+  async (sent) => {
+    const ends = []
+    for (const price of [200, 2000]) {
+      const { order, get, post, inside, comeBack, account } = await openJoinery(7350 + sent * 2 + ends.length)
+      const { order_no, finish, deliver, detail, bills } = await order(10, price)
+      await finish(10)
+      for (let part = sent; part; part--) await deliver({ goods: [3] })
+      const twins = { [`price ${order_no}`]: 'same' }
+      for (const { id, amount } of price === 200 ? [] : (await get('/ar/list')).list)
+        await post('/ar/save', { id, was: { amount }, now: { amount: 600 }, twins })
+      await deliver()
+      const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order_no }))
+      await comeBack(shipment!.no, 1)
+      const { order: own, items } = await detail()
+      const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+      ends.push({ bills: await bills(), own, items, list, worth: shipment!.amount, account: await account() })
+    }
+    expect(ends[1]).toEqual(ends[0])
+  },
+)
 
 test('a mistaken delivery whose bill was lowered isn’t taken off the bill of another one', async () => {
   const { order, get, post } = await openJoinery(7341)

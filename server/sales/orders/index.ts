@@ -22,15 +22,6 @@ import { receivables } from './receivables'
 import { replacing } from './replacing'
 import './returns'
 import { shipments, unbilledCheck } from './shipments'
-import {
-  linkBills,
-  nameBookedReceipts,
-  ordersOfChainWork,
-  picksOfChainWork,
-  productsOfWork,
-  unearned,
-  unitsOfChainWork,
-} from './upgrades'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -49,15 +40,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     receivables,
     mrp,
   ),
-  upgrades: {
-    nameBookedReceipts,
-    customersOfBills: linkBills,
-    productsOfWork,
-    unitsOfChainWork,
-    unearned,
-    ordersOfChainWork,
-    picksOfChainWork,
-  },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: {
     receivables: demoReceivables,

@@ -25,6 +25,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { madeIn } from '../../base/made-in'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
@@ -36,14 +37,14 @@ import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { needsOf, PRODUCT_BILLS } from './product-bills'
 
-export const planTables = [
+export const planTables = madeIn(
+  2,
+  // `of_orders` is 1 for a plan that was reckoned from the sales orders.
   `create table material_plans (
     company bigint not null, id bigint not null, plan_no text not null, title text not null, at text not null,
     need_count bigint not null, need_amount double precision not null, po_no text not null, data text not null,
-    primary key (company, id))`,
-  // 1 for a plan that was reckoned from the sales orders.
-  `alter table material_plans add column of_orders bigint not null default 0`,
-]
+    of_orders bigint not null default 0, primary key (company, id))`,
+)
 
 /** What a plan's `data` holds. */
 export interface Reckoned {

@@ -29,6 +29,7 @@ import { typedFigure } from '../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
 import { type Bill, billOf, openReceivables, receivablesOf, shownBill, billLabel } from './bill-rows'
 import { changeBill, dayOfSale, postDifference, postOtherCustomer, postSaleChange, saleKey } from './bills'
+import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
@@ -300,6 +301,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const { voucher, day } = before
         ? await bookChanges(change, before, bill, typed.difference === 'today')
         : {}
+      if (before && voucher && typed.difference !== 'today') await correctPrice(change, before, bill)
       await changeBill(change, before, bill, day)
       // Somebody may have been asked to bill what the customer has got.
       if (!before && bill.party) await settleNoticesOf(change, '应收', bill.party)

@@ -5,7 +5,7 @@ import { together } from '../../../api/warehouse/units'
 import { newId } from '../../base/ids'
 import { runDueJobs } from '../../base/jobs'
 import { silence } from '../../park/silence'
-import { sumDays } from '../../production/old-output'
+import { addToDay } from '../../production/output'
 import { ROUTINGS } from '../../production/structure/records'
 import { bookShift } from '../../production/shift-pieces'
 import { bookWork } from '../../production/work'
@@ -59,6 +59,7 @@ test('what was not understood is listed until it is taught or ignored, in one co
 test("each role hears of its own, its department's or the company's day, with the confirmed pieces only", async () => {
   await app.database.change(async (change) => {
     const { sql } = change
+    const within = { sql, session: { company: OTHER_COMPANY } }
     await sql`update members set dept = case when user_id = 1 then '总经办' else '车间' end
       where company = ${OTHER_COMPANY}`
     for (const [user, machine, good, bad, day, status] of [
@@ -69,12 +70,15 @@ test("each role hears of its own, its department's or the company's day, with th
       [3, '二号机', 7000, 0, -40, '已确认'],
       [2, '二号机', 200, 0, 0, '已确认'],
       [1, '', 400, 0, 0, '已确认'],
-    ] as const)
+    ] as const) {
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine,
           good_qty, bad_qty, finished, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, ${good}, '',
           ${dayText(day)}, '08:00', ${status}, 0)`
-    await sumDays({ ...change, session: { company: OTHER_COMPANY } })
+      const whose = { day: dayText(day), step: '印刷', op: '印刷', machine, worker: `u${user}`, unit: '件' }
+      const made = { good, bad, reported: { good, bad }, finished: { qty: good, unit: '件' } }
+      if (status === '已确认') await addToDay(within, { ...whose, ...made })
+    }
   })
   await app.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
   await app.call('POST /ops/save', { token: staff, body: { kind: 'in', mat_name: '胶水', qty: 2 } })
