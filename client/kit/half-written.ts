@@ -244,7 +244,7 @@ function textOf(row: HTMLElement | null) {
 }
 
 /** Files and pictures can't be stored as text. */
-export function isPlain(value: unknown): boolean {
+function isPlain(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return typeof value !== 'function'
   const kind = Object.getPrototypeOf(value)
   return (kind === Object.prototype || kind === Array.prototype) && Object.values(value).every(isPlain)
