@@ -131,15 +131,19 @@ function nearest<Of extends { cents: number }>(all: readonly Of[], total: number
   return all.slice(best.start, best.end)
 }
 
-/** An invoice is for just these papers, or else for goods whose price may be another one. */
+/** An invoice is for just these papers, or else for whole orders, whose price may be another one. */
 function likeliest(all: readonly Held[], total: number) {
   const exact = nearest(all, total)
   if (costOf(exact) === total) return exact
   // What the seller has waived is no part of a price that isn't just that.
-  return nearest(
-    all.filter(({ goods }) => goods),
+  const goods = all.filter((one) => one.goods)
+  const whole = [...groupBy(goods, ({ order, key }) => order ?? key).values()]
+  const orders = nearest(
+    whole.map((own) => ({ own, cents: costOf(own) })),
     total,
-  )
+  ).flatMap(({ own }) => own)
+  const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * MUCH
+  return isNear ? orders : nearest(goods, total)
 }
 
 /** The first so many cents of it. */
