@@ -177,6 +177,29 @@ test('what 采购付款 has to pay stays a debt until then, with its tax deducte
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 6602: 100, 2221: -39, 1002: -113 })
 })
 
+test('a delivery of 采购付款 may have two invoices, the first booked before it is paid', async () => {
+  const { post, enter, book, ends } = await opened()
+  const po = await orderAtHub(post, '远山包装', 226)
+  for (const [amount, tax] of [
+    [180, 23.4],
+    [20, 2.6],
+  ] as const) {
+    const id = await enter('远山包装', amount, tax)
+    const amt = amount + tax
+    const invoice = {
+      type: '增值税专用发票',
+      code: '',
+      no: String(numbers),
+      date: dayText(),
+      amt,
+      img: [img],
+    }
+    await post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', amt, invoice })
+    expect(await book([id])).toMatchObject({ created: 1, total: 0 })
+  }
+  expect(await ends()).toEqual({ 1403: 200, 2202: 226, 2221: -26 })
+})
+
 test('a dearer invoice that 采购付款 has paid can be booked anew', async () => {
   const { post, enter, book, ends, get, newest } = await opened()
   const po = await orderAtHub(post, '远山包装', 226)

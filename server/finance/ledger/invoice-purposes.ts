@@ -13,7 +13,6 @@ import type { VoucherLine } from './vouchers'
 
 /** By which share an invoice may differ from its goods because of their price. Whatever is more than that is for other goods. */
 const MUCH = 0.2
-const LITTLE = 0.1
 /** Days between an invoice and what names nobody, but has the same amount. */
 const NEAR = 31
 
@@ -143,7 +142,7 @@ function likeliest(all: readonly Held[], total: number) {
     whole.map((own) => ({ own, cents: costOf(own) })),
     total,
   ).flatMap(({ own }) => own)
-  const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * LITTLE
+  const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * MUCH
   return isNear ? orders : nearest(goods, total)
 }
 
@@ -329,11 +328,10 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
       held.every(({ goods, debt }) => goods ?? debt?.who === own.name),
   )
   own.owed += sum(booked, ({ cents, purpose }) => cents - costOf(purpose.held))
-  // They are paid before goods without an invoice, unless those have cost just what was paid.
-  const [left, due] = [own.owed - own.ahead, sum(booked, (each) => each.due)]
-  const rest = costOf(booked) - due + openAt(own, taken)
-  const isRestPaid = left <= due && due - left < Math.abs(left - rest)
-  const unpaid = Math.max(0, isRestPaid ? left : Math.min(due, left - rest)) + total - due
+  // What the account lacks of these, and of goods without an invoice, was paid before.
+  const lacks = costOf(booked) + openAt(own, taken) - own.owed + own.ahead
+  const due = sum(booked, (each) => each.due)
+  const unpaid = total - Math.min(due, Math.max(0, lacks))
   const byBank = (key: string, pays: number) => {
     return { key, text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
   }
@@ -345,9 +343,9 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
   const { days } = own
   const isOnCredit = days === undefined ? isOwed : all.some((each) => daysTo(dayText(), each.invoice) < days)
-  const before = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
+  const advances = known.advances.filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
   const payments: Payment[] = [
-    ...before.map((ahead) => {
+    ...advances.map((ahead) => {
       return { key: `ahead ${ahead.voucher}`, text: `已付：${ahead.text}`, pays: 0, ahead }
     }),
     ...(!unpaid || isOnCredit ? [later, bank] : [bank, later]),
@@ -362,10 +360,9 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
   const inTurn = all
     .toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
     .map((each) => ({ each, cents: each.due }))
-  const paid = [money, total - unpaid + money].map((cents) =>
-    nearest(inTurn, cents).filter((_, __, own) => costOf(own) === cents),
-  )
-  for (const { each } of new Set([...paid.flat(), ...inTurn])) {
+  const cost = total - unpaid + money
+  const paid = nearest(inTurn, cost)
+  for (const { each } of new Set([...(costOf(paid) === cost ? paid : []), ...inTurn])) {
     each.pays = common(money, each.due)
     const cents = common(advance, each.due - each.pays)
     if (cents) each.ahead = { ...from, cents }
