@@ -148,7 +148,8 @@ async function openDevice(
 ) {
   // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
-  if (ownClock) await context.clock.install({ time: machineTime() + lead })
+  // The page's clock adds what has passed since this line: from the test's time, which has the lead too, to the machine's.
+  if (ownClock) await context.clock.install({ time: machineTime() + lead + (Date.now() - machineTime()) })
   else await context.addInitScript(`(${shiftClock})(() => ${lead})`)
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: industry }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.
