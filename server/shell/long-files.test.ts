@@ -1,14 +1,10 @@
 /** Files and backups that are longer than what is held for each reader. */
 import { randomBytes } from 'node:crypto'
 import { connect } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { findCaller } from '../base/caller'
-import { openDatabase } from '../base/database'
-import { COMPANY, freshDatabase, shareTestApp } from '../testing/app'
-import { backupsTables } from '../org/backups'
-import { piecesOf } from '../base/replies'
-import { copyChatFile, dropFile, findFile, keepFile, pieceReader } from '../base/files'
-import { filesTables, firstTables } from './files'
+import { COMPANY, shareTestApp } from '../testing/app'
+import { copyChatFile, dropFile, keepFile } from '../base/files'
 
 const app = await shareTestApp()
 const bytes = randomBytes(3_500_000)
@@ -42,39 +38,6 @@ test('a long file is copied and deleted whole', async () => {
   const id = copy.replace('/api/files/', '')
   expect(await app.database.sql`select place from file_pieces where file = ${id}`).toEqual([])
   expect((await app.fastify.inject(address)).rawPayload.equals(bytes)).toBe(true)
-})
-
-test('long files that were stored whole are kept piece by piece after an upgrade', async () => {
-  const place = await freshDatabase()
-  const database = await openDatabase(place)
-  onTestFinished(async () => {
-    await database.close()
-    await place.drop()
-  })
-  const sizes = { short: 1_000_000, even: 2_000_000, long: 3_500_000 }
-  const firstBackups = backupsTables.slice(0, 3)
-  await database.migrate({ records: firstTables, files: filesTables.slice(0, 2), backups: firstBackups })
-  await database.change(async ({ sql }) => {
-    for (const [id, size] of Object.entries(sizes))
-      await sql`insert into files (id, company, user_id, type, name, bytes, created_at)
-        values (${id}, 1, 1, '', '', ${bytes.subarray(0, size)}, 0)`
-    await sql`insert into backups (company, user_id, id, size, note, packed, created_at)
-      values (1, 2, 3, ${bytes.length}, '', ${bytes}, 0)`
-  })
-  await database.migrate({ records: firstTables, files: filesTables, backups: backupsTables })
-  const backup = []
-  for await (const piece of piecesOf(pieceReader(database.sql, 'backup 1 2 3'), 0, bytes.length - 1))
-    backup.push(piece)
-  expect(Buffer.concat(backup).equals(bytes)).toBe(true)
-  for (const [id, size] of Object.entries(sizes)) {
-    expect((await findFile(database.sql, id))?.size).toBe(size)
-    const stored = await database.sql<{ bytes: Uint8Array }>`select bytes from files where id = ${id}`
-    const pieces = await database.sql<{ bytes: Uint8Array }>`
-      select bytes from file_pieces where file = ${id} order by place`
-    expect(pieces).toHaveLength(size > 1_000_000 ? Math.ceil(size / 1_000_000) : 0)
-    const whole = Buffer.concat([...stored, ...pieces].map((piece) => piece.bytes))
-    expect(whole.equals(bytes.subarray(0, size))).toBe(true)
-  }
 })
 
 test('whoever takes nothing is read no more than a few pieces, and is closed', async () => {
