@@ -20,6 +20,7 @@ interface Ordered {
   /** Goods that the stock doesn't know yet have no code. */
   sku: string
   mat: string
+  vendor: string
   unit: string
   price: number
   /** What is bought, without what was given up. */
@@ -41,9 +42,9 @@ export async function orderedLines(reading: InCompany, month?: string): Promise<
       const toCome = stillToCome({ ...line, st, got })
       return { ...line, price, toCome, placed: PURCHASE_STATES[st].placed === true }
     })
-  const ofHub = (await hubLines(reading, month)).map(
-    ({ name: mat, bought: qty, toReceive: toCome, ...line }) => ({ ...line, mat, qty, toCome }),
-  )
+  const ofHub = (await hubLines(reading, month)).map((line) => {
+    return { ...line, mat: line.name, vendor: line.sup, qty: line.bought, toCome: line.toReceive }
+  })
   return [...own, ...ofHub.filter(isWanted)]
 }
 

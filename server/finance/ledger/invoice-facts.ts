@@ -11,15 +11,13 @@ import {
 import { groupBy } from '../../../api/groups'
 import { sum, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { rest } from '../../../api/purchasing/amounts'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
-import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { daysOfTerm } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
 import { numbersIn } from '../../../api/warehouse/wanted'
 import type { InCompany } from '../../base/lists'
-import { awaitedByHub, INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
-import { purchased } from '../../purchasing/orders/orders'
+import { orderedLines } from '../../purchasing/coming'
+import { INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { type Delivery, openDeliveries } from '../../warehouse/invoiced'
 import { VENDORS } from '../../warehouse/vendors'
 import { ITEMS } from '../expenses/records'
@@ -54,17 +52,6 @@ export async function knownOf(
   }
 }
 
-/** What ordered goods cost that are still to come. */
-async function awaitedGoods(reading: InCompany) {
-  const ofStore = (await purchased(reading))
-    .filter(({ st }) => PURCHASE_STATES[st].awaited)
-    .map(({ vendor, qty, got, price = 0 }) => ({ who: vendor, worth: rest(qty, got) * price }))
-  const ofHub = (await awaitedByHub(reading))
-    .filter(({ placed }) => placed)
-    .map(({ sup, qty, price }) => ({ who: sup, worth: qty * price }))
-  return [...ofStore, ...ofHub]
-}
-
 async function accountsOf(
   reading: InCompany,
   invoices: readonly FinanceInvoice[],
@@ -72,7 +59,8 @@ async function accountsOf(
   month: string,
 ) {
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
-  const [toCome, vendors] = [await awaitedGoods(reading), await VENDORS.all(reading)]
+  const ordered = (await orderedLines(reading)).filter(({ placed }) => placed)
+  const vendors = await VENDORS.all(reading)
   const prepaid = await PREPAYMENTS.open(reading)
   // After a year, nobody expects an invoice any more.
   const all = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
@@ -101,7 +89,7 @@ async function accountsOf(
         ...(await deliveriesOf(reading, deliveries, ids)),
         ...entries.filter(({ debt }) => debt?.code === PAYABLE && isOwn(debt.who)),
       ],
-      toCome: toCents(sum(toCome, ({ who, worth }) => (isOwn(who) ? worth : 0))),
+      toCome: toCents(sum(ordered, ({ vendor, toCome, price }) => (isOwn(vendor) ? toCome * price : 0))),
       days: term ? daysOfTerm(term) : undefined,
     }
     // An invoice with a category isn't for goods of nobody.
