@@ -328,10 +328,11 @@ function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen
       held.every(({ goods, debt }) => goods ?? debt?.who === own.name),
   )
   own.owed += sum(booked, ({ cents, purpose }) => cents - costOf(purpose.held))
-  // What the account lacks of these, and of goods without an invoice, was paid before.
-  const lacks = costOf(booked) + openAt(own, taken) - own.owed + own.ahead
-  const due = sum(booked, (each) => each.due)
-  const unpaid = total - Math.min(due, Math.max(0, lacks))
+  // They are paid before goods without an invoice, unless those have cost just what was paid.
+  const [left, due] = [own.owed - own.ahead, sum(booked, (each) => each.due)]
+  const rest = costOf(booked) - due + openAt(own, taken)
+  const isRestPaid = left <= due && due - left < Math.abs(left - rest)
+  const unpaid = Math.max(0, isRestPaid ? left : Math.min(due, left - rest)) + total - due
   const byBank = (key: string, pays: number) => {
     return { key, text: `银行${total < 0 ? '退款' : '付款'} ${inYuan(pays)}`, pays }
   }
