@@ -5,6 +5,7 @@ import { dayText, instantOf, monthBefore, thisMonth } from '../../api/times'
 import { PURCHASES } from '../purchasing/orders/orders'
 import type { TestApp } from './app'
 import { openCompany } from './company'
+import { material } from './materials'
 
 export const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(day) + 36e5 })
 
@@ -67,6 +68,12 @@ export async function openBooks(app: TestApp, company: number) {
     const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
     return (await post('/pur/vendor/save', { ...texts, name })).id as number
   }
+  /** Goods that lie in the store and have cost nothing. */
+  async function stocked(name: string, qty: number) {
+    const { sku } = await post('/mat/save', material({ name, unit: '张', price: 0 }))
+    await post('/wms/doc/book', { kind: '入库', sku, qty, wh: 'WH-02', loc: '', rel: '', by: '', order: '' })
+    return sku as string
+  }
   /** Ordered from the warehouse's supplier, and accepted. */
   async function buy(supplier_id: number, sku: string, qty: number, price: number, wh = 'WH-02') {
     const order = { supplier_id, expect_date: dayText(), wh, items: [{ sku, qty, price }] }
@@ -117,6 +124,7 @@ export async function openBooks(app: TestApp, company: number) {
     faults,
     voucher,
     supplier,
+    stocked,
     buy,
     invoice,
     customer,

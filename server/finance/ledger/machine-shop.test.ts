@@ -222,17 +222,7 @@ test('so does whoever pays a bill that stayed open, also in parts', async () => 
   const { keep, post, get } = books
   const [month] = books.months
   const party = await books.customer('南山水泵')
-  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 0 }))
-  await post('/wms/doc/book', {
-    kind: '入库',
-    sku,
-    qty: 10,
-    wh: 'WH-02',
-    loc: '',
-    rel: '',
-    by: '',
-    order: '',
-  })
+  const sku = await books.stocked('钢板', 10)
   await books.sell(party, sku, 10, 40)
   await books.voucher('6701', '1122', 400, '坏账 南山水泵')
   keep(month, { 6701: 400, 6001: -400 })

@@ -1,7 +1,6 @@
 import { afterAll, test, vi } from 'vitest'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
-import { material } from '../../testing/materials'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -12,17 +11,7 @@ test('the tax of an invoice that comes before its goods is owed at once, and low
   const [first, second] = books.months
   await voucher('1002', '4001', 5000, '股东投入')
   keep(first, { 1002: 5000, 4001: -5000 })
-  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 0 }))
-  await post('/wms/doc/book', {
-    kind: '入库',
-    sku,
-    qty: 10,
-    wh: 'WH-02',
-    loc: '',
-    rel: '',
-    by: '',
-    order: '',
-  })
+  const sku = await books.stocked('钢板', 10)
   const party = await books.customer('北岸机械')
   const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 10, price: 113 }]
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }

@@ -48,6 +48,8 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
     await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
   const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
-  if (order.byId) await notify(change, order.byId, '✏️ 订单单价已更正', text, '订单', order_no)
+  const { byId } = order
+  if (byId && byId !== change.session.user)
+    await notify(change, byId, '✏️ 订单单价已更正', text, '订单', order_no)
   await audit(change, '更正销售单价', text)
 }
