@@ -1,7 +1,6 @@
 /** What units there are, and numbers that are typed with theirs. */
-import { exact } from './money'
+import { exact, typedNumber } from './money'
 import { narrow } from './narrow'
-import { typedNumber } from './numbers'
 
 /** The sheets of paper in a 令. */
 export const REAM = 500

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { numberWithUnit, typedNumber } from './numbers'
+import { numberWithUnit, typedNumber } from './money'
 
 test.each([
   ['1,234', 1234],

@@ -1,5 +1,5 @@
 /** Whether a document meets the conditions of a node. */
-import { numberWithUnit, typedNumber } from '../numbers'
+import { numberWithUnit, typedNumber } from '../money'
 import type { Who } from '../org/who'
 import type {
   Condition,

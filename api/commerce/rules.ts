@@ -1,6 +1,5 @@
 /** The choices and the arithmetic that the back office, the back end and the public pages share. */
-import { round, sum } from '../money'
-import { NUMBER, typedNumber } from '../numbers'
+import { round, sum, NUMBER, typedNumber } from '../money'
 import { statesWith } from '../states'
 import type { Coupon } from './shop/marketing'
 import { narrow } from '../narrow'

@@ -1,7 +1,7 @@
 /** Reads the pasted or uploaded table of new employees. */
 import { belowTitles, cellsOf, linesOf } from '../csv'
 import { nameFault } from '../names'
-import { accountedNumber } from '../numbers'
+import { accountedNumber } from '../money'
 import { isWorking } from '../org/employee-rules'
 import type { Employee } from '../org/people'
 import { isDay } from '../times'

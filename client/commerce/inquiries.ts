@@ -4,14 +4,10 @@ import type { Inquiry } from '../../api/commerce/inquiries'
 import { INQUIRY_STATES, type InquiryStatus } from '../../api/commerce/rules'
 import { editOf } from '../../api/edits'
 import { backendAddress } from '../kit/backend'
-import { button } from '../kit/buttons'
+import { button, empty, dotted } from '../kit/page'
 import type { Colour } from '../kit/colours'
-import { kpi, kpisInLine } from '../kit/figures'
-import { empty, page } from '../kit/page'
-import { row, rows } from '../kit/rows'
-import { dotted } from '../kit/texts'
-import { myCompany } from '../shell/company'
-import { may } from '../shell/may'
+import { kpi, kpisInLine, row, rows } from '../kit/rows'
+import { myCompany, may } from '../shell/company'
 import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
 import { service, together } from '../shell/service'
@@ -27,8 +23,7 @@ const shown = reach()
 
 export function vPortal() {
   return service({
-    frame: (content) =>
-      page({ back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' }, content),
+    head: { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
     content([inquiries, counted], { reload }) {
       const isDue = counted.待报价 || inquiries.some(({ to_call }) => to_call > 0)

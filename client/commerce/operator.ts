@@ -3,14 +3,11 @@ import { html } from 'lit-html'
 import type { Merchant, OperatorOverview, PaidOrder } from '../../api/commerce/operator'
 import { round } from '../../api/money'
 import { tabs } from '../kit/choices'
-import { kpi, kpis, tag } from '../kit/figures'
+import { kpi, kpis, tag, row, rows } from '../kit/rows'
 import { field, form } from '../kit/form'
-import { callout, card, facts, page } from '../kit/page'
-import { row, rows } from '../kit/rows'
-import { dotted } from '../kit/texts'
+import { callout, card, facts, dotted } from '../kit/page'
 import { apiGet, apiPost } from '../shell/rest'
-import { saved } from '../shell/saving'
-import { service, together } from '../shell/service'
+import { saved, service, together } from '../shell/service'
 import { TO_WORKBENCH } from './pieces'
 
 const TABS = [
@@ -25,8 +22,7 @@ const isvMoney = (yuan = 0) => `¥${round(yuan).toFixed(2)}`
 export function vISV() {
   let commission: ReturnType<typeof rateForm> | undefined
   return service({
-    frame: (content) =>
-      page({ back: TO_WORKBENCH, title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' }, content),
+    head: { back: TO_WORKBENCH, title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
     content([overview, merchants, orders], { redraw, reload }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>

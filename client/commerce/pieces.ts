@@ -1,18 +1,15 @@
 /** What the merchant's screens have in common. */
 import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { button } from '../kit/buttons'
+import { button, type View, toast } from '../kit/page'
 import type { Colour } from '../kit/colours'
 import { ask, askText, say, sheet } from '../kit/dialogs'
-import { tag } from '../kit/figures'
+import { tag } from '../kit/rows'
 import { copyText } from '../kit/links'
 import { field, form } from '../kit/form'
-import type { View } from '../kit/page'
-import { toast } from '../kit/toast'
-import { round, sum } from '../../api/money'
-import { typedNumber } from '../../api/numbers'
+import { round, sum, typedNumber } from '../../api/money'
 import { doNav } from '../shell/routing'
-import { saved } from '../shell/saving'
+import { saved } from '../shell/service'
 import './commerce.css'
 
 export const TO_WORKBENCH = ['返回工作台', () => doNav('wk')] as const

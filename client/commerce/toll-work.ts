@@ -5,22 +5,16 @@ import type { TollOrder, TollStats } from '../../api/commerce/toll-work'
 import { editOf } from '../../api/edits'
 import { foldedName } from '../../api/names'
 import { dayText } from '../../api/times'
-import { adding, button, link, ways } from '../kit/buttons'
+import { adding, button, link, ways, card, dotted, toast } from '../kit/page'
 import type { Colour } from '../kit/colours'
 import { askText, askWhich } from '../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../kit/figures'
-import { card, page } from '../kit/page'
-import { row, rows } from '../kit/rows'
-import { dotted } from '../kit/texts'
-import { toast } from '../kit/toast'
+import { kpi, kpisInLine, tag, row, rows } from '../kit/rows'
 import { SAMPLE_MATERIAL } from '../shell/industry-words'
-import { ifMay, may } from '../shell/may'
+import { ifMay, may } from '../shell/company'
 import { reach } from '../shell/reach'
-import { loaded } from '../shell/ready'
+import { loaded, saved, service, together } from '../shell/service'
 import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
-import { saved } from '../shell/saving'
-import { service, together } from '../shell/service'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
@@ -40,8 +34,7 @@ const tollOrders = () => apiGet(`/oem/orders?limit=${shown.newest}`)
 
 export function vOEM() {
   return service({
-    frame: (content) =>
-      page({ back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' }, content),
+    head: { back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' },
     load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders], { reload }) => [
       figures(stats),

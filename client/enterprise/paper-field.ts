@@ -1,7 +1,6 @@
 import { html, nothing } from 'lit-html'
-import { button } from '../kit/buttons'
+import { button, type View } from '../kit/page'
 import { field } from '../kit/form'
-import type { View } from '../kit/page'
 import { choosePicture, type Scaling } from '../kit/pictures'
 import './enterprise.css'
 

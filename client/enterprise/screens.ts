@@ -1,5 +1,5 @@
 import type { Hooks } from '../shell/hooks'
-import { state } from '../shell/state'
+import { state } from '../shell/company'
 
 export const screens = {
   vInstall: () => import('./mine/install-guide'),

@@ -10,7 +10,7 @@ import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
 import { here, redraw } from '../shell/routing'
-import { saved } from '../shell/saving'
+import { saved } from '../shell/service'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
 export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {

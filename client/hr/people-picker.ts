@@ -1,11 +1,10 @@
 /** Choosing employees from the address book. It holds up with thousands of them. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
-import { actionBar, button, buttons } from '../kit/buttons'
+import { actionBar, button, buttons, note, stack } from '../kit/page'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
-import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { placeOf } from '../org/departments/departments'

@@ -3,24 +3,20 @@ import { html, nothing } from 'lit-html'
 import { ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
-import { adding, button } from '../kit/buttons'
+import { adding, button, card, panel, empty, note } from '../kit/page'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
-import { kpi, kpis, tag, toned } from '../kit/figures'
+import { kpi, kpis, tag, toned, row, rows } from '../kit/rows'
 import { field, form } from '../kit/form'
-import { card, empty, note } from '../kit/page'
-import { row, rows } from '../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
 import { INDUSTRY } from '../shell/industry'
-import { begunBy, may } from '../shell/may'
+import { begunBy, may, state } from '../shell/company'
 import { mirror } from '../shell/mirrors'
-import { ready } from '../shell/ready'
+import { ready, saved } from '../shell/service'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, drawPage, redraw, to } from '../shell/routing'
-import { saved } from '../shell/saving'
-import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
 import { distinct, figure } from './pieces'
 import { shiftColour } from './todays-shift'
@@ -69,7 +65,7 @@ export async function vRosterHome() {
         title: keepsRecords ? '🗓 车间排班表' : '🗓 本部门排班表',
         sub: keepsRecords ? '班组 · 人员 · 班次' : '仅显示你所在班组',
       },
-      card('', html`<div class="form">${choice.fields()}</div>`),
+      panel(html`<div class="form">${choice.fields()}</div>`),
       plans ? adding('＋ 排班', vRosterNew) : nothing,
       card(`排班明细（${shown.length}）`, rows(shown, shiftRow, empty('无排班记录', begunBy('hr.edit')))),
     )
@@ -125,8 +121,7 @@ export async function vMyRoster() {
       title: '📅 我的排班',
       sub: `${state.user} · 共 ${mine.length} 条`,
     },
-    card(
-      '',
+    panel(
       figure(
         `今日排班 · ${today()}`,
         toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), shiftColour(now?.cls)),

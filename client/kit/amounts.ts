@@ -1,6 +1,6 @@
 /** What several things are together, where pieces and kilograms can't be added up. */
-import { fmt, kpi } from './figures'
-import { dotted } from './texts'
+import { fmt, kpi } from './rows'
+import { dotted } from './page'
 
 interface Amount {
   qty: number

@@ -2,9 +2,8 @@ import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { thisMonth } from '../../api/times'
-import { busy, link } from './buttons'
+import { busy, link, type View } from './page'
 import { typed } from './drawing'
-import type { View } from './page'
 
 type Options<Key> = readonly (readonly [key: Key, text: View])[]
 

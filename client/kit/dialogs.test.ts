@@ -4,9 +4,8 @@ import { html } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ask, askText, askWhich, layer, menu, myConfirm, say, sheet } from './dialogs'
-import { callout } from './page'
+import { callout, toast } from './page'
 import { row } from './rows'
-import { toast } from './toast'
 
 const button = (name: string) => page.getByRole('button', { name })
 const outside = () =>

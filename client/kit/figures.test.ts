@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nowHM, today, todayShort, withWeekday } from './dates'
-import { barRow, fmt } from './figures'
+import { barRow, fmt } from './rows'
 
 afterEach(() => void vi.useRealTimers())
 

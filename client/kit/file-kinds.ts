@@ -1,7 +1,7 @@
 /** What a file is by its name, how large it is in words, and how it gets onto the device. */
 import type { Colour } from './colours'
 import { saveFile, saveLink } from './files'
-import { toast } from './toast'
+import { toast } from './page'
 
 type Meta = readonly [icon: string, colour: Colour, label: string]
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Reply } from '../../api/contract'
 import { request } from '../shell/rest'
-import { saved } from '../shell/saving'
+import { saved } from '../shell/service'
 import { field, form, type Values } from './form'
 
 const place = document.createElement('div')

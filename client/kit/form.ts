@@ -10,13 +10,12 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { adding, busy, link } from './buttons'
+import { adding, busy, link, type View } from './page'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import { endSending, handOver, typing } from './half-written'
-import type { View } from './page'
 import './styles/form.css'
 
 export { field } from './fields'

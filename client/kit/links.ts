@@ -1,6 +1,6 @@
 import { backend } from './backend'
 import { askText } from './dialogs'
-import { toast } from './toast'
+import { toast } from './page'
 
 /** The address if it is safe to open or to show, else an empty text. For every address that somebody typed or sent. */
 export function safeUrl(address: string | undefined): string {

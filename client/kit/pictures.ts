@@ -3,7 +3,7 @@ import { layer } from './dialogs'
 import { type Parts, part } from './drawing'
 import { chooseFiles, dataAddress } from './files'
 import { pictureUrl } from './links'
-import { toast } from './toast'
+import { toast } from './page'
 import './styles/pictures.css'
 
 export interface Scaling {

@@ -1,6 +1,6 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
-import { button, links } from './buttons'
+import { button, links } from './page'
 import { row } from './rows'
 
 test('a button that is not due leaves no word in its place', () => {

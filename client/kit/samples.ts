@@ -3,20 +3,49 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, decision, link, step, ways } from './buttons'
+import {
+  actionBar,
+  actions,
+  button,
+  decision,
+  link,
+  step,
+  ways,
+  callout,
+  card,
+  empty,
+  facts,
+  failed,
+  fold,
+  loading,
+  locked,
+  notes,
+  page,
+  toast,
+} from './page'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
-import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
+import {
+  barRow,
+  columns,
+  kpi,
+  kpis,
+  progress,
+  shares,
+  tag,
+  entrances,
+  row,
+  rows,
+  tiles,
+  timeline,
+} from './rows'
 import { saveCsv } from './files'
 import { field, form } from './form'
 import { copyText } from './links'
-import { callout, card, empty, facts, failed, fold, loading, locked, notes, page } from './page'
 import { choosePicture, photoRow } from './pictures'
 import { printPage, printTable } from './print'
 import { qrCanvas } from './qr'
-import { entrances, row, rows, tiles, timeline } from './rows'
 import { table } from './table'
-import { toast } from './toast'
 
 const STOCK = [
   { sku: '157g 铜版纸', place: '原料仓', qty: 1240, short: false },

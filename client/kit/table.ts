@@ -1,9 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { fmt } from './figures'
+import { fmt, tapped } from './rows'
 import { isLong, STACKED_ROWS, stretches, TABLE_ROWS } from './long-list'
 import type { View } from './page'
 import { recordKey, type RecordKey } from './record-key'
-import { tapped } from './rows'
 
 /**
  * A heading, the cell of a record, and what the cell is to it: `n` sets figures to the right. On a phone, a record of a

@@ -1,5 +1,5 @@
 /** What announcements and posts have in common: their pins and their times. */
-import { button } from '../kit/buttons'
+import { button } from '../kit/page'
 
 /** Pins an announcement or a post, or takes its pin off. */
 export const pinButton = (isPinned: boolean, act: () => unknown) =>

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { show } from '../shell/routing'
-import { state } from '../shell/state'
+import { state } from '../shell/company'
 import { answer, enter, openPage, refusal, standIns } from '../testing/page'
 import { EMPLOYEES } from './people/employees'
 import { loadMembers } from './people/members'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { type ScreenName, show } from '../shell/routing'
 import '../shell/storage/half-written'
-import { state } from '../shell/state'
+import { state } from '../shell/company'
 import { answer, enter, openPage, standIns } from '../testing/page'
 import { screens } from '../subsystems'
 

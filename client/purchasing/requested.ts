@@ -3,13 +3,12 @@ import { nothing } from 'lit-html'
 import { type ApprovalDocument, stateOf } from '../../api/approval/documents/record'
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
 import { goodsText } from '../../api/purchasing/requested'
-import { actions, button } from '../kit/buttons'
-import { callout, type View } from '../kit/page'
-import { ifMay, may } from '../shell/may'
+import { actions, button, callout, type View } from '../kit/page'
+import { ifMay, may } from '../shell/company'
 import { rowOf } from '../shell/mirrors'
 import { apiPost } from '../shell/rest'
 import { here, redraw, to } from '../shell/routing'
-import { saved } from '../shell/saving'
+import { saved } from '../shell/service'
 
 /** What of the document is still to be ordered, and how. */
 export async function orderingOf({ no, st, template }: ApprovalDocument): Promise<View> {

@@ -4,11 +4,10 @@
  */
 import type { AuditEntry } from '../../api/org/audit-log'
 import { todayHM, ymd, ymdHM } from '../kit/dates'
-import { myName, myUser } from './company'
+import { myName, myUser, BRAND } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
 import { postWithKey } from './rest'
-import { BRAND } from './state'
 
 /** What this page has logged, newest first, each with the user id of who did it. */
 export const AUDIT_LOG: (AuditEntry & { user?: number })[] = []

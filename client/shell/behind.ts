@@ -1,7 +1,6 @@
 /** A long list takes a while to reach a new page. Its screen draws the top first, and the rest arrives behind that. */
 import { html, nothing } from 'lit-html'
-import { failed, loading } from '../kit/page'
-import { toast } from '../kit/toast'
+import { failed, loading, toast } from '../kit/page'
 import { loadLists } from './mirrors'
 import { drawPage, goBack, here, redraw } from './routing'
 

@@ -1,13 +1,12 @@
 /** Moving the session to another company of the same user. */
 import { html, nothing } from 'lit-html'
 import { ask, type Layer, layer, say } from '../kit/dialogs'
-import { tag } from '../kit/figures'
-import { toast } from '../kit/toast'
-import { myCompany } from './company'
+import { tag } from '../kit/rows'
+import { toast } from '../kit/page'
+import { myCompany, roleName } from './company'
 import { allSent, apiGet, apiPost, settled, stopSending, unansweredText } from './rest'
 import { oneAtATime, storeSession, UNSAVED } from './session'
 import { unsaved } from './storage/unsaved'
-import { roleName } from './state'
 import { reloadPage } from './reload'
 
 export async function vSwitchCompany() {

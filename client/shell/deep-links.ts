@@ -1,6 +1,5 @@
 /** Opens the screen that a link names. */
-import { empty } from '../kit/page'
-import { toast } from '../kit/toast'
+import { empty, toast } from '../kit/page'
 import { GO, LINKED_SCREENS } from './linked'
 import { doNav, drawPage, embed, isBlank, nav, show } from './routing'
 import { VIEWS } from './views'

@@ -1,7 +1,7 @@
 /** Leading to one record of a screen that lists many. */
 import { drawSought } from '../kit/long-list'
 import { bears } from '../kit/record-key'
-import { toast } from '../kit/toast'
+import { toast } from '../kit/page'
 import { PATIENCE } from './place'
 import { screenNow } from './routing'
 import './in-sight.css'

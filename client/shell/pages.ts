@@ -1,6 +1,6 @@
 /** The pages beside the application page. They take the session from this browser's storage. */
 import { RUNS_COMPANY } from '../../api/rights'
-import { may } from './may'
+import { may } from './company'
 import { show } from './routing'
 
 /** Whoever runs the company has a page for that; who else leads manages the organisation. */

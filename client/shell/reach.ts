@@ -1,8 +1,7 @@
 import { nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../api/lists'
-import { button } from '../kit/buttons'
-import { fmt } from '../kit/figures'
-import { note } from '../kit/page'
+import { button, note } from '../kit/page'
+import { fmt } from '../kit/rows'
 import { redraw } from './routing'
 
 /** How much of a long list a screen asks for: its newest rows, until the user wants ten times as many. */

@@ -4,8 +4,7 @@ import type { Cell } from '../../api/csv'
 import { saveCsv } from '../kit/files'
 import { printPage, printTable } from '../kit/print'
 import { logAudit } from './audit'
-import { myCompany } from './company'
-import { BRAND } from './state'
+import { myCompany, BRAND } from './company'
 
 type Table = readonly (readonly Cell[])[]
 

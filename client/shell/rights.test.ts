@@ -2,10 +2,9 @@ import { html } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Permission } from '../../api/modules'
 import { answer, enter, openPage } from '../testing/page'
-import { ifMay, may } from './may'
+import { ifMay, may, state } from './company'
 import { followRights } from './rights'
 import { c, show } from './routing'
-import { state } from './state'
 
 afterEach(() => void vi.restoreAllMocks())
 

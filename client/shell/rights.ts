@@ -3,14 +3,13 @@
  * change, when a request was refused, and when the user comes back to the page.
  */
 import { $ } from '../kit/dom'
-import { toast } from '../kit/toast'
+import { toast } from '../kit/page'
 import { buildNav } from './frame/frame'
 import { loadPermissions } from './frame/permissions'
-import { rightsNow } from './may'
+import { rightsNow, ROLES, roleOfMember, state } from './company'
 import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
 import { takeProfile } from './session'
-import { ROLES, roleOfMember, state } from './state'
 import { VIEWS } from './views'
 
 export function followRights() {

@@ -1,8 +1,7 @@
 import { html } from 'lit-html'
-import { button } from '../kit/buttons'
+import { button, page } from '../kit/page'
 import { myConfirm, say, sheet } from '../kit/dialogs'
 import { field, form } from '../kit/form'
-import { page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { openLink } from './deep-links'
@@ -22,9 +21,8 @@ import {
   show,
   useScreens,
 } from './routing'
-import { ready } from './ready'
-import { state } from './state'
-import { saved } from './saving'
+import { ready, saved } from './service'
+import { state } from './company'
 import { initSwipeBack } from './system-back'
 import { layOut } from '../testing/page'
 

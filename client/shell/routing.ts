@@ -1,11 +1,10 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../kit/dom'
-import { failed, loading, locked, page, useWayBack } from '../kit/page'
-import { toast } from '../kit/toast'
+import { failed, loading, locked, page, useWayBack, toast } from '../kit/page'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
-import { whyNot } from './may'
+import { whyNot, state, type Tab } from './company'
 import {
   beginOpening,
   endOpening,
@@ -21,7 +20,6 @@ import { findPlace, notePlace } from './place'
 import { nameOfOpener } from './press'
 import { isOfChange, overNewOne, settled } from './rest'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
-import { state, type Tab } from './state'
 import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { sheet } from '../kit/dialogs'
 import { $ } from '../kit/dom'
-import { saved } from './saving'
+import { saved } from './service'
 
 afterEach(() => vi.useRealTimers())
 

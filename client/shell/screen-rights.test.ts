@@ -5,10 +5,9 @@ import type { Permission } from '../../api/modules'
 import { mayUse, permissionsFor, type Right } from '../../api/rights'
 import { screens } from '../subsystems'
 import { enter, openPage } from '../testing/page'
-import { holder } from './may'
+import { holder, state } from './company'
 import { type ScreenName, show } from './routing'
 import { rightFor } from './screen-rights'
-import { state } from './state'
 
 /** It tells of each part whether the user may see it. */
 const IN_PARTS = ['vBackup']

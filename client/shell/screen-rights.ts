@@ -3,7 +3,7 @@ import { INVITING } from '../../api/org/duties'
 import { type Right, RUNS_COMPANY } from '../../api/rights'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../api/sales/orders/duties'
 import { SEES_BATCHES } from '../../api/warehouse/duties'
-import { may } from './may'
+import { may } from './company'
 import type { ScreenName } from './routing'
 
 /** What a screen asks of whoever opens it: tiles, links and the assistant lead only those there who have it. */

@@ -6,9 +6,8 @@ import { nowHM, today } from '../kit/dates'
 import { ask, layer, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { pause } from '../kit/pause'
-import { rightsNow } from './may'
+import { rightsNow, myCompany, type Account, type Role, ROLES, roleOfMember, state } from './company'
 import { logAudit, sendAudit } from './audit'
-import { myCompany } from './company'
 import { device } from './storage/device'
 import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
@@ -36,7 +35,6 @@ import {
 } from './rest'
 import { here, leaving, loadTabs, render } from './routing'
 import { SECURITY } from './security'
-import { type Account, type Role, ROLES, roleOfMember, state } from './state'
 import { drawWatermark, startWatermark } from './frame/watermark'
 
 export let SESSION: Session | undefined

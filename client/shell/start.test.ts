@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
-import { companyName } from './company'
+import { companyName, roleOfMember } from './company'
 import { parseQuery } from './page-address'
 import { avatarLetter } from './frame/frame'
 import { LINKED_SCREENS } from './linked'
 import { deviceName, deviceType } from './platform/identity'
-import { roleOfMember } from './state'
 
 test.each([
   ['?go=erp&embed=1', { go: 'erp', embed: '1' }],

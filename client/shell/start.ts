@@ -17,7 +17,7 @@ import { type ScreenTable, show, useScreens } from './routing'
 import { openAfterSignIn, tryAutoLogin } from './session'
 import { loginByAccount } from './ways-in/sign-in'
 import { initSwipeBack, initSystemBack, keepHistory } from './system-back'
-import { state } from './state'
+import { state } from './company'
 import { initTheme, toggleTheme } from './frame/theme'
 import { drawWaysIn, type WayIn } from './ways-in/ways-in'
 

@@ -1,7 +1,7 @@
 import type { Reply } from '../../api/contract'
-import { link } from '../kit/buttons'
+import { link } from '../kit/page'
 import { ask } from '../kit/dialogs'
-import { saved } from './saving'
+import { saved } from './service'
 
 /** The way out for whoever has mistyped a figure of the record `what`. */
 export const takeBack = (request: () => Promise<Reply<unknown>>, reload: () => unknown, what = '这条记录') =>

@@ -1,7 +1,7 @@
 /** The screens that the user came through, oldest first. The last one is the screen that is shown. */
 import type { Place } from './place'
 import type { ScreenName } from './routing'
-import type { Tab } from './state'
+import type { Tab } from './company'
 
 export interface Step {
   name: ScreenName

@@ -5,24 +5,19 @@ import { signed, sum, yuan } from '../../api/money'
 import { shortTime } from '../../api/times'
 import type { Batch, BatchAlerts, BatchMove, Issued } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES } from '../../api/warehouse/duties'
-import { actions, button, link } from '../kit/buttons'
+import { actions, button, link, callout, card, type View, toast } from '../kit/page'
 import { search } from '../kit/choices'
 import { sheet } from '../kit/dialogs'
 import { seenOf } from '../kit/edits'
-import { fmt, kpi, kpis, tag, toned } from '../kit/figures'
+import { fmt, kpi, kpis, tag, toned, row, rows } from '../kit/rows'
 import { field, form } from '../kit/form'
-import { callout, card, page, type View } from '../kit/page'
 import { pause } from '../kit/pause'
-import { row, rows } from '../kit/rows'
 import { table } from '../kit/table'
-import { toast } from '../kit/toast'
-import { ifMay, may } from '../shell/may'
+import { ifMay, may } from '../shell/company'
 import { loadLists } from '../shell/mirrors'
 import { apiGet, apiPost } from '../shell/rest'
-import { ready } from '../shell/ready'
+import { ready, saved, service, together } from '../shell/service'
 import { backTo, chosenHere, here, newest, screenNow, show } from '../shell/routing'
-import { saved } from '../shell/saving'
-import { service, together } from '../shell/service'
 import { MATERIALS } from './materials/records'
 import { placeOf, WAREHOUSES, WSTOCK } from './stock/records'
 import './warehouse.css'
@@ -31,8 +26,7 @@ export function vInvBatch() {
   const view = chosenHere({ query: '' })
   const home = may('mes.view') ? backTo('返回物料', 'vMatHome') : backTo('返回保质期预警', 'vLotExpiry')
   return service({
-    frame: (content) =>
-      page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
+    head: { back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' },
     load: () =>
       together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(view.query), loadLists(WAREHOUSES)),
     content: ([{ list, ...known }, alerts, moves], { reload, redraw }) => [

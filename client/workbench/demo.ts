@@ -1,9 +1,7 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
 import { html } from 'lit-html'
-import { card, type View } from '../kit/page'
-import { barRow, kpi, kpis, tag } from '../kit/figures'
-import { row, rows } from '../kit/rows'
-import { button } from '../kit/buttons'
+import { card, type View, button } from '../kit/page'
+import { barRow, kpi, kpis, tag, row, rows } from '../kit/rows'
 import { nav, show } from '../shell/routing'
 
 export function demoFigures(): View {

@@ -1,8 +1,7 @@
 /** Where the owner of a company begins that has no work yet: with the set-up, if they put it off, then with an order. */
 import { RUNS_COMPANY } from '../../api/rights'
-import { button } from '../kit/buttons'
-import { card, note, stack, type View } from '../kit/page'
-import { may } from '../shell/may'
+import { button, card, note, stack, type View } from '../kit/page'
+import { may } from '../shell/company'
 import { apiGet, settled } from '../shell/rest'
 import { to } from '../shell/routing'
 import { onReload } from '../shell/storage/lists'

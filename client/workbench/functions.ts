@@ -1,11 +1,9 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
 import { RUNS_COMPANY } from '../../api/rights'
-import { runsPlatform } from '../shell/company'
-import { may } from '../shell/may'
+import { runsPlatform, may, state } from '../shell/company'
 import type { PlainScreen } from '../shell/routing'
 import { mayOpen } from '../shell/screen-rights'
-import { state } from '../shell/state'
 import type { Tile } from './layout/layout'
 
 export const tile = (

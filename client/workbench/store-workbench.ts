@@ -2,17 +2,13 @@
 import { html } from 'lit-html'
 import type { Shop } from '../../api/commerce/shop/shops'
 import type { ShopStats } from '../../api/commerce/shop/orders'
-import { actions, button } from '../kit/buttons'
+import { actions, button, card, panel, empty, page } from '../kit/page'
 import { today } from '../kit/dates'
-import { tag } from '../kit/figures'
-import { card, empty, page } from '../kit/page'
-import { tiles } from '../kit/rows'
-import { myName } from '../shell/company'
-import { ifMay } from '../shell/may'
+import { tag, tiles } from '../kit/rows'
+import { myName, ifMay, state } from '../shell/company'
 import { apiGet } from '../shell/rest'
 import { doNav, type PlainScreen, show, to } from '../shell/routing'
 import { service, together } from '../shell/service'
-import { state } from '../shell/state'
 import { countTodos } from '../messaging/notices/badges'
 import './store-workbench.css'
 
@@ -69,8 +65,7 @@ export function vStoreDash(): Promise<void> {
 function invitation() {
   const text = html`<b>开通你的网店</b>
     <p>免费入驻 · 三分钟开店 · 客户扫码下单</p>`
-  return card(
-    '',
+  return panel(
     empty(
       text,
       button('✨ 立即开通', () => show('shWizard'), 'main'),

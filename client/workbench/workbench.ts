@@ -2,16 +2,12 @@
 import { RUNS_COMPANY } from '../../api/rights'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { button } from '../kit/buttons'
+import { button, card, panel, type View } from '../kit/page'
 import { today } from '../kit/dates'
-import { fmt, kpi, kpis } from '../kit/figures'
-import { card, type View } from '../kit/page'
-import { tiles } from '../kit/rows'
-import { companyName, myName, myIndustry } from '../shell/company'
+import { fmt, kpi, kpis, tiles } from '../kit/rows'
+import { companyName, myName, myIndustry, may, state } from '../shell/company'
 import { isDemoCompany } from '../shell/storage/lists'
-import { may } from '../shell/may'
 import { drawPage, show } from '../shell/routing'
-import { state } from '../shell/state'
 import { applyOwnOrder, inOwnOrder } from './layout/tile-order'
 import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
@@ -74,7 +70,7 @@ function sections() {
 }
 
 function companyGrid() {
-  return card('', grid(placed(allTiles(), DASHBOARD.layout).filter(({ shown }) => shown)))
+  return panel(grid(placed(allTiles(), DASHBOARD.layout).filter(({ shown }) => shown)))
 }
 
 /** In the order in which the sections show them. */

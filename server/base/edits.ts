@@ -2,7 +2,7 @@
 import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
 import { type Edit, saysSame } from '../../api/edits'
-import { figureText } from '../../api/numbers'
+import { figureText } from '../../api/money'
 import { Refusal, refuse } from './refusal'
 
 /** How a user reads a field's value, where the value itself says nothing to them: `{ deptId: (id) => nameOf(id) }`. */

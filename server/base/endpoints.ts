@@ -1,11 +1,13 @@
 /** What an endpoint is, and the way of a request: session, right, input, one transaction, reply. */
+import type { InCompany } from './lists'
+import { newId, type Change, type Database, Json, type Sql } from './database'
+import { timeText } from '../../api/times'
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import { SIGNED_OUT } from '../../api/refusals'
 import { mayDecideOn, mayUse, type Right, whatItTakes } from '../../api/rights'
 import { askIfAgain, namesNew } from './again'
-import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { refuseUnseen, type Stood } from './edits'
 import { withMemory, withMemoryOfChange } from './held-rows'
@@ -257,4 +259,35 @@ export function refuseOwn(caller: Caller, ...enteredBy: (number | undefined)[]) 
 /** Refuses who lacks this right, and tells what it takes: for an endpoint whose right depends on what is asked for. */
 export function demand(caller: Caller, right: Right) {
   if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
+}
+
+/** Writes what the caller did into the company's log, as part of the change. */
+export function audit(change: ByCaller, action: string, detail: string) {
+  return auditFrom(change, action, detail, null)
+}
+
+interface ByCaller {
+  sql: Sql
+  session: Pick<Caller, 'company' | 'user' | 'name'>
+}
+
+/** `deviceAt` is the time that a device gave for what it reports; null for what the back end saw itself. */
+export async function auditFrom(
+  { sql, session }: ByCaller,
+  action: string,
+  detail: string,
+  deviceAt: string | null,
+) {
+  const at = timeText(Date.now()).slice(0, 16)
+  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at)
+    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt})`
+}
+
+/** How many entries the company's audit log has, and how many of them are of that day. */
+export async function auditCount({ sql, session }: InCompany, day: string) {
+  const [entries] = await sql<{ count: number; ofDay: number }>`
+    select count(*) as count, (
+      select count(*) from audit_log where company = ${session.company} and at >= ${day} and at < ${`${day}z`}) as "ofDay"
+    from audit_log where company = ${session.company}`
+  return entries!
 }

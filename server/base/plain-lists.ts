@@ -4,9 +4,8 @@ import { type Edit, isEdit } from '../../api/edits'
 import type { Stamps } from '../../api/lists'
 import { Saving } from '../../api/schemas'
 import { declared } from './edits'
-import { refuse, type Right } from './endpoints'
+import { refuse, type Right, audit } from './endpoints'
 import type { Acting, List } from './lists'
-import { audit } from './audit'
 
 interface Plain<Row> {
   right: Exclude<Right, 'everyone'>

@@ -1,6 +1,5 @@
 import { ById } from '../../api/schemas'
-import { audit } from '../base/audit'
-import { refuse, type Right } from '../base/endpoints'
+import { audit, refuse, type Right } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 
 /** The most records of one kind in a reply. What is still open comes along, however old it is. */

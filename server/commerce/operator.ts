@@ -4,9 +4,8 @@ import { RUNS_COMPANY } from '../../api/rights'
 import { Commission, type Merchant, type OperatorApi } from '../../api/commerce/operator'
 import { DEMO_COMPANY } from '../../api/demo'
 import type { Database } from '../base/database'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, refuse, audit } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
-import { audit } from '../base/audit'
 
 export const operatorTables = [
   `create table commissions (company bigint primary key, rate double precision not null)`,

@@ -23,7 +23,7 @@ import { dayText, timeText } from '../../api/times'
 import { TEMPLATES } from '../approval/forms/lists'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import { employeeByNo, ownRecord, scopeOf } from '../org/employees'
 import {
   checkedLeave,

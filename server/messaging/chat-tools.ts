@@ -10,14 +10,13 @@ import {
 import type { MessageMore, OneMessage } from '../../api/messaging/chats'
 import { isPhone } from '../../api/phones'
 import { countAttempt } from '../base/attempts'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, refuse, audit } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf } from '../org/employees'
 import { hasSmsGateway, sendSms } from '../outside/sms'
 import { hasVoiceGateway, placeCall } from '../outside/voice'
 import { copyChatFile } from '../base/files'
 import { checkWords, EVERYONE, postMessage } from './chats'
-import { audit } from '../base/audit'
 import { notify } from './notices'
 
 const MOST_REMINDED = 6

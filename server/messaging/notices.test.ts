@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText, timeText } from '../../api/times'
 import { COMPANY, shareTestApp, OTHER_COMPANY } from '../testing/app'
-import { audit } from '../base/audit'
+import { audit } from '../base/endpoints'
 import { notify } from './notices'
 
 const app = await shareTestApp()

@@ -3,7 +3,7 @@ import { type NoticesApi, NewNotice, NoticeRead, type ServerNotice } from '../..
 import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
 import { MOST_IN_WINDOW } from '../../api/lists'
 import type { Endpoints } from '../base/endpoints'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import { DAY, timeText } from '../../api/times'
 import { pruning } from '../base/jobs'
 import type { Acting, InCompany } from '../base/lists'
@@ -13,7 +13,7 @@ import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
 import { activeMembers, memberByName, membersByRole, whoSeesTo } from '../org/people'
 
-/** The table of `base/audit.ts` is made here, too. */
+/** The table of `base/endpoints.ts` is made here, too. */
 export const noticesTables = madeIn(
   5,
   `create table notices (

@@ -2,8 +2,7 @@
 import { mayUse, RUNS_COMPANY } from '../../api/rights'
 import { MOST_IN_WINDOW } from '../../api/lists'
 import { AuditEntries, type AuditEntry, type AuditLogApi } from '../../api/org/audit-log'
-import { auditFrom } from '../base/audit'
-import type { Endpoints } from '../base/endpoints'
+import { auditFrom, type Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
 
 export const auditLog: Endpoints<AuditLogApi> = {

@@ -1,8 +1,7 @@
 /** What a department's name means: each name has one id, whether or not the department is on the chart. */
 import { type WageSubject, wagesByName } from '../../api/finance/ledger/subjects'
 import { isBelow } from '../../api/org/departments'
-import type { Sql } from '../base/database'
-import { newId } from '../base/ids'
+import { type Sql, newId } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 

@@ -4,7 +4,7 @@ import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import { mayUse, type Right } from '../../api/rights'
 import { refuse } from '../base/refusal'
 import type { Acting } from '../base/lists'
-import { audit } from '../base/audit'
+import { audit } from '../base/endpoints'
 import { notify } from '../messaging/notices'
 import { memberById, type Person } from './people'
 

@@ -1,8 +1,7 @@
 /** The organisation log: every change of departments, employees, members and roles, written where it happens. */
 import type { OrgLogModule } from '../../api/org/roles'
 import type { Caller } from '../base/caller'
-import type { Sql } from '../base/database'
-import { newId } from '../base/ids'
+import { type Sql, newId } from '../base/database'
 
 export const orgLogTables = [
   `create table org_log (

@@ -1,6 +1,6 @@
 /** The question "是同一批吗？", for whoever enters pieces that may stand in earlier reports. */
 import { bareName } from '../../api/names'
-import { figureText } from '../../api/numbers'
+import { figureText } from '../../api/money'
 import { userOf } from '../../api/production/floor/crews'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { shortTime } from '../../api/times'

@@ -3,16 +3,14 @@
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
 import type { Stored } from '../../api/lists'
-import { round } from '../../api/money'
-import { figureText } from '../../api/numbers'
+import { round, figureText } from '../../api/money'
 import { PLANNING } from '../../api/production/duties'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { userOf } from '../../api/production/floor/crews'
 import { isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
 import type { Correction } from '../../api/production/structure/process-logs'
 import { LINE_STORE } from '../../api/warehouse/rules'
-import { audit } from '../base/audit'
-import { demand, refuse } from '../base/endpoints'
+import { audit, demand, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { notify } from '../messaging/notices'

@@ -6,7 +6,7 @@ import { DAY } from '../../api/times'
 import type { PickLine } from '../../api/production/floor/picks'
 import type { StepInput } from '../../api/production/structure/routings'
 import type { Amount } from '../../api/warehouse/units'
-import { firstIdAt, newId } from '../base/ids'
+import { firstIdAt, newId } from '../base/database'
 import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 

@@ -1,8 +1,7 @@
 /** The industries that a company may work in, and what each of them brings. */
 import type { IndustriesApi, Industry } from '../../api/shell/industries'
-import type { Sql } from '../base/database'
+import { type Sql, newId } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
-import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 

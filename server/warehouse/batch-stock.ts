@@ -12,10 +12,9 @@ import {
 } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
 import { isLow } from '../../api/warehouse/rules'
-import { audit } from '../base/audit'
+import { audit, type Endpoints } from '../base/endpoints'
 import type { Change } from '../base/database'
 import { declared } from '../base/edits'
-import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { nameBatch, storeMeant } from './origins'
 import {

@@ -1,6 +1,6 @@
 /** The log of stock documents. What moves goods gets its documents from `bookStock`. */
 import type { StockDocument } from '../../api/warehouse/stock'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import type { Caller } from '../base/caller'
 import { type Entry, momentOf } from '../base/twins'
 import type { InCompany } from '../base/lists'

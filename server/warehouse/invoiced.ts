@@ -5,7 +5,7 @@
 import { TAX_RATES } from '../../api/finance/ledger/invoices'
 import { common, sharedBy, sum } from '../../api/money'
 import { dayText } from '../../api/times'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 import type { More } from './repriced'

@@ -4,7 +4,7 @@
  */
 import { dayText, instantOf, timeText } from '../../api/times'
 import { LINE_STORE } from '../../api/warehouse/rules'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
 import { type Entry, isSame } from '../base/twins'

@@ -4,7 +4,7 @@
  * and the batches write here; the traces read it.
  */
 import { round } from '../../api/money'
-import { firstIdAt, newId } from '../base/ids'
+import { firstIdAt, newId } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 import { displaced, type Shelf } from './shelves'

@@ -1,7 +1,7 @@
 /** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
 import { dayText, instantOf } from '../../api/times'
 import type { StockDocument } from '../../api/warehouse/stock'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import type { InCompany } from '../base/lists'
 import type { Priced } from './values'
 

@@ -1,8 +1,7 @@
 /** Who sees what the stock costs. Administrators always do, and choose who else does. */
 import { RUNS_COMPANY, mayUse } from '../../api/rights'
 import { type PriceRight, PriceRightEdit, type PriceRightsApi } from '../../api/warehouse/price-rights'
-import { audit } from '../base/audit'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { audit, type Endpoints, refuse } from '../base/endpoints'
 
 export const priceRights: Endpoints<PriceRightsApi> = {
   'GET /stock/perm': {

@@ -1,6 +1,5 @@
 /** What one of a material is priced at, in its master, and what came into the stock at that. */
-import { round, sum } from '../../api/money'
-import { figureText } from '../../api/numbers'
+import { round, sum, figureText } from '../../api/money'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockRow } from '../../api/warehouse/stock'
 import { inUnit } from '../../api/warehouse/units'

@@ -10,10 +10,9 @@ import {
   type TransfersApi,
 } from '../../api/warehouse/transfers'
 import { declared } from '../base/edits'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { type Endpoints, refuse, audit } from '../base/endpoints'
 import { monthly } from '../base/numbers'
 import { firstOf, type Waiting } from '../base/subsystem'
-import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { STOCK_TRANSFERS } from './in-transit'
 import { goodsFollow } from './batches-follow'

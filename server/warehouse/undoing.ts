@@ -3,16 +3,14 @@
  * subsystem that books goods says here how the record follows for which they moved.
  */
 import { groupBy } from '../../api/groups'
-import { figureText } from '../../api/numbers'
-import { toYuan } from '../../api/money'
+import { figureText, toYuan } from '../../api/money'
 import { ById } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import type { StockCount } from '../../api/warehouse/counts'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import type { DocumentsApi } from '../../api/warehouse/stock'
 import { numbersIn } from '../../api/warehouse/wanted'
-import { audit } from '../base/audit'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { audit, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { dayInBooks } from '../finance/ledger/balances'
 import { correctCosts } from '../finance/ledger/later-costs'

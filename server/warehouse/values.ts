@@ -3,7 +3,7 @@
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
 import { round } from '../../api/money'
-import { newId } from '../base/ids'
+import { newId } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { dayOf, type Entry } from '../base/twins'
 import { madeIn } from '../base/made-in'

@@ -1,7 +1,7 @@
 /** Pasted lines of bills of materials, and the order in which their products are shown. */
 import { belowTitles, cellsOf, linesOf } from '../../csv'
 import { groupBy } from '../../groups'
-import { shareIn, typedNumber } from '../../numbers'
+import { shareIn, typedNumber } from '../../money'
 import type { BillLine } from '../../sales/orders/mrp'
 
 /**

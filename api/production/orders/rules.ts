@@ -1,7 +1,6 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
-import { exact, percent, round, sum } from '../../money'
+import { exact, percent, round, sum, NUMBER, typedNumber } from '../../money'
 import { bareName } from '../../names'
-import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
 import { inUnit } from '../../warehouse/units'
 import { OPERATION_STATES } from '../states'

@@ -1,7 +1,6 @@
 /** From what a planner enters to a routing's steps, and what is wrong with them. */
 import { cellsOf, linesOf } from '../../csv'
-import { round } from '../../money'
-import { typedNumber } from '../../numbers'
+import { round, typedNumber } from '../../money'
 import { type MaterialKind, matKind } from '../../warehouse/material-kinds'
 import { ENERGY_PRICE } from '../energy'
 import type { OutKind, PayMode, RoutingForm, RoutingStep, StepInput, WorkMode } from './routings'

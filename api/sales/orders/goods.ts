@@ -1,7 +1,6 @@
 /** What the screens and the delivery read from the goods that fit an order. */
 import { groupBy } from '../../groups'
-import { round, sum } from '../../money'
-import { figureText } from '../../numbers'
+import { round, sum, figureText } from '../../money'
 import type { Fitting, OrderLine, OrderSummary } from './chain'
 import { KEPT } from './states'
 

@@ -1,7 +1,6 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
 import { belowTitles, cellsOf, linesOf } from '../../csv'
-import { percent, round, roundedYuan, sum } from '../../money'
-import { typedNumber } from '../../numbers'
+import { percent, round, roundedYuan, sum, typedNumber } from '../../money'
 import { daysBetween, dayText } from '../../times'
 import type { Converted } from '../../warehouse/units'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from './chain'

@@ -4,14 +4,12 @@
  */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { typedNumber } from '../../../api/numbers'
-import { actionBar, button } from '../../kit/buttons'
+import { typedNumber } from '../../../api/money'
+import { actionBar, button, note, type View, toast } from '../../kit/page'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { searchable } from '../../kit/searchable'
-import { toast } from '../../kit/toast'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
 

@@ -1,7 +1,6 @@
 /** Choosing people in the designers. */
 import { isEmployee, type Who, whoIs } from '../../../api/org/who'
-import { link } from '../../kit/buttons'
-import type { View } from '../../kit/page'
+import { link, type View } from '../../kit/page'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
 import { openPeoplePicker } from '../documents/filing/controls/pickers'

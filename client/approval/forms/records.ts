@@ -1,7 +1,6 @@
 /** The company's templates, flows and design rights. A screen names those that it draws from in its `lists`. */
-import { holder } from '../../shell/may'
+import { holder, myUser } from '../../shell/company'
 import { mayDesign } from '../../../api/approval/templates'
-import { myUser } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
 
 export const TEMPLATES = mirror('templates', { copy: 'ly_tpl_v1' })

@@ -1,10 +1,9 @@
 /** The administrator's menu of everything around approvals. */
 import { RUNS_COMPANY } from '../../../api/rights'
 import { say } from '../../kit/dialogs'
-import { card } from '../../kit/page'
+import { card, toast } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { drawPage, show } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { approvalTabBar } from './tab-bar'

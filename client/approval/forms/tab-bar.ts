@@ -1,7 +1,7 @@
 /** The bar at the foot of the approval pages. */
 import { html } from 'lit-html'
 import { RUNS_COMPANY } from '../../../api/rights'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { show } from '../../shell/routing'
 import { isFlowAdmin } from './records'
 import './tab-bar.css'

@@ -1,8 +1,7 @@
 /** The back office of a web shop, and its tabs. */
 import { nothing } from 'lit-html'
-import { button } from '../../kit/buttons'
+import { button, page } from '../../kit/page'
 import { tabs } from '../../kit/choices'
-import { page } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'

@@ -2,18 +2,16 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, callout, card, locked } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, locked, page } from '../../kit/page'
 import { inTrade } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { takeProfile } from '../../shell/session'
 import { paperField } from '../paper-field'
 
@@ -26,7 +24,7 @@ const BADGES: [text: string, colour: Colour][] = [
 
 export function vCompanyVerify() {
   return service({
-    frame: (content) => page({ back: ['返回', () => show('vMine')], title: '企业认证' }, content),
+    head: { back: ['返回', () => show('vMine')], title: '企业认证' },
     load: () => apiGet('/company/profile'),
     content: (profile) => [
       standing(profile),

@@ -2,16 +2,13 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { DingApproval, DingFile } from '../../../api/enterprise/dingtalk'
-import { button, link } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { button, link, card, panel, empty, facts, page, dotted, minuteOf } from '../../kit/page'
+import { tag, row, rows, timeline } from '../../kit/rows'
 import { fmtSize } from '../../kit/file-kinds'
 import { pictureUrl } from '../../kit/links'
-import { card, empty, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
 import { previewUrl } from '../../kit/previews/viewer'
-import { row, rows, timeline } from '../../kit/rows'
-import { dotted, minuteOf } from '../../kit/texts'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -70,7 +67,7 @@ export function vApprDetail(approval: DingApproval) {
       title: title || processName || '审批详情',
       sub: processName,
     },
-    card('', facts(['审批状态', statusTag(approval)], ['提交时间', minuteOf(createTime)], ...finished)),
+    panel(facts(['审批状态', statusTag(approval)], ['提交时间', minuteOf(createTime)], ...finished)),
     card(
       '审批内容',
       fields.length

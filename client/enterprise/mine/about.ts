@@ -1,11 +1,10 @@
 /** The product, its operator and its legal pages. */
 import { html } from 'lit-html'
 import { backend } from '../../kit/backend'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { card, facts, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { drawPage, here, show } from '../../shell/routing'
-import { BRAND } from '../../shell/state'
+import { BRAND } from '../../shell/company'
 import { copyright, OPERATOR, running } from '../operator/operator'
 import '../enterprise.css'
 

@@ -1,10 +1,8 @@
 /** Takes one photo of the user's face with the front camera. */
 import { html, nothing } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, panel, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { stopTracks, video } from '../../kit/media'
-import { card, type View } from '../../kit/page'
-import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, leaving, passOver, screenNow, show } from '../../shell/routing'
@@ -54,8 +52,7 @@ export async function vFace() {
       : html`请正对镜头，保持光线充足<br />摘下口罩和帽子，露出五官`
     drawPage(
       { back: ['返回', () => show('vRealname')], title: '实人认证' },
-      card(
-        '',
+      panel(
         html`<div class="face-view">
             ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
           </div>

@@ -1,7 +1,6 @@
 /** How to put the system on the home screen of each kind of device. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
-import { card } from '../../kit/page'
+import { button, card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { platformOf, installApp } from '../../shell/platform/install'
 import { drawPage, show } from '../../shell/routing'

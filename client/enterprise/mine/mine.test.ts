@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import page from '../../local.html?raw'
 import { useScreens } from '../../shell/routing'
-import { type Role, state } from '../../shell/state'
+import { type Role, state } from '../../shell/company'
 import { vMine } from './mine'
 import { vPlatWeb } from '../operator/page-viewer'
 import { layOut } from '../../testing/page'

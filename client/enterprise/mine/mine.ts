@@ -1,20 +1,17 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
 import { html, nothing } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, card, panel, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { face } from '../../kit/face'
-import { tag } from '../../kit/figures'
-import { card, type View } from '../../kit/page'
-import { tapped } from '../../kit/rows'
+import { tag, tapped } from '../../kit/rows'
 import { loadAdmins, securityScore } from '../../org/protection/security-score'
 import { loadTodaysShift } from '../../hr/todays-shift'
-import { myCompany, myIndustry, myUser } from '../../shell/company'
+import { myCompany, myIndustry, myUser, BRAND, state, roleName } from '../../shell/company'
 import { buildNav } from '../../shell/frame/frame'
 import { c, here, show } from '../../shell/routing'
 import { loadProfile } from '../../shell/session'
 import { vSwitchCompany } from '../../shell/company-switch'
 import { phoneToConfirm } from '../../shell/ways-in/new-phone'
-import { BRAND, state, roleName } from '../../shell/state'
 import { copyright, OPERATOR, running } from '../operator/operator'
 import { type Entry, factoryMenu, type Group, storeMenu, type MenuFigures } from './menu'
 import '../enterprise.css'
@@ -56,8 +53,7 @@ export function aboutMe(): View {
   const { id, name = '', avatar, phone, role, dept, realname, realnameName } = myUser()
   const company = state.me?.company.id ? state.me.company : myCompany()
   const [text, colour] = REAL_NAME[Number(realname ?? 0)] ?? REAL_NAME[0]!
-  return card(
-    '',
+  return panel(
     html`<div class="me">
         <button class="face-button" aria-label="更换头像" @click=${() => show('vEditProfile')}>
           ${face(avatar, name || BRAND)}

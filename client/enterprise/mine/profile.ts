@@ -1,18 +1,15 @@
 /** What everyone may change about themselves: the picture and the name that colleagues see. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
+import { button, panel, facts, toast } from '../../kit/page'
 import { face } from '../../kit/face'
 import { field, form } from '../../kit/form'
-import { card, facts } from '../../kit/page'
 import { choosePicture } from '../../kit/pictures'
-import { saved } from '../../shell/saving'
-import { toast } from '../../kit/toast'
-import { myUser } from '../../shell/company'
+import { saved } from '../../shell/service'
+import { myUser, BRAND, state } from '../../shell/company'
 import { device } from '../../shell/storage/device'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
-import { BRAND, state } from '../../shell/state'
 import '../enterprise.css'
 
 export function vEditProfile() {
@@ -55,15 +52,14 @@ export function vEditProfile() {
   const draw = () =>
     drawPage(
       { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
-      card(
-        '',
+      panel(
         html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
             ${face(chosen ?? kept, name)}<i>📷</i>
           </button>
           <p class="note">点击头像更换</p>`,
       ),
-      card('', html`<div class="form">${profile.fields()}</div>`),
-      card('', [
+      panel(html`<div class="form">${profile.fields()}</div>`),
+      panel([
         facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
         html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
       ]),

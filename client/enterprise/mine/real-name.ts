@@ -1,14 +1,11 @@
 /** A person proves their legal name. The platform's operator reviews it, and the page follows by itself. */
 import { html, nothing } from 'lit-html'
 import type { RealName } from '../../../api/enterprise/verification'
-import { button } from '../../kit/buttons'
+import { button, callout, panel, locked, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { callout, card, locked, page } from '../../kit/page'
-import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, leaving, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 
 export function vRealname() {
   let claim: ReturnType<typeof claimForm> | undefined
@@ -26,7 +23,7 @@ export function vRealname() {
   }
 
   return service({
-    frame: (content) => page({ back: ['返回', () => show('vMine')], title: '实名认证' }, content),
+    head: { back: ['返回', () => show('vMine')], title: '实名认证' },
     load: () => together(apiGet('/me/realname'), apiGet('/me/face')),
     content([record, face], { reload }) {
       if (record.status === 2) return verified(record, face.has)
@@ -40,10 +37,7 @@ export function vRealname() {
       return [
         record.remark ? callout(`上次认证未通过：${record.remark}`, 'red') : nothing,
         callout('尚未实名认证，认证后可加好友、聊天，账号更安全', 'amber'),
-        card(
-          '',
-          claim.view('提交认证', (values) => submit(values, reload)),
-        ),
+        panel(claim.view('提交认证', (values) => submit(values, reload))),
         html`<p class="note">信息仅用于身份核验，加密存储，不对外展示。提交后进入审核，由平台人工核验。</p>`,
       ]
     },

@@ -2,18 +2,12 @@
 import { nothing } from 'lit-html'
 import type { Case, Credentials, Verdict } from '../../../api/enterprise/decisions'
 import { STAGES } from '../../../api/enterprise/provider-rules'
-import { button, decision } from '../../kit/buttons'
+import { button, decision, card, empty, minuteOf, toast } from '../../kit/page'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
+import { tag, row, rows } from '../../kit/rows'
 import { photoRow, previewImg } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
-import { toast } from '../../kit/toast'
-import { loaded } from '../../shell/ready'
+import { loaded, saved, service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
 
 const KINDS = {
   person: ['🪪', '实名认证'],
@@ -23,7 +17,7 @@ const KINDS = {
 
 export function vDecisions() {
   return service({
-    frame: (content) => page({ title: '✅ 平台审核', sub: '实名认证、企业认证与服务商申请' }, content),
+    head: { title: '✅ 平台审核', sub: '实名认证、企业认证与服务商申请' },
     load: () => apiGet('/operator/cases'),
     content: ({ cases, providers }, { reload }) => [
       rows(cases, (each) => caseRow(each, reload), '没有待审核的申请'),

@@ -1,5 +1,5 @@
 /** What the build was told about the platform's operator, and the version that runs. */
-import { BRAND, VERSION } from '../../shell/state'
+import { BRAND, VERSION } from '../../shell/company'
 
 type Detail = 'name' | 'business' | 'place' | 'phone' | 'mail' | 'icp' | 'appFiling' | 'policeFiling'
 declare const OPERATOR_INFO: Record<Detail, string>

@@ -1,7 +1,7 @@
 /** Sends one sample message, to see whether the way to a phone works. */
 import { askText } from '../../kit/dialogs'
-import { saved } from '../../shell/saving'
-import { toast } from '../../kit/toast'
+import { saved } from '../../shell/service'
+import { toast } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 
 const SAMPLE_CODE = '123456'

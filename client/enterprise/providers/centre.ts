@@ -12,15 +12,24 @@ import type {
   Visit,
 } from '../../../api/enterprise/providers'
 import { yuan } from '../../../api/money'
-import { actionBar, button, link } from '../../kit/buttons'
+import {
+  actionBar,
+  button,
+  link,
+  callout,
+  card,
+  empty,
+  failed,
+  loading,
+  notes,
+  type View,
+  dotted,
+} from '../../kit/page'
 import { chips, tabs } from '../../kit/choices'
-import { fmt, progress, tag } from '../../kit/figures'
-import { callout, card, empty, failed, loading, notes, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
+import { fmt, progress, tag, row, rows } from '../../kit/rows'
 import { apiGet, sessionToken } from '../../shell/rest'
 import { drawPage, here, newest, show } from '../../shell/routing'
-import { state, roleName } from '../../shell/state'
+import { state, roleName } from '../../shell/company'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import {
   CENTRE,

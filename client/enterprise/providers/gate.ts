@@ -1,13 +1,12 @@
 /** Signing in to the centre by account and password, or by a code that is sent to the phone. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
+import { button, card } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
 import { drawPage, show } from '../../shell/routing'
 import { deviceId } from '../../shell/platform/identity'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { phoneAndCode } from '../../shell/ways-in/phone-sign-in'
-import { BRAND } from '../../shell/state'
+import { BRAND } from '../../shell/company'
 import { changeSeller } from './records'
 import { sellerPost, toMine } from './session'
 

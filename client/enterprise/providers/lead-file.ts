@@ -2,15 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { activityOf, addressText } from '../../../api/enterprise/provider-rules'
 import type { Lead, Visit } from '../../../api/enterprise/providers'
-import { button } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { button, callout, card, panel, facts, minuteOf } from '../../kit/page'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
 import { drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import { LEAD_STAGES, POOLS } from './records'
 import { sellerGet, sellerPost } from './session'
@@ -40,14 +36,14 @@ export function agNew() {
   )
   drawPage(
     { back: ['返回', toCentre], title: '新增客户' },
-    card('', view),
+    panel(view),
     html`<p class="note">保存后自动锁定保护期，到期未成交会释放到公海</p>`,
   )
 }
 
 export function vLeadFile(id: number) {
   return service({
-    frame: (content) => page({ back: ['返回', toCentre], title: '客户档案' }, content),
+    head: { back: ['返回', toCentre], title: '客户档案' },
     load: () => sellerGet(`/agent/lead/detail?id=${id}`),
     content({ lead, visits, me }) {
       const { text, urgent } = activityOf(lead)
@@ -116,7 +112,7 @@ function followUp({ staff_name, way, content, next_plan, created_at }: Visit) {
 export function vLeadEdit(id: number) {
   const toFile = () => show('vLeadFile', id)
   return service({
-    frame: (content) => page({ back: ['返回', toFile], title: '编辑客户资料' }, content),
+    head: { back: ['返回', toFile], title: '编辑客户资料' },
     load: () => sellerGet(`/agent/lead/detail?id=${id}`),
     content({ lead }) {
       const entries = form({
@@ -131,8 +127,7 @@ export function vLeadEdit(id: number) {
       const saying = { alert: true, done: '资料已更新', next: toFile }
       return [
         callout('客户资料由服务商与厂商共同维护，修改后双方可见'),
-        card(
-          '',
+        panel(
           entries.view('保存修改', () =>
             saved(sellerPost('/agent/lead/update', { id, ...entries.edit() }), saying),
           ),

@@ -1,13 +1,10 @@
 /** A provider's licence, person in charge and size. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { button, callout, card, facts, notes, dotted } from '../../kit/page'
+import { tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, notes, page } from '../../kit/page'
-import { dotted } from '../../kit/texts'
 import { redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
 import { LEVELS } from './records'
@@ -15,7 +12,7 @@ import { sellerGet, sellerPost } from './session'
 
 export function agProfilePage() {
   return service({
-    frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的档案' }, content),
+    head: { back: ['返回', () => show('vAgent')], title: '我的档案' },
     load: () => sellerGet('/agent/profile'),
     content({ profile, isBoss }) {
       const about = card(

@@ -3,7 +3,7 @@ import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
 import { $ } from '../../kit/dom'
 import { apiGet, sessionToken, request, settled } from '../../shell/rest'
 import { embed, redraw, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { device } from '../../shell/storage/device'
 
 const TOKEN_KEY = 'ly_agent_tk'

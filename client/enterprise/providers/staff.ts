@@ -3,22 +3,19 @@ import { html } from 'lit-html'
 import type { Staff } from '../../../api/enterprise/providers'
 import { isPhone } from '../../../api/phones'
 import { backendAddress } from '../../kit/backend'
-import { button } from '../../kit/buttons'
+import { button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { sellerGet, sellerPost } from './session'
 
 const staffLink = () => backendAddress('/factory/local.html?go=agent')
 
 export function agStaffPage() {
   return service({
-    frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的员工' }, content),
+    head: { back: ['返回', () => show('vAgent')], title: '我的员工' },
     load: () => sellerGet('/agent/staff/list'),
     content: (staff, { reload }) => [
       callout(
@@ -87,5 +84,5 @@ export function agStaffAddPage() {
       next: toList,
     }),
   )
-  drawPage({ back: ['返回', toList], title: '添加员工' }, card('', view))
+  drawPage({ back: ['返回', toList], title: '添加员工' }, panel(view))
 }

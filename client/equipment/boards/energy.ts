@@ -3,32 +3,25 @@ import { nothing } from 'lit-html'
 import type { EnergyBoard } from '../../../api/equipment/boards'
 import { roundedYuan } from '../../../api/money'
 import { amountsText } from '../../kit/amounts'
-import { adding } from '../../kit/buttons'
+import { adding, callout, card, empty } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { made, worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { takeBack } from '../../shell/taking-back'
 import { bars, RECORDING, small } from '../pieces'
 
 export function vEnergy() {
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: backTo('返回工作台', 'vDashboard'),
-          title: '⚡ 能耗管理',
-          sub: '用电统计 · 分项核算 · 异常预警',
-        },
-        content,
-      ),
+    head: {
+      back: backTo('返回工作台', 'vDashboard'),
+      title: '⚡ 能耗管理',
+      sub: '用电统计 · 分项核算 · 异常预警',
+    },
     load: () => apiGet('/energy/board?days=14'),
     content: (board, { reload }) => boardContent(board, reload),
   })

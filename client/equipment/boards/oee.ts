@@ -4,22 +4,17 @@ import type { OeeBoard, OeeFigures } from '../../../api/equipment/boards'
 import { shortDay } from '../../../api/times'
 import type { Amount } from '../../../api/warehouse/units'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { adding } from '../../kit/buttons'
+import { adding, card, empty, notes } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, tag, toned } from '../../kit/figures'
+import { barRow, fmt, tag, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, notes, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { myUser } from '../../shell/company'
+import { myUser, ifMay } from '../../shell/company'
 import { leading } from '../../shell/hints'
 import { made, worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ready, saved, service } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
 import { takeBack } from '../../shell/taking-back'
 import { gradeOf } from '../devices/figures'
 import { DEVICES } from '../devices/records'
@@ -27,15 +22,11 @@ import { bars, RECORDING, sizesOf, small } from '../pieces'
 
 export function vOEE() {
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: backTo('返回工作台', 'vDashboard'),
-          title: '📈 OEE 设备看板',
-          sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
-        },
-        content,
-      ),
+    head: {
+      back: backTo('返回工作台', 'vDashboard'),
+      title: '📈 OEE 设备看板',
+      sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
+    },
     load: () => apiGet('/oee/board?days=14'),
     content: (board, { reload }) => boardContent(board, reload),
   })

@@ -1,10 +1,10 @@
 /** The board of the devices' statuses. */
 import { isStopped, isUsable } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
-import { barRow, kpi, kpis, toned } from '../../kit/figures'
+import { barRow, kpi, kpis, toned } from '../../kit/rows'
 import { card, empty, notes } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { drawPage } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { isDemoCompany } from '../../shell/storage/lists'

@@ -2,7 +2,7 @@
 import type { Device, MaintenancePlan, Repair } from '../../../api/equipment/devices/records'
 import { planStatus } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
-import { tag, toned } from '../../kit/figures'
+import { tag, toned } from '../../kit/rows'
 import { simulated } from '../../shell/simulated'
 
 export const deviceTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)

@@ -4,22 +4,17 @@ import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { daysBetween, dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, facts, minuteOf } from '../../kit/page'
 import { say, sheet } from '../../kit/dialogs'
-import { kpi, kpis, kpisInLine, rateText, tag, toned } from '../../kit/figures'
+import { kpi, kpis, kpisInLine, rateText, tag, toned, row, rows } from '../../kit/rows'
 import { saveCsv } from '../../kit/files'
-import { card, empty, facts } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { minuteOf } from '../../kit/texts'
-import { may } from '../../shell/may'
-import { myUser } from '../../shell/company'
+import { may, myUser } from '../../shell/company'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
@@ -98,8 +93,7 @@ export async function vInspectLog() {
       sub: '可追溯到人 · 时间 · 结果',
       tools: open ? button(`${open} 单待整改`, to('vRectify'), 'small main') : undefined,
     },
-    card(
-      '',
+    panel(
       table(
         lines,
         [

@@ -3,23 +3,19 @@ import { html } from 'lit-html'
 import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
-import { actionBar, actions, adding, button } from '../../kit/buttons'
+import { actionBar, actions, adding, button, card, panel, empty, note } from '../../kit/page'
 import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { calledToday, workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may, state } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
 
 const PATROL_POINTS = mirror('patrolPoints')
@@ -142,7 +138,7 @@ export async function vPlanEdit(id: number) {
     const { name = '', items = [] } = chosenType() ?? {}
     drawPage(
       { back: toPlan(), title: before ? '巡检点配置' : '新增巡检点', sub: '人员 · 类型 · 检查项' },
-      card('', html`<div class="form">${entry.fields()}</div>`),
+      panel(html`<div class="form">${entry.fields()}</div>`),
       card(
         html`检查项（来自「${name}」模板）`,
         rows(
@@ -171,7 +167,7 @@ export async function vPlanUsers(id: number) {
       done: `已保存：${namesOf(users)}`,
       next: () => show('vInspectPlan'),
     })
-  drawPage({ back: toPlan(), title: '可用人员', sub: point?.point }, card('', entry.view('保存', saveUsers)))
+  drawPage({ back: toPlan(), title: '可用人员', sub: point?.point }, panel(entry.view('保存', saveUsers)))
 }
 
 export async function vTplMgr() {

@@ -5,22 +5,17 @@ import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipmen
 import { plannedAt, tally } from '../../../api/equipment/patrols/rules'
 import { PATROL_STATES } from '../../../api/equipment/states'
 import { takePosition } from '../../hr/position'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, empty, card, panel, facts, note, notes } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag, row, rows } from '../../kit/rows'
 import { chooseFiles } from '../../kit/files'
-import { empty, card, facts, note, notes } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
-import { myUser } from '../../shell/company'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { myUser, may, state } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, screenNow, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 export async function vInspect() {
@@ -123,10 +118,7 @@ function drawPatrol(patrol: Patrol) {
   </button>`
   drawPage(
     { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
-    card(
-      '',
-      facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', plannedAt(task)]),
-    ),
+    panel(facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', plannedAt(task)])),
     card(
       '检查清单',
       items.map(({ n, r: stored }, item) =>

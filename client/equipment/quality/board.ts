@@ -1,22 +1,18 @@
 /** The last 30 days' inspections and samplings, as the back end adds them up. */
 import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
-import { adding } from '../../kit/buttons'
+import { adding, card, panel, facts, notes, page, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { amountsText, figuresText, kpiOf } from '../../kit/amounts'
-import { barRow, kpi, kpis, rateText, toned } from '../../kit/figures'
+import { barRow, kpi, kpis, rateText, toned, row, rows } from '../../kit/rows'
 import { monthFilter } from '../../kit/choices'
 import { field, form } from '../../kit/form'
-import { card, facts, notes, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { takeBack } from '../../shell/taking-back'
 import { bars, sizesOf } from '../pieces'
 
@@ -59,7 +55,7 @@ function totals({ total, prod }: QualityBoard, period: string) {
   return [
     html`<div class="two">
       ${kpi(`${period}合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${amountsText(checkedOf)}`)}
-      ${card('', facts(['合格', amountsText(okOf)], ['不良', amountsText(ngOf)], ['不良率', rateText(ng_rate, checked)]))}
+      ${panel(facts(['合格', amountsText(okOf)], ['不良', amountsText(ngOf)], ['不良率', rateText(ng_rate, checked)]))}
     </div>`,
     kpis(
       kpi('质检批次', batches, '批'),

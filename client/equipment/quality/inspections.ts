@@ -1,5 +1,5 @@
 /** The inspection orders, and the sheet in which an inspector gives the result of one. */
-import { button } from '../../kit/buttons'
+import { button, empty, facts, note, minuteOf } from '../../kit/page'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
@@ -7,19 +7,14 @@ import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, rateText, tag, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, rateText, tag, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { empty, facts, note, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { myName } from '../../shell/company'
-import { ifMay, may } from '../../shell/may'
+import { myName, ifMay, may } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, chosenHere, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { takeBack } from '../../shell/taking-back'
 
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工', return: '客户退货' }
@@ -29,11 +24,7 @@ export function vQCInsp(onlyPending = false) {
   const view = chosenHere<{ filter: InspectionResult | '' }>({ filter: onlyPending ? '待检' : '' })
   const shown = reach()
   return service({
-    frame: (content) =>
-      page(
-        { back: backTo('返回质检', 'vQCHome'), title: '📋 检验单', sub: '来料检验 · 完工检验 · 合格放行' },
-        content,
-      ),
+    head: { back: backTo('返回质检', 'vQCHome'), title: '📋 检验单', sub: '来料检验 · 完工检验 · 合格放行' },
     load: () =>
       together(
         apiGet(

@@ -2,7 +2,7 @@
 import type { Reply } from '../../../api/contract'
 import type { Rejected } from '../../../api/equipment/quality'
 import { batchOf } from '../../../api/equipment/quality/rules'
-import { fmt } from '../../kit/figures'
+import { fmt } from '../../kit/rows'
 import { apiGet, settled } from '../../shell/rest'
 
 /** For `ready`. The form opens without it too. */

@@ -12,17 +12,15 @@ import {
   PRESETS,
   UNITS,
 } from '../../../api/finance/costing/choices'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, callout, card, panel, note, stack, type View } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
-import { callout, card, note, page, stack, type View } from '../../kit/page'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { choices } from './pieces'
 
 const INDUSTRIES = Object.entries(PRESETS).map(([key, { label }]) => [key as CostIndustry, label] as const)
@@ -49,15 +47,11 @@ export function vCostCfg() {
   // What was chosen and typed stays over every redraw, until the stored settings are loaded again.
   let editing: { loaded: Loaded; view: () => View } | undefined
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: backTo('返回成本核算', 'vCostSheet'),
-          title: '⚙️ 成本核算配置',
-          sub: '行业只给推荐值 · 所有项可自由组合',
-        },
-        content,
-      ),
+    head: {
+      back: backTo('返回成本核算', 'vCostSheet'),
+      title: '⚙️ 成本核算配置',
+      sub: '行业只给推荐值 · 所有项可自由组合',
+    },
     load: () => apiGet('/cost/config'),
     content(loaded, screen) {
       if (editing?.loaded !== loaded) editing = { loaded, view: editor(loaded, screen) }
@@ -144,7 +138,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
 
   return () => [
     html`<div id="${choice.id}-all">
-      ${card('', stack(industry.fields(), note(PRESETS[chosenIndustry()].note)))}
+      ${panel(stack(industry.fields(), note(PRESETS[chosenIndustry()].note)))}
     </div>`,
     section('核算方法', 'cost_method', METHODS),
     section('计量方式', 'meter_unit', UNITS),

@@ -4,20 +4,29 @@ import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
-import { actions, button, ways } from '../../kit/buttons'
+import {
+  actions,
+  button,
+  ways,
+  callout,
+  card,
+  panel,
+  empty,
+  note,
+  page,
+  stack,
+  type View,
+  toast,
+} from '../../kit/page'
 import { monthChoice } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tinted } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note, page, stack, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
 import { leading } from '../../shell/hints'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, chosenHere, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { openBill, loadBills, type Products } from './bills'
 import { line, lock, unpricedTag } from './pieces'
 
@@ -137,7 +146,7 @@ const trialBoxes = (trial: Trial) => [
       : note(leading('还没有产线和工序，请在「成本核算配置」中打开初始化向导', 'vCostCfg')),
     line('人工合计', yuan(trial.labor_cost), 'sum'),
   ]),
-  card('', line('制造费用', yuan(trial.oh_cost))),
+  panel(line('制造费用', yuan(trial.oh_cost))),
   html`<div class="cost-rates">
     ${kpi('总成本', yuan(trial.total_cost))}${kpi('单位成本', yuan(trial.unit_cost))}
   </div>`,

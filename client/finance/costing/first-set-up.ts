@@ -1,9 +1,7 @@
 import { device } from '../../shell/storage/device'
-import { myIndustry } from '../../shell/company'
-import { may } from '../../shell/may'
+import { myIndustry, may, state } from '../../shell/company'
 import { apiGet, sessionToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
 
 /**
  * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only

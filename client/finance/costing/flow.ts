@@ -6,11 +6,10 @@ import type { Step } from '../../../api/finance/costing/config'
 import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
 import type { FlowCosts, Segment, SegmentCost } from '../../../api/finance/costing/segments'
 import { round, yuan } from '../../../api/money'
-import { button } from '../../kit/buttons'
-import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
-import { callout, card, empty, note, page, type View } from '../../kit/page'
+import { button, callout, panel, empty, note, type View } from '../../kit/page'
+import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/rows'
 import { FULL_COST } from '../../production/orders/pieces'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
@@ -27,15 +26,11 @@ export function vOpFlow(wo_no: string) {
   const query = new URLSearchParams({ wo_no })
   let sub = wo_no
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回', goBack],
-          title: '⚙ 工序段流转',
-          sub,
-        },
-        content,
-      ),
+    head: {
+      back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回', goBack],
+      title: '⚙ 工序段流转',
+      sub,
+    },
     load: () =>
       together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
     content([{ wo, segs, step_count, checkpoint_count, undo }, costs], { reload }) {
@@ -88,7 +83,7 @@ function costFigures(costs: FlowCosts) {
       part('人工', costs.labor_total, costs.lab_pct),
       part('能耗', costs.energy_total, costs.en_pct),
     ),
-    card('', [
+    panel([
       note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
       costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
       line(FULL_COST, html`<b>${yuan(costs.total)}</b>`),

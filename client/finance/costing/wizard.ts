@@ -18,17 +18,14 @@ import {
   type TemplateStep,
 } from '../../../api/finance/costing/templates'
 import { groupBy } from '../../../api/groups'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, callout, card, panel, note, stack, type View, toast } from '../../kit/page'
 import { Editor } from '../../kit/edits'
 import { ask, myConfirm } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card, note, stack, type View } from '../../kit/page'
-import { toast } from '../../kit/toast'
 import { countOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, nav, passOver, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { device } from '../../shell/storage/device'
 import { onReload } from '../../shell/storage/lists'
 import { choices, line, stepRating } from './pieces'
@@ -181,7 +178,7 @@ function lineStep({ replacesLine, lineForm }: Wizard) {
     replacesLine
       ? callout('成本核算按一条主生产线计算。你已建过产线，完成向导后它会被这里的替换。', 'amber')
       : note('建一条主生产线，成本核算按它计算。以后再运行向导会替换它。'),
-    card('', stack(lineForm.fields())),
+    panel(stack(lineForm.fields())),
   ]
 }
 

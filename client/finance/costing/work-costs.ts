@@ -2,18 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
 import { inLargeUnit, percent, yuan } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, card, empty, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis, shares, tinted } from '../../kit/figures'
-import { card, empty, note, notes, page, stack, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { kpi, kpis, shares, tinted, row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
 const costsReach = reach()
@@ -26,7 +22,7 @@ export function vCostWo() {
   }
   if (!may('prices')) return drawPage(head, lock())
   return service({
-    frame: (content) => page(head, content),
+    head: head,
     load: () => apiGet(`/cost/wo/list?newest=${costsReach.newest}`),
     content: ({ list, summary }, { reload }) => [
       kpis(

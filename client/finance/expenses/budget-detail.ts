@@ -5,19 +5,14 @@ import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
 import { isAt, monthsLeft, monthsOfBudget, rateOf } from '../../../api/finance/expenses/rules'
-import { round, yuan } from '../../../api/money'
-import { numberWithUnit } from '../../../api/numbers'
-import { actionBar, button } from '../../kit/buttons'
+import { round, yuan, numberWithUnit } from '../../../api/money'
+import { actionBar, button, callout, card, facts, notes, spread, toast } from '../../kit/page'
 import { askText } from '../../kit/dialogs'
-import { progress, toned } from '../../kit/figures'
-import { callout, card, facts, notes, page, spread } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { progress, toned, row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, nav, passOver, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { claimRows, countOf } from './claims'
 import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
@@ -26,15 +21,11 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
   const place = new URLSearchParams({ dept, item }).toString()
   const view = chosenHere({ most: PAGE })
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: toHub(),
-          title: placeName({ dept, item }),
-          sub: `${pastYear ? `${pastYear} 年` : ''}预算执行详情`,
-        },
-        content,
-      ),
+    head: {
+      back: toHub(),
+      title: placeName({ dept, item }),
+      sub: `${pastYear ? `${pastYear} 年` : ''}预算执行详情`,
+    },
     load: () =>
       together(
         apiGet(`/expense/book?year=${pastYear ?? ''}`),

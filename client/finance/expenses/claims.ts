@@ -6,18 +6,25 @@ import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
-import { adding, button, decision, link } from '../../kit/buttons'
+import {
+  adding,
+  button,
+  decision,
+  link,
+  callout,
+  card,
+  empty,
+  notes,
+  spread,
+  type View,
+} from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpisInLine, toned } from '../../kit/figures'
+import { kpi, kpisInLine, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, notes, page, spread, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { myUser } from '../../shell/company'
-import { may } from '../../shell/may'
+import { myUser, may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { nav, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
 import { openQuickClaim } from './quick-claim'
 
@@ -137,8 +144,7 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
 
 export function vStaffCost() {
   return service({
-    frame: (content) =>
-      page({ back: ['返回工作台', () => nav('wk')], title: '💰 费控中心', sub: '我的费用报销' }, content),
+    head: { back: ['返回工作台', () => nav('wk')], title: '💰 费控中心', sub: '我的费用报销' },
     load: () => apiGet('/expense/mine'),
     content(claims) {
       const count = (st: Status) => claims.filter((claim) => claim.st === st).length

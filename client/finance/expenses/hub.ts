@@ -14,17 +14,14 @@ import {
   yearMonths,
 } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { adding, button, link } from '../../kit/buttons'
+import { adding, button, link, callout, card, empty, spread, type View } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
-import { fmt, kpi, kpis, toned } from '../../kit/figures'
-import { callout, card, empty, page, spread, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { ifMay, may } from '../../shell/may'
+import { fmt, kpi, kpis, toned, row, rows } from '../../kit/rows'
+import { ifMay, may, state } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, nav, type PlainScreen, show, to } from '../../shell/routing'
 import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
@@ -74,15 +71,11 @@ export async function vCost(tab?: Tab): Promise<void> {
   shownTab = tab ?? shownTab
   const view = chosenHere({ most: PAGE })
   await service({
-    frame: (content) =>
-      page(
-        {
-          back: ['返回工作台', () => nav('wk')],
-          title: '费控中心',
-          sub: '预算 · 报销 · 费用分析',
-        },
-        content,
-      ),
+    head: {
+      back: ['返回工作台', () => nav('wk')],
+      title: '费控中心',
+      sub: '预算 · 报销 · 费用分析',
+    },
     load() {
       const book = apiGet('/expense/book')
       return together(

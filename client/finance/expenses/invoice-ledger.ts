@@ -4,13 +4,11 @@ import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
 import { sum, yuan } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { button, callout, card, empty, notes } from '../../kit/page'
 import { chips, search } from '../../kit/choices'
-import { kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, empty, notes, page } from '../../kit/page'
+import { kpi, kpis, tag, toned, row, rows } from '../../kit/rows'
 import { photoRow } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, leaving, show, to } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -42,8 +40,7 @@ export function vInvoiceLedger() {
   }
 
   return service({
-    frame: (content) =>
-      page({ back: toHub(), title: '发票台账', sub: '采购发票 · 费用发票 · 无票报销 统一登记' }, content),
+    head: { back: toHub(), title: '发票台账', sub: '采购发票 · 费用发票 · 无票报销 统一登记' },
     load: () => apiGet(`/expense/invoices?${query()}`),
     content: (ledger, { reload }) => [
       figures(ledger),

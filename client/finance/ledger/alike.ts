@@ -1,14 +1,11 @@
 /** Vouchers that may book one event twice: the accountant says whether they do. */
 import type { Alike } from '../../../api/finance/ledger/alike'
 import { yuan } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { button, notes, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { loaded } from '../../shell/ready'
+import { loaded, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 
 export async function settleAlike(reload: () => unknown): Promise<unknown> {
   const pairs = await loaded(apiGet('/fin/alike'))

@@ -6,22 +6,15 @@ import type { Asset } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
-import { actions, adding, button, ways } from '../../kit/buttons'
+import { actions, adding, button, ways, callout, empty, facts, dotted, toast } from '../../kit/page'
 import { asOptions } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, empty, facts, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
-import { loaded } from '../../shell/ready'
+import { ifMay, state } from '../../shell/company'
+import { loaded, saved, service, together } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
-import { state } from '../../shell/state'
 import { depreciate } from './depreciation'
 import { backToHub, bookPeriod, headLine } from './pieces'
 
@@ -30,7 +23,7 @@ type Reload = () => unknown
 export function vFinAssets() {
   state.tab = 'mine'
   return service({
-    frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),
+    head: { back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' },
     load: () =>
       together(
         apiGet('/fin/asset/list'),

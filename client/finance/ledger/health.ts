@@ -7,21 +7,16 @@ import type { Health, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import type { Right } from '../../../api/rights'
 import { yuan } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, card, panel, facts, type View, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
-import { fmt, progress, tinted } from '../../kit/figures'
+import { fmt, progress, tinted, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may, state } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
-import { state } from '../../shell/state'
+import { saved, service } from '../../shell/service'
 import { settleAlike } from './alike'
 import { depreciate } from './depreciation'
 import { backToHub, headLine } from './pieces'
@@ -49,7 +44,7 @@ const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
 
 export function vFinHealth() {
   return service({
-    frame: (content) => page({ back: backToHub(), title: '🩺 数据体检', sub: '看看还差哪些数据' }, content),
+    head: { back: backToHub(), title: '🩺 数据体检', sub: '看看还差哪些数据' },
     waiting: '检测中…',
     async load(): Promise<Reply<Health>> {
       const reply = await settled(apiGet('/fin/health'))
@@ -76,7 +71,7 @@ export function vFinHealth() {
 
 function scorePanel({ score, level, done, total }: Health) {
   const colour = score >= 85 ? 'green' : score >= 55 ? 'amber' : 'red'
-  return card('', [
+  return panel([
     html`<div class="books-figure">${tinted(`${score}分`, colour)}</div>`,
     headLine(tinted(level, colour), `已完成 ${done} / ${total} 项`),
     progress(score, 100, colour),

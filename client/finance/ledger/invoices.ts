@@ -4,21 +4,16 @@ import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
-import { actions, adding, button } from '../../kit/buttons'
+import { actions, adding, button, callout, empty, facts, dotted, toast } from '../../kit/page'
 import { monthFilter } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, tinted } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, empty, facts, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { bookInvoices } from './invoice-booking'
 import { backToHub, headLine } from './pieces'
 
@@ -30,8 +25,7 @@ let shownMonth = ''
 
 export function vFinInvoices() {
   return service({
-    frame: (content) =>
-      page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),
+    head: { back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' },
     load: () =>
       together(
         apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),

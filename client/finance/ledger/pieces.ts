@@ -1,5 +1,5 @@
 /** What the screens of the books share. */
-import { tinted } from '../../kit/figures'
+import { tinted } from '../../kit/rows'
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'

@@ -4,14 +4,12 @@ import type { ShopMonth } from '../../../api/finance/ledger/shop-books'
 import { BOOKED_ELSEWHERE, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
 import { COST_KINDS } from '../../../api/park/store/rules'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, facts, notes } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, facts, notes } from '../../kit/page'
-import { loaded } from '../../shell/ready'
+import { loaded, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 
 /** The money accounts, by the words in which people pay. */
 const MONEY = [

@@ -3,17 +3,14 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
-import { exact, round, sum, yuan } from '../../../api/money'
-import { numberWithUnit } from '../../../api/numbers'
-import { link } from '../../kit/buttons'
+import { exact, round, sum, yuan, numberWithUnit } from '../../../api/money'
+import { link, callout, card, panel, facts, notes, toast } from '../../kit/page'
 import { askText, sheet } from '../../kit/dialogs'
-import { tinted } from '../../kit/figures'
-import { callout, card, facts, notes } from '../../kit/page'
+import { tinted } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { amountText, headLine, signedAmount } from './pieces'
 
 type Reload = () => unknown
@@ -45,7 +42,7 @@ export function cashFlow(report: Report, reload: Reload) {
   const { cash_match, cash_net } = report
   return [
     statement('现金流量表', report.cf, report.period, reload),
-    card('', [
+    panel([
       cash_match ? callout('✓ 现金核对一致', 'green') : callout('✕ 现金核对不平', 'red'),
       facts(
         ['期初现金余额', yuan(report.cash_open)],

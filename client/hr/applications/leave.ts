@@ -2,24 +2,20 @@
 import { html, nothing } from 'lit-html'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Balance, Leave, Totals } from '../../../api/hr/requests'
-import { typedNumber } from '../../../api/numbers'
+import { typedNumber } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, card, panel, empty, note } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
-import { kpi, kpis, tag, toned } from '../../kit/figures'
+import { kpi, kpis, tag, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, note } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/may'
+import { ifMay, state } from '../../shell/company'
 import { mirror, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { TEMPLATES } from '../../approval/forms/records'
 import { backToHr, mayCorrect, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
 
@@ -82,8 +78,7 @@ export async function vLeave() {
         if (!quota) return nothing
         return card(`我的假期额度（${year} 年）`, kpis(...QUOTA_KEYS.map((key) => quotaCard(quota, key))))
       }),
-      card(
-        '',
+      panel(
         entry.view('提交申请', (values) =>
           saved(apiPost('/hr/leave/submit', values), {
             alert: true,
@@ -199,6 +194,6 @@ export async function vQuotaMgr() {
       title: '假期额度设置',
       sub: '年假 · 事假 · 病假 · 调休',
     },
-    card('', edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
+    panel(edit.view('保存额度', saveQuota, { live: () => callout(hint) })),
   )
 }

@@ -1,18 +1,16 @@
 /** The register of paper files that were lent out of the office. */
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
-import { step } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { step, card, panel, twoLines } from '../../kit/page'
+import { tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { begunBy, may } from '../../shell/may'
+import { begunBy, may } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { backToHr, employeeField, waitingTag } from '../pieces'
 
 const ARCHIVES = mirror('archives')
@@ -33,8 +31,7 @@ export async function vArchive() {
     { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
     begunBy(
       'hr.edit',
-      card(
-        '',
+      panel(
         entry.view('提交调出申请', (values) =>
           saved(apiPost('/hr/archive/lend', values), {
             alert: true,

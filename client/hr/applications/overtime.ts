@@ -5,19 +5,16 @@ import { HOURS_A_DAY } from '../../../api/hr/choices'
 import type { Overtime } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, note, twoLines } from '../../kit/page'
 import { menu, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, note, twoLines } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { may } from '../../shell/may'
+import { may, state } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, redraw } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { backToHr, figure, mayCorrect, outcome, stateTag, verdictButtons } from '../pieces'
 
 const overtimeReach = reach()
@@ -57,8 +54,7 @@ function creditCard(credit: number) {
   const inDays = note(
     `≈ ${round(credit / HOURS_A_DAY, 1).toFixed(1)} 天（8 小时 = 1 天）；已计薪的加班不能再兑换，已兑换的不再计薪`,
   )
-  return card(
-    '',
+  return panel(
     figure(
       '可兑换调休',
       `${credit} 小时`,
@@ -74,8 +70,7 @@ function requestForm() {
     hours: field.number('加班时长（小时）', { hint: '如 3', required: '请填写加班时长' }),
     reason: field.text('加班事由', { hint: '如 旺季赶单', max: 500 }),
   })
-  return card(
-    '',
+  return panel(
     entry.view('提交加班申请', (values) =>
       saved(apiPost('/hr/ot/submit', values), {
         alert: true,

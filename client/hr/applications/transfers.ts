@@ -2,21 +2,18 @@
 import { TRANSFER_KINDS } from '../../../api/hr/choices'
 import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
+import { button, card, panel, notes } from '../../kit/page'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
-import { begunBy, ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import {
   backToHr,
   employeeField,
@@ -55,8 +52,7 @@ export async function vTransfer(emp?: string) {
     { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
     begunBy(
       'hr.edit',
-      card(
-        '',
+      panel(
         entry.view('提交调岗申请', (values) =>
           saved(apiPost('/hr/transfer/submit', values), { alert: true, done: message, next: redraw }),
         ),

@@ -3,20 +3,17 @@ import { html, nothing } from 'lit-html'
 import type { Assessment, AssessType, Position } from '../../../api/hr/assessments'
 import { signed } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actionBar, actions, button, buttons } from '../../kit/buttons'
+import { actionBar, actions, button, buttons, callout, card, panel, empty, facts, note } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
-import { toned } from '../../kit/figures'
+import { toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, note } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
 import { figure } from '../pieces'
@@ -101,15 +98,13 @@ function draw(assessing: Assessing) {
   const score = Math.abs(draft.points ?? 0) * (draft.result === '奖励' ? 1 : -1) || 0
   drawPage(
     head(),
-    card(
-      '',
+    panel(
       html`<div class="form">
         ${entry.fields('type')}${note(summaryOf(type))}${entry.fields('mode', 'emps')}${scoreLine(type, draft.emps)}
       </div>`,
     ),
     card('常用规则（点选自动填入）', ruleChips(type, entry)),
-    card(
-      '',
+    panel(
       html`<div class="form">
         ${entry.fields('item', 'result', 'points', 'date', 'note', 'imgs')}
         ${buttons(button('📍 获取定位', () => takeLocation(assessing), 'small', '定位中…'))}
@@ -200,8 +195,8 @@ export function showAssessSaved(records: Assessment[]) {
   const { type, date, item, result, score } = records[0]!
   drawPage(
     { back: backToList(), title: '考核单已保存' },
-    card('', figure('', score > 0 ? '🎉' : '✅', note(`共 ${records.length} 张 ｜ ${type} ｜ ${date}`))),
-    card('', [
+    panel(figure('', score > 0 ? '🎉' : '✅', note(`共 ${records.length} 张 ｜ ${type} ｜ ${date}`))),
+    panel([
       facts(
         ['考核事项', item],
         ['考核结果', toned(`${result} ${signed(score)} 分`, score > 0 ? 'green' : 'red')],

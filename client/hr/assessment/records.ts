@@ -2,7 +2,7 @@
 import type { Assessment, AssessType } from '../../../api/hr/assessments'
 import { signed, sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
-import { toned } from '../../kit/figures'
+import { toned } from '../../kit/rows'
 import { mirror } from '../../shell/mirrors'
 import { backTo } from '../../shell/routing'
 import { EMPLOYEES } from '../../org/people/employees'

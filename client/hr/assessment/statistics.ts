@@ -4,12 +4,10 @@ import { groupBy } from '../../../api/groups'
 import type { Assessment } from '../../../api/hr/assessments'
 import { signed } from '../../../api/money'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, notes } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { columns, kpi, kpis, progress, toned } from '../../kit/figures'
-import { card, empty, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { ready } from '../../shell/ready'
+import { columns, kpi, kpis, progress, toned, row, rows } from '../../kit/rows'
+import { ready } from '../../shell/service'
 import { drawPage, to } from '../../shell/routing'
 import { figure, saveTable } from '../pieces'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
@@ -78,8 +76,7 @@ export async function vAssessStat() {
       kpi('奖励', rewards.length, '单', `合计 +${scoreOf(rewards)} 分`),
       kpi('处罚', penalties.length, '单', `合计 -${Math.abs(scoreOf(penalties))} 分`, 'wn'),
     ),
-    card(
-      '',
+    panel(
       figure(
         '净得分（奖励 - 处罚）',
         total(scoreOf(valid), ' 分'),

@@ -4,18 +4,16 @@ import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
 import type { Stored } from '../../../api/lists'
 import { signed } from '../../../api/money'
-import { adding, button, buttons, link } from '../../kit/buttons'
+import { adding, button, buttons, link, card, panel, note, notes, stack, twoLines } from '../../kit/page'
 import { ask, menu } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, note, notes, stack, twoLines } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { distinct } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
 
@@ -156,8 +154,7 @@ async function ruleForm(id: number, at?: number) {
       title: old ? '编辑考核规则' : '＋ 添加考核规则',
       sub: old ? type.name : html`所属类型：${type.name}`,
     },
-    card(
-      '',
+    panel(
       edit.view(
         old ? '保存修改' : '保存规则',
         (values) => {
@@ -211,8 +208,7 @@ async function typeForm(id = 0) {
       title: old ? '编辑考核类型' : '＋ 新增考核类型',
       sub: old ? `${old.rules.length} 条规则` : '如 环保考核、节能考核',
     },
-    card(
-      '',
+    panel(
       edit.view(
         old ? '保存修改' : '创建考核类型',
         ({ name, picked, ...values }) =>

@@ -6,20 +6,29 @@ import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
 import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { actionBar, actions, button, buttons, decision } from '../../kit/buttons'
+import {
+  actionBar,
+  actions,
+  button,
+  buttons,
+  decision,
+  callout,
+  card,
+  panel,
+  facts,
+  note,
+  stack,
+} from '../../kit/page'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
-import { kpi, kpis, toned } from '../../kit/figures'
+import { kpi, kpis, toned, row, rows } from '../../kit/rows'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, note, stack } from '../../kit/page'
 import { photoRow, scalePicture } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, nav } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
@@ -184,7 +193,7 @@ export async function vFieldConfirm(no: string) {
       title: '🛵 外勤打卡确认',
       sub: `${no} · ${name} · ${dept}`,
     },
-    card('', [
+    panel([
       facts(
         ['提交人', `${name}（${dept}）`],
         ['打卡时间', `${shortDay(date)} ${hm}`],

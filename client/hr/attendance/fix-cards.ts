@@ -1,18 +1,16 @@
 /** Fix cards: asking to have a missed punch counted. */
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, note } from '../../kit/page'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { mayCorrect, stateTag, verdictButtons, waitingAmong } from '../pieces'
 
 export async function vFixCard() {
@@ -26,8 +24,7 @@ export async function vFixCard() {
     row({ key: id, title: `${date} · ${period}`, mark: stateTag(st), text: `原因：${reason} ｜ 单号 ${id}` })
   drawPage(
     { back: backTo('返回考勤', 'vAtt'), title: '补卡申请', sub: '漏打卡申诉 · 需审批' },
-    card(
-      '',
+    panel(
       entry.view('提交补卡申请', (values) =>
         saved(apiPost('/att/fix/submit', values), {
           alert: true,

@@ -4,18 +4,15 @@ import type { Hours, MyAttendance } from '../../../api/hr/attendance'
 import { FIELD_PUNCH_STATES } from '../../../api/hr/states'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, callout, card, panel, facts, note, stack } from '../../kit/page'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, facts, note, stack } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { kpi, kpis, tag, row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { figure, stateTag } from '../pieces'
 import { locate, onMap } from '../position'
 
@@ -92,7 +89,7 @@ function groupCard({ name, flex, place, range, coord, late, absent, ...hours }: 
 function punchCard({ group, in: came, out: went }: MyAttendance) {
   const isAtWork = came !== '' && !went
   const { coord, place, range } = group
-  return card('', [
+  return panel([
     figure(
       '当前状态',
       went ? '已下班' : came ? '已上班' : '未打卡',

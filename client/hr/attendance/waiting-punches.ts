@@ -2,9 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { fold } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { show } from '../../shell/routing'
 
 export function waitingPunches(punches: readonly FieldPunch[]) {

@@ -16,19 +16,27 @@ import { monthText } from '../../../api/times'
 import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { type Amount, together } from '../../../api/warehouse/units'
 import { amountsText } from '../../kit/amounts'
-import { actionBar, actions, button, link } from '../../kit/buttons'
+import {
+  actionBar,
+  actions,
+  button,
+  link,
+  callout,
+  card,
+  panel,
+  notes,
+  twoLines,
+  dotted,
+} from '../../kit/page'
 import { asOptions, chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
-import { kpi, kpis, tag, toned } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, notes, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
-import { dotted } from '../../kit/texts'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { distinct, myScope } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
@@ -115,8 +123,8 @@ export async function vSalaryCalc() {
           { none: people.length || myScope().all ? '该部门暂无员工' : NOT_HEAD },
         ),
       ),
-      card('', totals(shown, '实发合计')),
-      edits ? card('', said.fields()) : nothing,
+      panel(totals(shown, '实发合计')),
+      edits ? panel(said.fields()) : nothing,
       notes(
         '主管核算本部门员工工资，可逐个调整应发/扣款',
         `提交后生成「工资核算单」，审批链：${CHAIN}`,

@@ -14,16 +14,13 @@ import {
 import type { PayChange, Payslip, PaySheet } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { round } from '../../../api/money'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, panel, empty, facts, note, notes } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
-import { fmt, toned } from '../../kit/figures'
+import { fmt, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, note, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { ready } from '../../shell/ready'
+import { ready, saved, savedOrRefreshed } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
-import { saved, savedOrRefreshed } from '../../shell/saving'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
@@ -43,7 +40,7 @@ export async function vPayEdit(no: string) {
       title: '编辑工资条',
       sub: html`${slip.name} · ${slip.dept} · ${slip.month}`,
     },
-    PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : card('', slipForm(slip), undefined, slip.month),
+    PAYSLIP_STATES[slip.st].paid ? paidSlip(slip) : panel(slipForm(slip), undefined, slip.month),
     actions(
       button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
       button('📜 调薪记录', () => show('vPayLog', no)),
@@ -59,14 +56,13 @@ function paidSlip(slip: Payslip) {
           'green',
         )
       : callout('该工资条已发放，请先撤回再修改', 'amber'),
-    card(
-      '',
+    panel(
       facts(...FIGURE_KEYS.map((key) => [labelOf(key), money(slip[key])] as const), [
         '备注（员工可见）',
         slip.note,
       ]),
     ),
-    card('', totals([slip], '实发工资')),
+    panel(totals([slip], '实发工资')),
   ]
 }
 
@@ -165,8 +161,7 @@ export async function vPayBatch() {
   })
   drawPage(
     { back: back(), title: '部门批量调整', sub: '统一加补贴 / 扣款' },
-    card(
-      '',
+    panel(
       batch.view(
         '批量应用',
         async ({ amount = 0, ...values }) => {

@@ -5,21 +5,28 @@ import { round, sum, unitYuan } from '../../../api/money'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { PAYSLIP_STATES } from '../../../api/hr/states'
 import { timeText, monthText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import {
+  actions,
+  button,
+  callout,
+  card,
+  panel,
+  empty,
+  facts,
+  note,
+  notes,
+  type View,
+  minuteOf,
+} from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { barRow, fmt, toned } from '../../kit/figures'
-import { callout, card, empty, facts, note, notes, type View } from '../../kit/page'
+import { barRow, fmt, toned, row, rows } from '../../kit/rows'
 import { printPage } from '../../kit/print'
-import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
 import { loadEmployees } from '../../org/people/choices'
 import { logAudit } from '../../shell/audit'
-import { companyName, myCompany } from '../../shell/company'
-import { ready } from '../../shell/ready'
+import { companyName, myCompany, state } from '../../shell/company'
+import { ready, savedOrRefreshed } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, show, to } from '../../shell/routing'
-import { savedOrRefreshed } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { figure } from '../pieces'
 import { minus, monthChips, payStateTag, seesPay } from './month'
 
@@ -57,7 +64,7 @@ export async function vMyPayslip(wanted = '') {
 function paidSlip(slip: Payslip) {
   const { month, st, paidAt, confirmAt, note } = slip
   return [
-    card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payFigures(slip).net))]),
+    panel([facts(...linesOf(slip, '个税')), figure('实发工资', money(payFigures(slip).net))]),
     PAYSLIP_STATES[st].confirmed
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
       : [

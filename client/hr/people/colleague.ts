@@ -1,9 +1,8 @@
 /** What everybody may read of a colleague, and what they find of their own there. */
 import { html, nothing } from 'lit-html'
 import { maskTel } from '../../../api/phones'
-import { actions } from '../../kit/buttons'
+import { actions, card, panel, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
-import { card, facts, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
 import { doNav, nav, show } from '../../shell/routing'
@@ -19,7 +18,7 @@ export function colleaguePage(employee: Employee) {
   const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
   return page(
     { back: BACK_TO_CONTACTS, title: name, tools: messageButton(employee) },
-    card('', personHead(employee, nothing)),
+    panel(personHead(employee, nothing)),
     card(
       '基础信息',
       facts(

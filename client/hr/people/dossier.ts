@@ -4,20 +4,17 @@ import type { DataOf } from '../../../api/contract'
 import { signed, yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
 import { contractOf, contractState, inScope, isWorking } from '../../../api/org/employee-rules'
-import { button, buttons } from '../../kit/buttons'
+import { button, buttons, callout, card, panel, facts, note, page, stack } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { callout, card, facts, note, page, stack } from '../../kit/page'
+import { tag } from '../../kit/rows'
 import { choosePicture } from '../../kit/pictures'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import { changeEmployee, type Employee, EMPLOYEES, telOf } from '../../org/people/employees'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ifMay, may, state } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, drawPage, here, redraw, screenNow, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { ASSESSMENTS, validRecords } from '../assessment/records'
 import { contractTag, myScope } from '../pieces'
@@ -49,11 +46,10 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           : nothing,
       ],
     },
-    card('', overview(employee)),
+    panel(overview(employee)),
     html`<div class="two">
       ${[
-        card(
-          '',
+        panel(
           facts(
             ['工号', no],
             ['姓名', name],

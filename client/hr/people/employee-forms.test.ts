@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { thisMonth } from '../../../api/times'
 import type { Permission } from '../../../api/modules'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 

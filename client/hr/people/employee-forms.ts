@@ -6,9 +6,9 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
-import { fmt } from '../../kit/figures'
+import { fmt } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked } from '../../kit/page'
+import { callout, panel, facts, locked } from '../../kit/page'
 import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
 import {
   changeEmployee,
@@ -17,12 +17,11 @@ import {
   reloadEmployees,
   openEmployee,
 } from '../../org/people/employees'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { formSaved } from '../../shell/giving-way'
 import { drawPage, here, nav, screenNow } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { backToHr, freshEmployees, myScope } from '../pieces'
 
 const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []
@@ -75,8 +74,7 @@ export async function vEmpNew() {
   const draw = () =>
     drawPage(
       { back: backToHr(), title: '新增员工', sub: `工号 ${no}（自动生成）` },
-      card(
-        '',
+      panel(
         entry.view(
           '保存并添加',
           async ({ pos = '', deptId, ...values }) => {
@@ -111,7 +109,7 @@ export async function vEmpEdit(no: string) {
   const employee = EMPLOYEES.find((each) => each.no === no)
   const head = { back: ['返回档案', () => openEmployee(no)] as const, sub: no }
   if (employee && may('hr.edit') && inScope(myScope(), employee))
-    drawPage({ ...head, title: '编辑档案' }, card('', fullForm(employee)))
+    drawPage({ ...head, title: '编辑档案' }, panel(fullForm(employee)))
   else if (employee && no === myScope().no) drawPage({ ...head, title: '编辑我的信息' }, ownForm(employee))
   else drawPage(head, locked('只能修改本部门员工的档案'))
 }
@@ -186,8 +184,7 @@ function ownForm(employee: Employee) {
   const edit = form({ ph: phoneField(7, '请填写有效手机号', employee.ph), emg: emergencyField(employee.emg) })
   return [
     callout('你可以修改自己的手机号、紧急联系人等基础信息；姓名、部门、岗位、合同信息如需变更请联系管理层。'),
-    card(
-      '',
+    panel(
       facts(
         ['姓名', name],
         ['入职日期', join],
@@ -199,8 +196,7 @@ function ownForm(employee: Employee) {
         ['合同结束', ce],
       ),
     ),
-    card(
-      '',
+    panel(
       edit.view('保存档案', ({ ph, emg }) =>
         saved(apiPost('/hr/emp/own', { emg }), {
           alert: true,

@@ -1,26 +1,24 @@
 /** Many employees at once: in from a table, and out into one. */
+import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../kit/file-text'
 import { html, nothing } from 'lit-html'
 import { type ImportRow, parseImport, personKey } from '../../../api/hr/import-rules'
 import { contractState } from '../../../api/org/employee-rules'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button, buttons } from '../../kit/buttons'
+import { actions, button, buttons, card, panel, locked, note, stack, twoLines, dotted } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag } from '../../kit/rows'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, locked, note, stack, twoLines } from '../../kit/page'
 import { table } from '../../kit/table'
-import { decodeText, dotted, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
 import { reword } from '../../shell/industry-words'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, nav } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { backToHr, freshEmployees, myScope, saveTable } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
@@ -68,7 +66,7 @@ export async function vEmpImport() {
         button('📂 上传 CSV', readFile, 'small'),
         button('⬆ 导出全部', exportEmployees, 'small'),
       ),
-      card('', pasted.view('解析并预览', checkRows)),
+      panel(pasted.view('解析并预览', checkRows)),
       parsed ? preview(parsed) : nothing,
     )
   draw()

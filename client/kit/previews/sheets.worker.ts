@@ -1,6 +1,6 @@
 /** Answers the bytes of a workbook or a CSV file with its sheets, or with null when they can't be read. */
 import { read, utils, type WorkSheet } from '@e965/xlsx'
-import { decodeText } from '../texts'
+import { decodeText } from '../file-text'
 import { withTrueSizes } from './archive'
 
 export interface Sheet {

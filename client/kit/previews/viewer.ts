@@ -1,10 +1,9 @@
 /** Shows a file over the screen: pictures, videos, PDF files, documents, spreadsheets and presentations. */
 import { html, nothing } from 'lit-html'
-import { button } from '../buttons'
+import { button, failed, loading, type View } from '../page'
 import { layer, say } from '../dialogs'
 import { endingOf, isPictureName } from '../file-kinds'
 import { pictureUrl } from '../links'
-import { failed, loading, type View } from '../page'
 import { previewImg } from '../pictures'
 import { contentOf, readableAs, type Source } from './content'
 import { PreviewFault } from './fault'

@@ -4,7 +4,7 @@ import type { CallMode, CallNews, CallSignal } from '../../../api/meetings/calls
 import { type Layer, layer, say } from '../../kit/dialogs'
 import { capture, stopTracks, video } from '../../kit/media'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { endings } from '../../shell/endings'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { clockText } from '../../../api/times'

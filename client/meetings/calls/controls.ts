@@ -1,6 +1,6 @@
 /** The round controls of calls and voice rooms. */
 import { html, nothing } from 'lit-html'
-import { busy } from '../../kit/buttons'
+import { busy } from '../../kit/page'
 import './calls.css'
 
 export function control(

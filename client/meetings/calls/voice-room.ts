@@ -1,15 +1,13 @@
 /** "多人会议": up to six colleagues talk in a room that they find by its code. Each is connected to every other. */
 import { html } from 'lit-html'
 import { type IceServer, ROOM_SEATS, type RoomNews } from '../../../api/meetings/calls'
-import { button } from '../../kit/buttons'
+import { button, card, panel, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { capture, stopTracks } from '../../kit/media'
-import { card } from '../../kit/page'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { drawPage, leaving, passOver, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { touchSession } from '../../shell/ways-in/lockout'
 import { clockText } from '../../../api/times'
 import { control, trackSwitch } from './controls'
@@ -29,8 +27,7 @@ export function vMeetHome() {
   ]
   drawPage(
     { back: ['返回', () => show('vChatList')], title: '多人会议' },
-    card(
-      '',
+    panel(
       html`<div class="form">
         <p class="note">最多 6 人同时语音，无需加好友</p>
         ${button('＋ 发起新会议', createRoom, 'main')}
@@ -197,8 +194,7 @@ function draw(own: VoiceRoom) {
   const members = [...own.peers].sort(([a], [b]) => a - b)
   drawPage(
     { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${own.roomId}` },
-    card(
-      '',
+    panel(
       html`<div class="voice-code">
         <p class="note">房间号</p>
         <strong>${own.roomId}</strong>

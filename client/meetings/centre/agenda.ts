@@ -11,13 +11,10 @@ import {
 } from '../../../api/meetings/rules'
 import type { AgendaItem, Person } from '../../../api/meetings/sessions'
 import { instantOf } from '../../../api/times'
-import { actionBar, button, link } from '../../kit/buttons'
+import { actionBar, button, link, note, dotted, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { block, line, names, removeButton, seatGrid, success, ticks, warning, whereabouts } from './pieces'
 
 interface Agenda {

@@ -5,17 +5,14 @@ import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { BOOKING, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
-import { actionBar, button, decision } from '../../kit/buttons'
+import { actionBar, button, decision, card, panel, empty, note, dotted } from '../../kit/page'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { countTodos } from '../../messaging/notices/badges'
-import { begunBy, ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { controlDevices } from './devices'
 import { thumbnails } from './photos'
 import { type Centre, line, names } from './pieces'
@@ -30,7 +27,7 @@ export function roomsToBook(centre: Centre) {
         button('生成演示会议室', () => addSampleRooms(centre)),
       ),
     ]
-    return card('', empty('还没有会议室', next, '🏛'))
+    return panel(empty('还没有会议室', next, '🏛'))
   }
   return [
     line(html`<b>${centre.date} 占用情况</b>`, note('灰=空闲 红=已约')),

@@ -4,9 +4,8 @@ import '../../kit/kit.css'
 import { html, nothing, render } from 'lit-html'
 import type { CheckinSheet } from '../../../api/meetings/attendance'
 import { ask, say } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { card, failed, loading, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/rows'
+import { card, panel, failed, loading, page, type View } from '../../kit/page'
 import { initTheme } from '../../shell/frame/theme'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 
@@ -22,7 +21,7 @@ async function load() {
   draw(loading())
   const reply = await settled(apiGet(path()))
   if (reply.ok) drawSheet(reply.data)
-  else draw(card('', failed(reply.msg || '加载失败', load)))
+  else draw(panel(failed(reply.msg || '加载失败', load)))
 }
 
 function drawSheet({ title, start_at, location, list }: CheckinSheet) {

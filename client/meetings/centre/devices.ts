@@ -1,13 +1,11 @@
 /** The sheet in which the maker of a running booking switches the room's devices. */
 import { html } from 'lit-html'
 import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
-import { button } from '../../kit/buttons'
+import { button, callout, note, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { callout, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import type { Centre } from './pieces'
 
 const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: '📽', curtain: '🪟', fan: '🌀' }

@@ -5,7 +5,7 @@ import { MOST_PHOTOS } from '../../../api/meetings/rules'
 import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { upload } from './pieces'
 import '../../kit/styles/pictures.css'
 

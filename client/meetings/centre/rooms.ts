@@ -2,17 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
-import { actionBar, adding, button, link } from '../../kit/buttons'
+import { actionBar, adding, button, link, panel, empty, note, dotted, toast } from '../../kit/page'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { leading } from '../../shell/hints'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved, savedAfterAsking } from '../../shell/saving'
+import { saved, savedAfterAsking } from '../../shell/service'
 import { addPhotos, thumbnails } from './photos'
 import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
 
@@ -24,7 +21,7 @@ export function roomsToManage(centre: Centre) {
     ]),
     centre.rooms.length
       ? html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`
-      : card('', empty('还没有会议室', nothing, '🏛')),
+      : panel(empty('还没有会议室', nothing, '🏛')),
   ]
 }
 

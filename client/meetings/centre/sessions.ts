@@ -3,17 +3,14 @@ import { html, nothing } from 'lit-html'
 import { HISTORY, sessionState, SESSION, type SessionState } from '../../../api/meetings/rules'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actions, adding, button, link } from '../../kit/buttons'
+import { actions, adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { callout, card, empty, note } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { may } from '../../shell/may'
+import { tag, row, rows } from '../../kit/rows'
+import { may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { checkinBlock, replyBlock } from './attendance'
 import { editSession } from './editor'
 import { block, type Centre, sizeText, names } from './pieces'
@@ -42,7 +39,7 @@ export function sessionsTab(centre: Centre) {
     group('即将开始', coming),
     running.length || coming.length
       ? nothing
-      : card('', empty('还没有进行中的会议', note('点上面「＋ 发起会议」开始'), '📅')),
+      : panel(empty('还没有进行中的会议', note('点上面「＋ 发起会议」开始'), '📅')),
     group(`历史会议（${past.length + centre.older}）`, past.slice(0, HISTORY)),
   ]
 }

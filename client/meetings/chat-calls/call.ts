@@ -2,7 +2,7 @@
 import type { Layer } from '../../kit/dialogs'
 import type { Parts } from '../../kit/drawing'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { endings } from '../../shell/endings'
 import type { Mode } from '../history/logs'
 import { type CameraChoice, Capture } from '../on-device/camera'

@@ -1,11 +1,9 @@
 /** "直播记录": the streams that ended on this device. */
 import { html } from 'lit-html'
 import { sum } from '../../../api/money'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, empty } from '../../kit/page'
 import { myConfirm } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { kpi, kpisInLine, tag, row, rows } from '../../kit/rows'
 import { drawPage, show } from '../../shell/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'

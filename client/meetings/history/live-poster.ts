@@ -1,6 +1,5 @@
 /** "直播战报": the figures of a stream as a picture. */
-import { companyName } from '../../shell/company'
-import { BRAND } from '../../shell/state'
+import { companyName, BRAND } from '../../shell/company'
 import { showsDemo } from '../../shell/storage/lists'
 import { clockText } from '../../../api/times'
 import { Poster } from '../on-device/poster'

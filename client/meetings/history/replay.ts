@@ -1,12 +1,11 @@
 /** The replay of a stream. No video was recorded: a clock runs, and the lines appear as they did. */
 import { html } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, card, panel, empty, facts } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { part, type Parts } from '../../kit/drawing'
-import { kpi, kpisInLine } from '../../kit/figures'
+import { kpi, kpisInLine } from '../../kit/rows'
 import { copyText } from '../../kit/links'
-import { callout, card, empty, facts } from '../../kit/page'
 import { Timers } from '../../kit/timers'
 import { drawPage, leaving, show } from '../../shell/routing'
 import { clockText } from '../../../api/times'
@@ -33,8 +32,7 @@ export function replayLive(id: string) {
     { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
     view,
     kpisInLine(kpi('直播时长', clockText(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
-    card(
-      '',
+    panel(
       facts(
         ['点赞', `${likes} 个`],
         ['连麦', `${mic} 次`],
@@ -108,8 +106,7 @@ function player(stream: LiveRecord) {
       <small>演示回放（无录制视频）</small>
       ${danmuBox(dlog.filter(({ t }) => cur - 14 < t && t <= cur).map(({ m }) => ({ text: m })))}
     </div>`,
-    card(
-      '',
+    panel(
       html`<div class="replay-marks">
           ${['mic', 'share'].flatMap((kind) => evlog.filter(({ k }) => k === kind)).map(mark)}
         </div>

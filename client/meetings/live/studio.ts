@@ -1,10 +1,9 @@
 /** "发起直播": the studio, and the report at the end of a stream. */
 import { html, nothing } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, facts } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
-import { callout, facts } from '../../kit/page'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/endings'
 import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'

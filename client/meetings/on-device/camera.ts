@@ -1,6 +1,6 @@
 /** The device's camera and microphone, held by one call or studio. */
 import { capture, stopTracks } from '../../kit/media'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 
 /** Which camera the user chose last: by the side it faces, or by its place in the device's list. */
 export interface CameraChoice {

@@ -1,5 +1,5 @@
 import { doNav } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 
 export const BACK_TO_MESSAGES = ['返回消息', () => doNav('msg')] as const
 

@@ -1,7 +1,6 @@
 /** What calls, meetings and the studio are drawn with. */
 import { html, nothing } from 'lit-html'
-import { busy } from '../../kit/buttons'
-import type { View } from '../../kit/page'
+import { busy, type View } from '../../kit/page'
 import './on-device.css'
 import './records.css'
 

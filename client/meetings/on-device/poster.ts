@@ -1,9 +1,8 @@
 /** Pictures that are drawn on the device to be saved and passed on: a stream's figures, a meeting's minutes. */
 import { html } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, toast } from '../../kit/page'
 import { layer } from '../../kit/dialogs'
 import { saveLink } from '../../kit/files'
-import { toast } from '../../kit/toast'
 import './records.css'
 
 export const POSTER_WIDTH = 750

@@ -1,4 +1,4 @@
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import type { KeptList } from '../../shell/storage/lists'
 
 /** Stores the list, and says `done` only when the device has taken it. */

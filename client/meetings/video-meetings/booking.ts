@@ -1,17 +1,15 @@
 /** "预约会议". The booking stays on this device: nobody is told of it. */
 import { html } from 'lit-html'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, callout, panel, dotted } from '../../kit/page'
 import { ymdHM } from '../../kit/dates'
 import { layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout, card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/industry-words'
 import { formSaved } from '../../shell/giving-way'
 import { drawPage, show } from '../../shell/routing'
-import { BRAND, state } from '../../shell/state'
+import { BRAND, state } from '../../shell/company'
 import { showsDemo } from '../../shell/storage/lists'
 import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/pieces'
@@ -47,8 +45,7 @@ export function vMeetNew() {
   })
   drawPage(
     { back: ['返回会议', () => show('vMeeting')], title: '预约会议', sub: '创建后可在会议列表一键入会' },
-    card(
-      '',
+    panel(
       booking.view('创建会议', saveMeeting, {
         live: () => callout('预约成功后，会议会出现在「视频会议」列表；到时间点「进入会议」即可。'),
       }),

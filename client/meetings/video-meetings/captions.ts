@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { type Heard, newRecogniser } from '../../kit/speech'
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { touchSession } from '../../shell/ways-in/lockout'

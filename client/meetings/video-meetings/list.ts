@@ -1,15 +1,12 @@
 /** "视频会议": the meetings by when they take place. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
-import { numberWithUnit } from '../../../api/numbers'
-import { adding, button, link } from '../../kit/buttons'
+import { numberWithUnit } from '../../../api/money'
+import { adding, button, link, callout, card, panel, empty, toast } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { menu, sheet } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
 import { drawPage, show } from '../../shell/routing'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -61,7 +58,7 @@ function draw() {
     adding('＋ 预约会议', () => show('vMeetNew')),
     MEETINGS.length
       ? html`<div class="meeting-groups">${GROUPS.map(group)}</div>`
-      : card('', empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
+      : panel(empty('暂无会议', html`<p>点上方按钮预约第一场会议</p>`, '📅')),
   )
 }
 

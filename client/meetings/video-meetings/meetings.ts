@@ -1,6 +1,6 @@
 /** The video meetings booked on this device, their summaries, and the reminder before a start. */
 import { copyText } from '../../kit/links'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { myUser } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
 import type { Mode } from '../history/logs'

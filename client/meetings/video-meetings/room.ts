@@ -1,5 +1,5 @@
 /** A meeting while it runs. In a real company the user is alone in it; the demonstration acts the members out. */
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { SimulatedCall } from '../chat-calls/call'

@@ -1,12 +1,11 @@
 /** "共享屏幕 / 投屏" in a meeting: files take the place of the tiles, on this device only. */
 import { html, nothing } from 'lit-html'
 import { dayText } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { BRAND } from '../../shell/state'
+import { BRAND } from '../../shell/company'
 import { showsDemo } from '../../shell/storage/lists'
 import { roundButton, pillButton } from '../on-device/pieces'
 import {

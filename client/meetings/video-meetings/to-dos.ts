@@ -1,7 +1,7 @@
 /** How the user's own reminders come about from a meeting's minutes. */
 import { ymdHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { doNav } from '../../shell/routing'
 import { MEETING_REMINDERS, type OwnReminder } from '../../workbench/todos/own-reminders'
 import { store } from '../on-device/records'

@@ -3,18 +3,28 @@ import { html, nothing } from 'lit-html'
 import type { Announcement, ListedAnnouncement } from '../../../api/messaging/announcements'
 import { type AnnouncementState, isDraft } from '../../../api/messaging/states'
 import { backendAddress } from '../../kit/backend'
-import { actionBar, actions, adding, button, link, ways } from '../../kit/buttons'
+import {
+  actionBar,
+  actions,
+  adding,
+  button,
+  link,
+  ways,
+  callout,
+  card,
+  panel,
+  empty,
+  notes,
+  type View,
+  dotted,
+} from '../../kit/page'
 import { ask, askText } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { callout, card, empty, notes, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { tag, row, rows } from '../../kit/rows'
+import { begunBy, ifMay, may } from '../../shell/company'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { drawPage, nav, redraw, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { attachedFiles } from '../attachments'
 import { countAnnouncements, countTodos } from '../notices/badges'
 import { pinButton } from '../postings'
@@ -83,13 +93,12 @@ export async function vAnnDetail(id: number) {
   drawPage(
     { back: TO_LIST, title, sub: byline(announcement) },
     publication(announcement, announcement.maySchedule),
-    card('', [
+    panel([
       html`<p class="written">${body}</p>`,
       imgUrl ? html`<img class="carried across" src=${backendAddress(imgUrl)} alt="公告图片" />` : nothing,
     ]),
     files.length ? card(`附件（${files.length}）`, attachedFiles(files)) : nothing,
-    card(
-      '',
+    panel(
       html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
         <div class="buttons">
           ${may({ role: 'manager', module: 'notice', edit: true }) && !isDraft(announcement) ? pinButton(top, () => togglePin(announcement)) : nothing}

@@ -2,16 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES, leftOpen } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, card, panel, note } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, note } from '../../kit/page'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { previewAddress, sizeText, withUploads } from '../attachments'
 import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
@@ -81,8 +79,8 @@ export async function vAnnEdit(templateId?: number) {
     drawPage(
       { back: TO_LIST, title: '发布公告', sub },
       card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
-      card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
-      card('', [
+      panel(html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
+      panel([
         button('🖼 添加图片', pickPicture, 'small'),
         note(picture ? `已选：${picture.file.name}` : '未添加'),
         picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
@@ -92,7 +90,7 @@ export async function vAnnEdit(templateId?: number) {
         note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
         files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
       ]),
-      card('', html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
+      panel(html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
       actionBar(button('发布', submit, 'main')),
     )
   }

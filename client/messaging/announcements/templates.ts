@@ -2,17 +2,14 @@
 import { nothing } from 'lit-html'
 import { ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
 import type { AnnouncementTemplate } from '../../../api/messaging/announcements'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, panel } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { TO_LIST } from './words'
 
 export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
@@ -58,8 +55,7 @@ export async function vAnnTplEdit(id?: number) {
   })
   drawPage(
     { back: ['返回模板列表', toTemplates], title: old ? '编辑模板' : '新增模板' },
-    card(
-      '',
+    panel(
       fields.view(
         '保存模板',
         (values) =>

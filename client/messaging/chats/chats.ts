@@ -5,7 +5,7 @@ import { device } from '../../shell/storage/device'
 import { onReload, refill } from '../../shell/storage/lists'
 import { followers } from '../../shell/openings'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { type Message, ownerKey, STORE, writtenAt } from './messages'
 
 export interface Chat {

@@ -2,13 +2,12 @@
 import type { CorpChat, CorpMessage } from '../../../api/messaging/chats'
 import type { DataOf, Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { inTime } from '../../shell/connections'
 import { refill } from '../../shell/storage/lists'
-import { may } from '../../shell/may'
+import { may, state } from '../../shell/company'
 import { apiGet, apiPost, hasEnded, sessionToken, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { updateBadge } from '../notices/badges'
 import {
   type Chat,

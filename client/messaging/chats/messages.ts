@@ -6,15 +6,14 @@ import type { MessageMore } from '../../../api/messaging/chats'
 import type { User } from '../../../api/shell/session'
 import { nowHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
-import { toast } from '../../kit/toast'
-import { myCompany } from '../../shell/company'
+import { toast } from '../../kit/page'
+import { myCompany, state } from '../../shell/company'
 import { device } from '../../shell/storage/device'
 import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onReload } from '../../shell/storage/lists'
 import { backendAddress } from '../../kit/backend'
 import { SECURITY, canEncrypt } from '../../shell/security'
-import { state } from '../../shell/state'
 
 export interface Attachment {
   name: string

@@ -1,19 +1,17 @@
 /** Writing a post. */
 import { html, nothing } from 'lit-html'
 import type { Employee } from '../../../api/org/people'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, card, panel } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myName, myUser } from '../../shell/company'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { previewAddress, withUploads } from '../attachments'
 import { SECTIONS } from './sections'
 
@@ -81,7 +79,7 @@ export async function vCommPost() {
   function draw() {
     drawPage(
       { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
-      card('', [
+      panel([
         html`<div class="form">
           ${fields.fields()}
           ${actions(

@@ -1,16 +1,14 @@
 /** The community's sections, as the administrator arranges them. */
 import type { Section } from '../../../api/messaging/community'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, panel, notes } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 
 export const SECTIONS = mirror('commSections')
 
@@ -75,8 +73,7 @@ export async function vCommSecEdit(id?: number) {
   const body = () => fields.body(old && { id: old.id }, ({ icon = '💬', ...texts }) => ({ ...texts, icon }))
   drawPage(
     { back: ['返回板块设置', toSections], title: old ? '编辑板块' : '新增板块' },
-    card(
-      '',
+    panel(
       fields.view('保存板块', ({ name, icon = '💬' }) =>
         saved(apiPost('/comm/section/save', body()), {
           alert: true,

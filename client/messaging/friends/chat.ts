@@ -1,12 +1,11 @@
 /** Writing with a friend. Nothing of it is kept on the device. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { button, link } from '../../kit/buttons'
+import { button, link, empty, failed, loading } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
 import { typing } from '../../kit/half-written'
-import { empty, failed, loading } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
 import { avatar } from '../avatar'

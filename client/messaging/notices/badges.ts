@@ -2,7 +2,7 @@
 import { paintCount } from '../../shell/frame/frame'
 import { isNativeApp, setAppBadge } from '../../shell/platform/native-app'
 import { apiGet, sessionToken, settled } from '../../shell/rest'
-import { BRAND, PRODUCT } from '../../shell/state'
+import { BRAND, PRODUCT } from '../../shell/company'
 import { CHATS } from '../chats/chats'
 import { loadServerNotices, SERVER_UNREAD } from './notices'
 

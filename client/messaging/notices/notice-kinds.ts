@@ -7,7 +7,7 @@ import { kindOf } from '../../../api/sales/customers/party-rules'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
 import { bringIntoSight } from '../../shell/in-sight'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { type PlainScreen, show } from '../../shell/routing'
 import { openChatOf } from '../chats/exchange'
 

@@ -2,13 +2,10 @@
 import { html, nothing } from 'lit-html'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { instantOf, shortTime } from '../../../api/times'
-import { button, link } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
-import { card, empty, note, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { button, link, card, empty, note, page, type View } from '../../kit/page'
+import { tag, row, rows } from '../../kit/rows'
 import { reach } from '../../shell/reach'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { chosenHere, doNav, show, to } from '../../shell/routing'
 import { countNotices, updateBadge } from './badges'
@@ -113,8 +110,7 @@ export function vNoticeAll() {
   let unread = unreadNoticeCount()
   let count = NOTICES.length
   return service({
-    frame: (content) =>
-      page({ back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` }, content),
+    head: { back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` },
     load: () => apiGet('/notice/list?of=approvals'),
     content({ list, unread: waiting }, { reload }) {
       unread = unreadNoticeCount() + waiting

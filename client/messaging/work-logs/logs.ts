@@ -3,19 +3,15 @@ import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { shortDay } from '../../../api/times'
-import { actionBar, adding, button } from '../../kit/buttons'
+import { actionBar, adding, button, card, panel, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { myName, myUser } from '../../shell/company'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { myName, myUser, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, drawPage, nav, newest, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { WORK_LOG_FIELDS } from './template'
 import '../collaboration.css'
 
@@ -106,6 +102,6 @@ export async function vWorklogEdit() {
       title: '写今日工作日志',
       sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
     },
-    card('', fields.view('提交日志', saveWorklog)),
+    panel(fields.view('提交日志', saveWorklog)),
   )
 }

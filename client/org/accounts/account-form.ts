@@ -5,15 +5,14 @@ import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { isPhone } from '../../../api/phones'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, callout, card, panel, locked } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { toned } from '../../kit/figures'
+import { toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, locked } from '../../kit/page'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import './accounts.css'
 import { DEPTS, loadDepts, placeOf } from '../departments/departments'
 import { workingEmployees, firstLoad } from '../people/employees'
@@ -143,8 +142,7 @@ export async function vAccAdd() {
   const draw = () =>
     drawPage(
       head,
-      card(
-        '',
+      panel(
         html`<div class="form">
           <div class="field">
             <label for="accEmp">选择员工（自动带出信息）</label>

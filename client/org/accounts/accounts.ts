@@ -4,21 +4,32 @@ import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { ACCOUNT_STATES } from '../../../api/org/states'
 import { dayText } from '../../../api/times'
-import { actions, adding, button, decision, link, links, ways } from '../../kit/buttons'
+import {
+  actions,
+  adding,
+  button,
+  decision,
+  link,
+  links,
+  ways,
+  card,
+  failed,
+  loading,
+  locked,
+  notes,
+  toast,
+} from '../../kit/page'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askWhich, menu, say, sheet } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, failed, loading, locked, notes } from '../../kit/page'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
-import { myUser } from '../../shell/company'
+import { myUser, may } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
-import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { syncEmployees } from '../people/employees'
 import { left, passing, successor } from '../people/leaving'
 import './accounts.css'

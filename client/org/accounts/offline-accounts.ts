@@ -8,7 +8,7 @@ import type { Company, Session, User } from '../../../api/shell/session'
 import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from '../../shell/storage/device'
 import { canEncrypt } from '../../shell/security'
-import { roleNamed, roleOfMember } from '../../shell/state'
+import { roleNamed, roleOfMember } from '../../shell/company'
 import { deriveKey } from '../../shell/storage/vault'
 
 const KEY = 'ly_acc_v1'

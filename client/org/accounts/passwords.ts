@@ -6,7 +6,7 @@ import { field, form } from '../../kit/form'
 import { apiPost, settled } from '../../shell/rest'
 import { SECURITY, saveSecurity } from '../../shell/security'
 import { endSession, SESSION } from '../../shell/session'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { vaultRekey } from '../../shell/storage/vault'
 import { remember } from './offline-accounts'
 

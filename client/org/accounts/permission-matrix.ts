@@ -1,15 +1,12 @@
 /** The signed-in user's own account, and what each role may use. */
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
-import { button, ways } from '../../kit/buttons'
-import { tinted } from '../../kit/figures'
-import { card, facts, notes } from '../../kit/page'
-import { myName } from '../../shell/company'
-import { may } from '../../shell/may'
+import { button, ways, card, panel, facts, notes } from '../../kit/page'
+import { tinted } from '../../kit/rows'
+import { myName, may, type Role, roleName, state } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, here, to } from '../../shell/routing'
 import { signOut } from '../../shell/session'
-import { type Role, roleName, state } from '../../shell/state'
 import './accounts.css'
 import { changeOwnPassword } from './passwords'
 
@@ -49,8 +46,7 @@ export async function vPermMatrix() {
     const back = may('hr.view') ? backTo('返回智能人事', 'vHr') : undefined
     drawPage(
       { back, title: '🔐 账号与权限', sub: auth && `${auth.u} · ${name}` },
-      card(
-        '',
+      panel(
         facts(
           ['当前账号', auth?.u],
           ['姓名', name],

@@ -5,22 +5,32 @@ import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
-import { actionBar, adding, button, link, links, ways } from '../../kit/buttons'
+import {
+  actionBar,
+  adding,
+  button,
+  link,
+  links,
+  ways,
+  card,
+  panel,
+  empty,
+  failed,
+  loading,
+  notes,
+  minuteOf,
+  toast,
+} from '../../kit/page'
 import { chips, search, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askWhich, type Layer, say, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, failed, loading, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { loadPermissions } from '../../shell/frame/permissions'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may, state } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { chosenHere, drawPage, here, newest, screenNow, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
+import { saved } from '../../shell/service'
 import './accounts.css'
 import '../org.css'
 import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
@@ -218,7 +228,7 @@ export function editRole(id: number) {
   const draw = (): void =>
     drawPage(
       { back: ['返回', () => show('vPerm')], title: role ? '编辑角色' : '新建角色' },
-      card('', entry.fields('name', 'note')),
+      panel(entry.fields('name', 'note')),
       card(
         '权限分配',
         html`<div class="grants">

@@ -5,10 +5,10 @@ import { isEmployee } from '../../../api/org/who'
 import { chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, empty, notes } from '../../kit/page'
+import { panel, empty, notes } from '../../kit/page'
 import { apiPost, settled } from '../../shell/rest'
 import { drawPage, screenNow, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { type Dept, placeOf, takeDepts } from './departments'
 import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
 import { asDrawn } from '../../shell/demo-words'
@@ -67,8 +67,7 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
         (scope) => show('vDeptHeadSet', dept, scope),
       ),
       people.length > MOST_CHIPS ? search(wanted, '搜索姓名 / 部门 / 岗位', find) : nothing,
-      card(
-        '',
+      panel(
         people.length
           ? heads.view('保存主管', ({ numbers }) =>
               saveDeptHead(

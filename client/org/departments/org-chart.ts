@@ -2,16 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { maskTel } from '../../../api/phones'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, failed, loading, type View } from '../../kit/page'
 import { face } from '../../kit/face'
-import { tag } from '../../kit/figures'
-import { card, empty, failed, loading, type View } from '../../kit/page'
-import { row } from '../../kit/rows'
+import { tag, row } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { companyName } from '../../shell/company'
-import { ifMay } from '../../shell/may'
+import { companyName, ifMay, state } from '../../shell/company'
 import { backTo, drawPage, here, show } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
 import { workingEmployees, type Employee, openEmployee, telOf } from '../people/employees'
@@ -43,7 +39,7 @@ function draw(none: View) {
       'hr.edit',
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
     ),
-    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
+    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : panel(none),
     DEPTS.length
       ? card(
           '部门概况',
@@ -96,9 +92,7 @@ export function vDeptContacts(dept: string) {
       title: dept,
       sub: `${people.length} 人 · 点击号码直接拨打`,
     },
-    people.length
-      ? html`<div class="rows">${people.map(contactRow)}</div>`
-      : card('', empty('该部门暂无员工')),
+    people.length ? html`<div class="rows">${people.map(contactRow)}</div>` : panel(empty('该部门暂无员工')),
   )
 }
 

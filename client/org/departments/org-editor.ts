@@ -6,13 +6,12 @@ import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
-import { adding, button, link } from '../../kit/buttons'
+import { adding, button, link, card, panel, failed, loading, type View } from '../../kit/page'
 import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, failed, loading, type View } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, here, screenNow, show } from '../../shell/routing'
 import { type Dept, DEPTS, loadDepts, possibleParents, takeDepts, TOP, placeOf } from './departments'
@@ -26,7 +25,7 @@ export async function vOrgMgr(): Promise<void> {
   else frame(loading())
   const reply = await here(loadDepts())
   if (reply.ok) draw(move)
-  else frame(card('', failed(reply.msg || '加载失败', vOrgMgr)))
+  else frame(panel(failed(reply.msg || '加载失败', vOrgMgr)))
 }
 
 type MoveForm = ReturnType<typeof moveForm>

@@ -5,20 +5,27 @@ import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite, SentInvite } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
 import { ROLE_NAMES } from '../../../api/rights'
-import { actions, button, decision } from '../../kit/buttons'
+import {
+  actions,
+  button,
+  decision,
+  card,
+  panel,
+  empty,
+  locked,
+  notes,
+  type View,
+  minuteOf,
+} from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
-import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { row, rows } from '../../kit/rows'
-import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { may, rolesToGive, whyNot } from '../../shell/may'
-import { ready } from '../../shell/ready'
-import { service, together } from '../../shell/service'
+import { may, rolesToGive, whyNot } from '../../shell/company'
+import { ready, service, together, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 import { drawPage, here, show, to } from '../../shell/routing'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
@@ -126,14 +133,14 @@ export async function vPendingPage() {
   // What a manager has filled in for one applicant stays while another one is decided.
   const forms = new Map<number, ApplicantForm>()
   return service({
-    frame: (content) => page({ back: toAddressBook, title: '待审核申请' }, content),
+    head: { back: toAddressBook, title: '待审核申请' },
     load: () => together(apiGet('/company/invite/pending'), apiGet('/company/invite/sent')),
     content([applicants, sent], { reload }) {
       for (const each of applicants) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
       return [
         applicants.length
           ? applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
-          : card('', empty('暂无待审核申请', button('邀请成员', to('vInvitePage'), 'small main'), '🎉')),
+          : panel(empty('暂无待审核申请', button('邀请成员', to('vInvitePage'), 'small main'), '🎉')),
         sent.length
           ? card(
               '已发出的邀请',

@@ -4,17 +4,17 @@ import { nameFault } from '../../../api/names'
 import { isPhone } from '../../../api/phones'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { panel, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { nav } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import '../../kit/styles/records.css'
 import '../org.css'
 
 export function vJoinInvite(code: string) {
   return service({
-    frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
+    frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, panel(content)),
     load: () => invitation(code),
     content: (company) => joinForm(code, company, () => state.v === 'vJoinInvite' && nav('mine')),
   })

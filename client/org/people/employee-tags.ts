@@ -1,12 +1,12 @@
 /** The tags of an employee, and whether the employee heads the department. */
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { Edit } from '../../../api/edits'
 import type { EmployeeFields } from '../../../api/org/people'
 import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
-import { card } from '../../kit/page'
+import { panel } from '../../kit/page'
 import { drawPage, screenNow } from '../../shell/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf } from '../departments/departments'
@@ -36,8 +36,7 @@ export function vEmpTags(no: string) {
       title: '标签与角色',
       sub: `${name} · ${placeOf({ dept, pos })}`,
     },
-    card(
-      '',
+    panel(
       edit.view('保存', () =>
         saveTags(
           employee,

@@ -8,7 +8,7 @@ import { say } from '../../kit/dialogs'
 import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 
 export type { Employee }
 

@@ -4,17 +4,14 @@ import { nameFault } from '../../../api/names'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, panel, facts } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, facts } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
-import { ifMay, rolesToGive } from '../../shell/may'
-import { myUser } from '../../shell/company'
+import { ifMay, rolesToGive, myUser, roleName } from '../../shell/company'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { drawPage, here, screenNow, show } from '../../shell/routing'
-import { roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
 import '../org.css'
 
@@ -40,8 +37,7 @@ export function vMemberDetail(id: number) {
   const left = stateOf(member)
   drawPage(
     { back: ['通讯录', () => show('vNewChat')] },
-    card(
-      '',
+    panel(
       html`<div class="portrait">
           <span class="face">${[...name][0] ?? '-'}</span>
           <h1>${name || '-'}</h1>
@@ -118,10 +114,7 @@ export async function vMemberEdit(id: number) {
       title: '编辑员工资料',
       sub: `${member.name} · ${now}`,
     },
-    card(
-      '',
-      edit.view('保存修改', () => saveMemberEdit(id, edit.edit())),
-    ),
+    panel(edit.view('保存修改', () => saveMemberEdit(id, edit.edit()))),
   )
   const reply = await here(apiGet('/dept/list'))
   if (!reply.ok) return

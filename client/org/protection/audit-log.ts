@@ -1,14 +1,13 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
-import { may } from '../../shell/may'
+import { may, myUser } from '../../shell/company'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/org/audit-log'
-import { tag } from '../../kit/figures'
+import { tag } from '../../kit/rows'
 import { manyCards } from '../../kit/long-list'
-import { card, empty, note, page } from '../../kit/page'
+import { card, empty, note } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
-import { myUser } from '../../shell/company'
 import { reach } from '../../shell/reach'
 import { apiGet, sessionToken } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
@@ -17,7 +16,7 @@ export function vAuditLog() {
   let sub = ''
   const shown = reach(1000)
   return service({
-    frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
+    head: { back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub },
     async load() {
       if (!sessionToken()) return { ok: true, data: ownEntries() }
       // Send this page's newest entries first, so that the list includes them.

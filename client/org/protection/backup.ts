@@ -2,7 +2,7 @@
 import { today, ymd } from '../../kit/dates'
 import { ask, askText, say } from '../../kit/dialogs'
 import { chooseFiles, saveFile } from '../../kit/files'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { logAudit } from '../../shell/audit'
 import { device, isProtected, raw } from '../../shell/storage/device'
 import { type EncryptedText, decryptText, encryptText } from '../../shell/storage/encryption'

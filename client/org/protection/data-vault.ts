@@ -1,6 +1,6 @@
 /** The data vault as the security centre offers it: on, off, and what it holds. */
 import { ask, askText, say } from '../../kit/dialogs'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { logAudit } from '../../shell/audit'
 import { companyKey, hasCipher, isEnciphered, personalKey, raw, VAULT_KEYS } from '../../shell/storage/device'
 import { canEncrypt } from '../../shell/security'

@@ -1,10 +1,7 @@
 /** Whether the device lets the system use its camera, microphone, position and notices, and how to allow it. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
-import { callout, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
+import { button, callout, notes, toast } from '../../kit/page'
+import { tag, row, rows } from '../../kit/rows'
 import { isNativeApp, tellApp } from '../../shell/platform/native-app'
 import { drawPage, here, nav } from '../../shell/routing'
 

@@ -3,18 +3,15 @@ import { SHORTEST_PASSWORD } from '../../../api/org/passwords'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { actions, button, type Act } from '../../kit/buttons'
+import { actions, button, type Act, callout, card, panel, note, type View, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { $ } from '../../kit/dom'
-import { progress, tag } from '../../kit/figures'
+import { progress, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, note, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
 import { hasBiometrics } from '../../shell/platform/identity'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { drawPage, here, nav, show, to } from '../../shell/routing'
 import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
 import '../accounts/accounts.css'
@@ -53,8 +50,7 @@ function scorePanel() {
         ? ['amber', '有提升空间']
         : ['red', '风险较高，建议逐项加固']
   return [
-    card(
-      '',
+    panel(
       html`<div class="score"><b class="toned ${colour}">${score}</b>/100<span>系统安全评分</span></div>
         ${progress(score, 100, colour)}
         <p class="note">${verdict}</p>`,

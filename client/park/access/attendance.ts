@@ -7,17 +7,15 @@ import type {
   ClockRow,
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
-import { actions, button, ways } from '../../kit/buttons'
+import { actions, button, ways, card, empty, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpis, tag, toned } from '../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../kit/rows'
 import { saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
-import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog, flag, type Reload, selfLoading } from '../parts'
 
 export function attendanceTab() {

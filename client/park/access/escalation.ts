@@ -2,13 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import type { Escalation, EscalationFields, Sent } from '../../../api/park/access/visitors'
-import { button } from '../../kit/buttons'
-import { tinted } from '../../kit/figures'
+import { button, callout, facts, type View } from '../../kit/page'
+import { tinted } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, facts, type View } from '../../kit/page'
-import { loaded } from '../../shell/ready'
+import { loaded, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 import { dialog, flag } from '../parts'
 
 const STEPS = [

@@ -2,17 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
-import { decision, link } from '../../kit/buttons'
+import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { card, empty, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
+import { tag, row, rows } from '../../kit/rows'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { doNav, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
-import { state } from '../../shell/state'
+import { saved, service } from '../../shell/service'
+import { state } from '../../shell/company'
 
 let waitingVisits: Visit[] = []
 let countWaiting = 0
@@ -49,15 +45,11 @@ export function visitsToDecide(): View {
 export function vVisitorApprove() {
   state.tab = 'msg'
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: ['返回消息', () => doNav('msg')],
-          title: '🚪 待我确认接待',
-          sub: `待确认 ${countWaiting} 条`,
-        },
-        content,
-      ),
+    head: {
+      back: ['返回消息', () => doNav('msg')],
+      title: '🚪 待我确认接待',
+      sub: `待确认 ${countWaiting} 条`,
+    },
     load: loadWaitingVisits,
     content: ({ list }, { reload }) =>
       rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),

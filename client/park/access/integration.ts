@@ -1,13 +1,12 @@
 /** Tells the installer how devices deliver their records, and keeps the gateways' key. */
 import { html } from 'lit-html'
 import { backendAddress } from '../../kit/backend'
-import { button } from '../../kit/buttons'
+import { button, callout, card, type View } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { callout, card, type View } from '../../kit/page'
 import { randomId } from '../../kit/random'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { type Reload, selfLoading } from '../parts'
 
 const EXAMPLE = { items: [{ door_code: 'D1', card_no: 'C1001', direction: 'in', result: 'pass' }] }

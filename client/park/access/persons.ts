@@ -2,18 +2,17 @@
 import { html, nothing } from 'lit-html'
 import type { Person } from '../../../api/park/access/doors'
 import { PERSON_TYPES } from '../../../api/park/access/labels'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, callout, panel, empty } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
+import { tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { demoMark, dialog, flag, type Reload } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
@@ -22,8 +21,7 @@ export function personsTab(persons: Person[], reload: Reload) {
       'park.edit',
       adding('＋ 添加人员授权', () => editPerson(reload)),
     ),
-    card(
-      '',
+    panel(
       persons.length
         ? table(
             persons,

@@ -2,16 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { withoutThisYear } from '../../../api/times'
-import { button, ways } from '../../kit/buttons'
+import { button, ways, panel, empty, type View } from '../../kit/page'
 import { tabs } from '../../kit/choices'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { card, empty, page, type View } from '../../kit/page'
+import { kpi, kpisInLine, tag } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/rest'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { demoMark, demoNotice, type Reload, toPark } from '../parts'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
@@ -35,11 +33,7 @@ let openTab: Tab = 'rec'
 export function vAccess(tab = openTab) {
   openTab = tab
   return service({
-    frame: (content) =>
-      page(
-        { back: toPark(), title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
-        content,
-      ),
+    head: { back: toPark(), title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
     load: () =>
       together(
         apiGet('/park/access/stats'),
@@ -84,8 +78,7 @@ function passagesTab(passages: Passage[], hasDoors: boolean, reload: Reload) {
         ${ifMay('park.edit', button('门禁设备', to('vAccess', 'door'), 'small main'))}`
   return [
     hasDoors ? ways(button('↻ 刷新', reload)) : nothing,
-    card(
-      '',
+    panel(
       passages.length
         ? table(
             passages,

@@ -2,7 +2,7 @@ import type { Camera } from '../../../api/park/cameras'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog, flag } from '../parts'
 
 const BRANDS = [

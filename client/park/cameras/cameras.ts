@@ -4,20 +4,16 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { Camera, CameraAlarm } from '../../../api/park/cameras'
 import { BRANDS } from '../../../api/park/cameras/catalogue'
-import { adding, button, ways } from '../../kit/buttons'
+import { adding, button, ways, empty, note, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { ask } from '../../kit/dialogs'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpis, tag, row, rows } from '../../kit/rows'
 import { pictureUrl } from '../../kit/links'
-import { empty, note, page } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, leaving, screenNow } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { type Reload } from '../parts'
 import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
@@ -54,15 +50,11 @@ export function vParkCam(tab = openTab) {
   }
 
   return service({
-    frame: (content) =>
-      page(
-        {
-          back: backTo('返回园区', 'vPark'),
-          title: '📹 视频监控',
-          sub: '实时画面 · 设备接入 · 智能分析 · 告警',
-        },
-        content,
-      ),
+    head: {
+      back: backTo('返回园区', 'vPark'),
+      title: '📹 视频监控',
+      sub: '实时画面 · 设备接入 · 智能分析 · 告警',
+    },
     load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
     content([{ list, unhandled }, alarms], { reload, redraw }) {
       // The pictures are on the page once this drawing has ended.

@@ -2,14 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, failed, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { loaded } from '../../shell/ready'
+import { loaded, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { saved } from '../../shell/saving'
 import { dialog } from '../parts'
 
 const TIPS = {

@@ -1,5 +1,5 @@
 import type Hls from 'hls.js'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 
 /** Plays an HLS stream until the answered function is called. The player loads only where the browser has none. */
 export function playHls(

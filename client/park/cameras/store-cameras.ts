@@ -1,10 +1,8 @@
 /** The store edition's list of cameras, which are watched and managed on the park's camera screen. */
 import { html } from 'lit-html'
 import type { Camera } from '../../../api/park/cameras'
-import { button } from '../../kit/buttons'
-import { empty, page } from '../../kit/page'
+import { button, empty, dotted } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -26,8 +24,7 @@ export function vStoreCam() {
     '📹',
   )
   return service({
-    frame: (content) =>
-      page({ back: backTo('返回工作台', 'vStoreDash'), title: '📹 店铺监控', sub: '手机随时看店' }, content),
+    head: { back: backTo('返回工作台', 'vStoreDash'), title: '📹 店铺监控', sub: '手机随时看店' },
     load: () => apiGet('/park/cam/list'),
     content: ({ list }) => rows(list, cameraRow, none),
   })

@@ -2,12 +2,11 @@
 import { html } from 'lit-html'
 import type { FireChannels } from '../../../api/park/fire'
 import { editOf } from '../../../api/edits'
-import { button } from '../../kit/buttons'
+import { button, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog, flag } from '../parts'
 
 const ROBOTS = [

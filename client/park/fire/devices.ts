@@ -11,15 +11,14 @@ import {
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
-import { adding, button, link, ways } from '../../kit/buttons'
+import { adding, button, link, ways, callout, panel, empty, facts } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { toned } from '../../kit/figures'
+import { toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts } from '../../kit/page'
-import { begunBy, ifMay } from '../../shell/may'
+import { begunBy, ifMay } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { demoMark, dialog, type Reload } from '../parts'
 
 export function devicesTab(devices: FireDevice[], reload: Reload) {
@@ -35,7 +34,7 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
     devices.length
       ? html`<div class="park-cards">${devices.map(deviceCard)}</div>
           <p class="note park-centre">数据每 8 秒刷新 · 网关上报后实时更新</p>`
-      : card('', empty('还没有消防设备', first, '🧯')),
+      : panel(empty('还没有消防设备', first, '🧯')),
   ]
 }
 

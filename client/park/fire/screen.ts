@@ -1,12 +1,11 @@
 /** Fire safety: the figures, four tabs, and the refresh of the two that show the devices' state. */
 import type { FireDevice, FireList } from '../../../api/park/fire'
 import { tabs } from '../../kit/choices'
-import { kpi, kpis } from '../../kit/figures'
-import { page, type View } from '../../kit/page'
+import { kpi, kpis } from '../../kit/rows'
+import { type View } from '../../kit/page'
 import { apiGet, apiPost } from '../../shell/rest'
 import { leaving, newest } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { demoNotice, toPark } from '../parts'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
@@ -48,11 +47,7 @@ export function vParkFire(tab = openTab) {
   }
 
   return service({
-    frame: (content) =>
-      page(
-        { back: toPark(), title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
-        content,
-      ),
+    head: { back: toPark(), title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
     load() {
       stop()
       refreshed = undefined

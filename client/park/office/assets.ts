@@ -2,15 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, callout, card, panel, empty, sideBySide, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { barRow, kpi, kpisInLine, progress, rateText, tag } from '../../kit/figures'
+import { barRow, kpi, kpisInLine, progress, rateText, tag } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, sideBySide, type View } from '../../kit/page'
 import { table } from '../../kit/table'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog } from '../parts'
 
 const WARRANTY_COLOURS = { 保修中: 'green', 即将到期: 'amber', 已过保: 'red', 未登记: 'gray' } as const
@@ -42,7 +41,7 @@ export function assetsView({ stats, list }: Ledger, reload: () => unknown) {
   ])
   return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', yuan(totalValue), '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
   ${expiring || expired ? callout(warning, 'amber') : nothing}
-  ${list.length ? card(`设备台账（${list.length}）`, ledger) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
+  ${list.length ? card(`设备台账（${list.length}）`, ledger) : panel(empty('还没有设备，先去「📱 设备」添加'))}`
 }
 
 function warrantyCell({ warranty_status, warranty_end, days_left }: Asset) {

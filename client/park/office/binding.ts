@@ -2,13 +2,13 @@
 import { html } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { backendAddress } from '../../kit/backend'
-import { actions, button } from '../../kit/buttons'
+import { actions, button } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { copyText } from '../../kit/links'
 import { printPage } from '../../kit/print'
 import { qrCanvas } from '../../kit/qr'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 
 export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
   return saved(apiPost('/home/device/qr', { id }), {

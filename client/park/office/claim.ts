@@ -1,7 +1,6 @@
 /** Where a device's binding code leads: the device becomes the personal one of whoever is signed in. */
 import { html } from 'lit-html'
-import { button } from '../../kit/buttons'
-import { card, empty, page } from '../../kit/page'
+import { button, panel, empty, page } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { doNav, passOver, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -10,7 +9,7 @@ export function vDeviceClaim(code: string) {
   passOver()
   return service({
     frame: (content) =>
-      page({ back: ['返回工作台', () => doNav('wk')], title: '🔗 绑定设备' }, card('', content)),
+      page({ back: ['返回工作台', () => doNav('wk')], title: '🔗 绑定设备' }, panel(content)),
     load: () => apiPost('/home/device/claim', { code }),
     content: ({ name }) =>
       empty(

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
 import { toggle } from '../../kit/choices'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { apiPost, settled } from '../../shell/rest'
 
 export type Order = Omit<Control, 'id'>

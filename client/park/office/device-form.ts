@@ -2,12 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { callout } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog } from '../parts'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {

@@ -4,17 +4,26 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { Reply } from '../../../api/contract'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
-import { adding, button, link } from '../../kit/buttons'
+import {
+  adding,
+  button,
+  link,
+  card,
+  panel,
+  empty,
+  failed,
+  heading,
+  loading,
+  page,
+  type View,
+  toast,
+} from '../../kit/page'
 import { asOptions, chips, tabs } from '../../kit/choices'
-import { kpi, kpisInLine } from '../../kit/figures'
-import { card, empty, failed, heading, loading, page, type View } from '../../kit/page'
-import { row, rows, tiles } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { kpi, kpisInLine, row, rows, tiles } from '../../kit/rows'
+import { begunBy, ifMay, may } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { doNav, newest } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
 import { editDevice } from './device-form'
@@ -131,7 +140,7 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
                 (device) => deviceCard(device, screen),
               )}
             </div>`
-        : card('', noDevices(reload))
+        : panel(noDevices(reload))
     }
     ${rows([
       row({

@@ -4,18 +4,14 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice } from '../../../api/park/office'
-import { actions, button, buttons, link } from '../../kit/buttons'
+import { actions, button, buttons, link, callout, card, panel, empty, page, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { callout, card, empty, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { begunBy, ifMay } from '../../shell/may'
+import { tag, row, rows } from '../../kit/rows'
+import { begunBy, ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, screenNow, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import { controlDevice, powerSwitch, type Send, slider } from './controls'
 
 const ICONS: Record<string, string> = {
@@ -138,8 +134,7 @@ function noDevices(reload: () => unknown) {
       done: ({ created }) => `已生成 ${created} 台演示设备`,
       next: reload,
     })
-  return card(
-    '',
+  return panel(
     empty(
       html`<b>还没有接入设备</b>
         <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,

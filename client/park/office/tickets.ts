@@ -2,18 +2,14 @@
 import { html, nothing } from 'lit-html'
 import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
 import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, dotted, minuteOf } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { askText } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted, minuteOf } from '../../kit/texts'
-import { myUser } from '../../shell/company'
-import { may } from '../../shell/may'
+import { myUser, may } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { dialog } from '../parts'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
@@ -38,8 +34,7 @@ export function ticketsView(
               `工单列表（${tickets.length}）`,
               rows(tickets, (ticket) => ticketRow(ticket, reload)),
             )
-          : card(
-              '',
+          : panel(
               empty(
                 html`<b>暂无工单</b>
                   <p>设备出问题点「＋ 我要报修」</p>`,

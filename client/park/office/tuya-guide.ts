@@ -2,11 +2,10 @@
 import './office.css'
 import { html, nothing } from 'lit-html'
 import type { Integrations } from '../../../api/park/office'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, callout, card, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { field, form } from '../../kit/form'
 import { copyText, safeUrl } from '../../kit/links'
-import { callout, card, page, type View } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, leaving, screenNow, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -29,11 +28,7 @@ const QUESTIONS = [
 export function vTuyaGuide() {
   let guide: (() => View) | undefined
   return service({
-    frame: (content) =>
-      page(
-        { back: backTo('返回店面设备', 'vStoreDev'), title: '🔌 对接涂鸦云', sub: '4 步接入真实设备' },
-        content,
-      ),
+    head: { back: backTo('返回店面设备', 'vStoreDev'), title: '🔌 对接涂鸦云', sub: '4 步接入真实设备' },
     load: () => apiGet('/home/config'),
     content: (stored, { redraw }) => (guide ??= guideFor(stored, redraw))(),
   })

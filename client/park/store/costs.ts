@@ -4,21 +4,17 @@ import type { Reply } from '../../../api/contract'
 import { percent, round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
-import { actions, busy, button } from '../../kit/buttons'
+import { actions, busy, button, callout, card, panel, empty, page, type View, toast } from '../../kit/page'
 import { monthChoice, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
+import { saved, service } from '../../shell/service'
 import './store.css'
 
 const TABS = [
@@ -85,8 +81,7 @@ function frame(content: View) {
 }
 
 function total(label: string, amount: number, add: View = nothing) {
-  return card(
-    '',
+  return panel(
     html`<div class="store-total">
       <div><span class="note">${label}</span><strong>${yuan(amount)}</strong></div>
       ${add}

@@ -2,7 +2,7 @@
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { rest } from '../../../api/purchasing/amounts'
 import { ask } from '../../kit/dialogs'
-import { fmt } from '../../kit/figures'
+import { fmt } from '../../kit/rows'
 import { field } from '../../kit/form'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'

@@ -5,7 +5,7 @@ import { type Parts, part } from '../../kit/drawing'
 import { card, failed, loading, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { newest } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 
 interface Section<Row> {
   title: string

@@ -2,28 +2,34 @@
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../api/money'
 import type { Decision, ListedReport, Reportable } from '../../../api/production/floor/reports'
-import { button } from '../../kit/buttons'
+import {
+  button,
+  callout,
+  card,
+  panel,
+  empty,
+  failed,
+  heading,
+  type View,
+  dotted,
+  toast,
+} from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { nowHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { REPORT_STATES } from '../../../api/production/states'
 import { singleUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
-import { fmt } from '../../kit/figures'
+import { fmt, row } from '../../kit/rows'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, failed, heading, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
-import { row } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
@@ -117,7 +123,7 @@ export async function vReport(filledIn?: number) {
       ? heading(`我的工序（${mine.length}）`)
       : may('mes.edit')
         ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
-        : card('', empty('今天没有分配给你的工序')),
+        : panel(empty('今天没有分配给你的工序')),
     mine.map((job, at) => {
       const { no, prod, unit } = job.order
       const { seq, name, machine } = job.op

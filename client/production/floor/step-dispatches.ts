@@ -5,20 +5,17 @@ import { yuan } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, panel, empty, locked, notes } from '../../kit/page'
 import { seenOf } from '../../kit/edits'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, locked, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { enteredIn } from '../../shell/hints'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/company'
 import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { dispatchOrders } from './order-field'
@@ -154,7 +151,7 @@ export async function vStepDispatchNew(): Promise<void> {
   )
   return drawPage(
     head,
-    card('', fields),
+    panel(fields),
     notes(
       '只有「人工」和「人工+自动」工序需要派工',
       '派工后工人在手机上能看到自己的活',

@@ -2,14 +2,12 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import { SHIFT_HOURS } from '../../../api/production/materials/running/rules'
 import type { FedLine } from '../../../api/production/materials/running/lines'
-import { button } from '../../kit/buttons'
+import { button, panel } from '../../kit/page'
 import type { Line } from '../../../api/production/structure/lines'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
-import { begunBy } from '../../shell/may'
+import { begunBy, state } from '../../shell/company'
 import { drawPage, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { noLines } from '../structure/pieces'
 import { loose, toMes } from './pieces'
 
@@ -22,7 +20,7 @@ export function chosenLine(lines: readonly FedLine[], id = state.mapLine) {
 }
 
 export function showNoLine(title: string) {
-  drawPage({ back: toMes(), title }, card('', noLines()))
+  drawPage({ back: toMes(), title }, panel(noLines()))
 }
 
 export const toMap = (id: string) => ['返回产线模拟图', () => show('vLineMap', id)] as const
@@ -46,5 +44,5 @@ export function shiftField(changed: () => void) {
       changed()
     },
   )
-  return () => card('', loose(shift.fields()))
+  return () => panel(loose(shift.fields()))
 }

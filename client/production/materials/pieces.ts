@@ -3,11 +3,10 @@ import { html, type TemplateResult } from 'lit-html'
 import { round } from '../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly/routings'
 import type { RunState } from '../../../api/production/materials/running/rules'
-import { fmt, toned } from '../../kit/figures'
-import { button } from '../../kit/buttons'
-import { card, empty, type View } from '../../kit/page'
+import { fmt, toned } from '../../kit/rows'
+import { button, panel, empty, type View } from '../../kit/page'
 import { backTo, to } from '../../shell/routing'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { RUN_COLOURS } from './records'
 import '../../warehouse/warehouse.css'
@@ -47,9 +46,9 @@ export const hourly = ({ prod, speed }: AssemblyRouting, goods: readonly Finishe
 const enterRecipe = () => button('录入产品用料（BOM）', to('vCostSheet'), 'small main')
 
 export const noRegister = (): TemplateResult =>
-  card('', empty('暂无可组装的成品', [enterRecipe(), button('成品组装入库', to('vAsmNew'), 'small')]))
+  panel(empty('暂无可组装的成品', [enterRecipe(), button('成品组装入库', to('vAsmNew'), 'small')]))
 
-export const noRecipes = (): TemplateResult => card('', empty('暂无 BOM 配方', enterRecipe()))
+export const noRecipes = (): TemplateResult => panel(empty('暂无 BOM 配方', enterRecipe()))
 
 export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS[st]}">● ${st}</b>`
 

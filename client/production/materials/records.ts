@@ -4,7 +4,7 @@ import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/mirrors'
 
-declare module '../../shell/state' {
+declare module '../../shell/company' {
   interface State {
     /** The id of the line that the map and its screens show. */
     mapLine?: string

@@ -13,24 +13,22 @@ import type {
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
-import { button } from '../../kit/buttons'
+import { button, callout, panel, facts, locked, notes, stack } from '../../kit/page'
 import { ymd } from '../../kit/dates'
 import { ask, isMeant, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
-import { fmt } from '../../kit/figures'
+import { fmt } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, locked, notes, stack } from '../../kit/page'
 import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
 import { bringIntoSight } from '../../shell/in-sight'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { newestIn, rowOf } from '../../shell/mirrors'
-import { loaded, ready } from '../../shell/ready'
+import { loaded, ready, saved, savedAfterAsking } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { drawPage, show, to } from '../../shell/routing'
-import { saved, savedAfterAsking } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import {
   goodsNames,
@@ -112,8 +110,7 @@ export async function vDispatch(orderId: string) {
   const draw = (): void =>
     drawPage(
       dispatchHead(order),
-      card(
-        '',
+      panel(
         products.length > 1
           ? html`<div class="form">${choice.fields()}</div>`
           : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
@@ -124,8 +121,7 @@ export async function vDispatch(orderId: string) {
           callout(`${stocked}，可以先从库存发货`),
           button('去发货', () => bringIntoSight(show('vChain', 'so'), orderId), 'small'),
         ),
-      card(
-        '',
+      panel(
         plan.view('确认派工 · 生成工单', (values) =>
           saveDispatch(
             { order: orderId, item, ...values, seen: seenOf(newest, 'newest') },
@@ -176,8 +172,7 @@ export async function vPickNew(woNo: string) {
   const draw = (): void =>
     drawPage(
       { back: toList(), title: '📦 生产领料', sub: titleLine(workOrder) },
-      card(
-        '',
+      panel(
         html`<div class="form">
           ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
           ${button('确认领料 · 扣减库存', submit, 'main')}
@@ -217,8 +212,7 @@ export async function vWoReport(woNo: string) {
   })
   drawPage(
     { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
-    card(
-      '',
+    panel(
       facts(
         ['计划数量', amount(workOrder)],
         [
@@ -227,8 +221,7 @@ export async function vWoReport(woNo: string) {
         ],
       ),
     ),
-    card(
-      '',
+    panel(
       output.view('提交报工', ({ qty = 0, bad = 0 }) =>
         submitReport({ no: woNo, qty, bad, seen: seenOf(shown, 'done', 'bad') }),
       ),
@@ -270,15 +263,13 @@ export async function vFinishIn(woNo: string) {
     const shown = { received: before?.qty ?? 0 }
     drawPage(
       { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
-      card(
-        '',
+      panel(
         facts(
           ['完工数量', `${fmt(done)} ${unit}`],
           ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
         ),
       ),
-      card(
-        '',
+      panel(
         receipt.view('确认入库', (values) => {
           const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
           return submitReceipt(own, { rest, unit, open }, refresh)

@@ -8,22 +8,20 @@ import { shortName } from '../../../api/warehouse/vendors'
 import { search } from '../../kit/choices'
 import { type Parts, part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
-import { fmt } from '../../kit/figures'
-import { callout, card, empty, note, notes, type View } from '../../kit/page'
-import { row, rows, timeline } from '../../kit/rows'
+import { fmt, row, rows, timeline } from '../../kit/rows'
+import { callout, card, panel, empty, note, notes, type View, toast } from '../../kit/page'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
 import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, newest, redraw, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { firstStep, titleLine, toList } from './pieces'
 
-declare module '../../shell/state' {
+declare module '../../shell/company' {
   interface State {
     /** The number of the work order that the full-chain trace shows. */
     traceWo?: string
@@ -65,7 +63,7 @@ function chooser(
       ${found.sent?.length ? recipients(query, found.sent) : nothing}
     </div>`
   }
-  return card('', html`<div class="form">${part(choice, parts)}</div>`)
+  return panel(html`<div class="form">${part(choice, parts)}</div>`)
 }
 
 /** Whom to call back, once a purchase or a batch has turned out to be bad. */
@@ -85,7 +83,7 @@ function recipients(lot: string, sent: NonNullable<NamedOrders['sent']>) {
 export async function vTrace() {
   const [found] = await ready([WAREHOUSES], findOrders('', state.traceWo))
   const no = chosenOf(found, state.traceWo) ?? ''
-  const chain = no ? await fullChain(no) : card('', empty('暂无工单', firstStep()))
+  const chain = no ? await fullChain(no) : panel(empty('暂无工单', firstStep()))
   drawPage(
     {
       back: backTo('返回 MES 生产', 'vMes'),
@@ -179,7 +177,7 @@ export async function vQTrace(woNo?: string) {
   const [found] = await ready([], findOrders('', woNo))
   const no = chosenOf(found, woNo)
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
-  if (!no) return drawPage(head, card('', empty('无工单', firstStep())))
+  if (!no) return drawPage(head, panel(empty('无工单', firstStep())))
   const [{ workOrder, order, batches }] = await ready([], loadOrigin(no))
   const { ops, receipt, machine, st } = workOrder
   const rateOf = ({ rate }: Batch) => (rate === undefined ? '—' : `${rate}%`)

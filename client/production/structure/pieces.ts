@@ -2,9 +2,8 @@
 import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
-import { button } from '../../kit/buttons'
-import { empty, type View } from '../../kit/page'
-import { begunBy } from '../../shell/may'
+import { button, empty, type View } from '../../kit/page'
+import { begunBy } from '../../shell/company'
 import { drawPage, goBack, to } from '../../shell/routing'
 import './structure.css'
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { monthBefore, monthText, thisMonth } from '../../../api/times'
 import { show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 import { screens } from './screens'
 

@@ -5,19 +5,15 @@ import { sum, yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import type { HubTotals, PrepaidSum, Prepayment } from '../../../api/purchasing/hub/records'
 import { amountsText, figuresText } from '../../kit/amounts'
-import { adding, button } from '../../kit/buttons'
+import { adding, button, card, panel, empty, type View, toast } from '../../kit/page'
 import { tabs } from '../../kit/choices'
-import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
-import { card, empty, type View } from '../../kit/page'
-import { rows } from '../../kit/rows'
-import { ifMay, may } from '../../shell/may'
+import { fmt, kpi, kpis, tinted, toned, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, together } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { drawPage, newest, show } from '../../shell/routing'
-import { together } from '../../shell/service'
-import { toast } from '../../kit/toast'
 import { hint, pair, stack } from '../pieces'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
 import { orderForm } from './new-order'
@@ -109,8 +105,7 @@ function cards<Row>(
 
 function prepayments(newest: Prepayment[], sums: PrepaidSum[]) {
   return [
-    card(
-      '',
+    panel(
       stack(
         pair('预付款余额合计', toned(yuan(sum(sums, ({ balance }) => balance)), 'blue')),
         hint(`共 ${sum(sums, ({ count }) => count)} 笔预付款，可在付款时冲抵货款`),

@@ -4,15 +4,12 @@ import { sum, yuan } from '../../../api/money'
 import type { InboundNote } from '../../../api/purchasing/hub/records'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { actions, button, link } from '../../kit/buttons'
-import { fmt, tag, toned } from '../../kit/figures'
-import { card, facts, notes } from '../../kit/page'
+import { actions, button, link, card, panel, facts, notes, toast } from '../../kit/page'
+import { fmt, tag, toned } from '../../kit/rows'
 import { printPage, printTable } from '../../kit/print'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
-import { myCompany } from '../../shell/company'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { myCompany, may } from '../../shell/company'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { drawPage, show, to } from '../../shell/routing'
 import { below, hint, named, pair, stack } from '../pieces'
@@ -32,8 +29,7 @@ export async function vInbDetail(no: string) {
   const toOrder = () => show('vPoDetail', po)
   drawPage(
     { back: ['返回采购单', toOrder], title: `入库单 ${no}`, sub: `${date} · ${by} 经办` },
-    card(
-      '',
+    panel(
       stack(
         pair(html`<b>📦 ${wh} / ${bin} 仓位</b>`, tag('已入库', 'green')),
         hint(`仓库编号 ${whId} ｜ 入库数量合计 ${figuresText(together(lines))}`),
@@ -59,7 +55,7 @@ export async function vInbDetail(no: string) {
         ['金额', valueOf, 'n'],
       ]),
     ),
-    value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
+    value ? panel(pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
     actions(
       button('🖨 打印入库单', () => printNote(note)),
       button('📊 查看库存', to('vWhDetail', whId)),

@@ -15,17 +15,13 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
-import { actionBar, button, link } from '../../kit/buttons'
+import { actionBar, button, link, card, panel, facts, notes, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { fmt, tag, tinted, toned } from '../../kit/figures'
-import { card, facts, notes } from '../../kit/page'
-import { countedRows, row, timeline } from '../../kit/rows'
-import { toast } from '../../kit/toast'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { fmt, tag, tinted, toned, countedRows, row, timeline } from '../../kit/rows'
+import { ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { drawPage, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { correctPrice } from '../../warehouse/stock/pieces'
 import { barred, below, hint, pair, stack } from '../pieces'
@@ -67,7 +63,7 @@ export async function vPoDetail(no: string) {
   drawPage(
     { back: ['返回采购付款', () => show('vPurchase')], title: no, sub: order.sup },
     html`<div class="two">
-      ${card('', summary)} ${card('供应商资料', supplierFacts(file))}
+      ${panel(summary)} ${card('供应商资料', supplierFacts(file))}
       ${card('采购合同', contractFacts(order, amount))} ${card('时间节点', history(file, figures))}
     </div>`,
     card('采购明细', stack(lines.map((line) => orderedLine(no, line)))),

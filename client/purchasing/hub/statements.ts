@@ -12,12 +12,10 @@ import type {
   StatementPrepayment,
 } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
-import { button } from '../../kit/buttons'
-import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
-import { card, empty, facts } from '../../kit/page'
-import { countedRows, row, rows } from '../../kit/rows'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { button, card, panel, empty, facts } from '../../kit/page'
+import { kpi, kpis, shares, tag, toned, countedRows, row, rows } from '../../kit/rows'
+import { ifMay, may } from '../../shell/company'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { drawPage, show } from '../../shell/routing'
 import { barred } from '../pieces'
@@ -51,8 +49,7 @@ export async function vSupAccount() {
       kpi('在途金额', ...inLargeUnit(total('transit')), '已发货未到货'),
       kpi('累计付款', ...inLargeUnit(total('paid')), '历史已付'),
     ),
-    card(
-      '',
+    panel(
       facts(
         ['采购总额', yuan(total('amt'))],
         ['已验收金额', yuan(total('recv'))],

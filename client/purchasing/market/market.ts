@@ -2,14 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
-import { button, link } from '../../kit/buttons'
+import { button, link, callout, card, panel, empty } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, drawPage, here, show } from '../../shell/routing'
@@ -49,10 +47,7 @@ export async function vMarketHome(presel?: string) {
   )
   drawPage(
     { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
-    card(
-      '',
-      entry.view('🔍 查询', ({ text }) => searchMarket(text)),
-    ),
+    panel(entry.view('🔍 查询', ({ text }) => searchMarket(text))),
     referenceOnly(),
     card('市场参考价', rows(marketBase(), referenceRow)),
   )

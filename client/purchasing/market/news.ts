@@ -1,10 +1,8 @@
 /** News about a commodity, from the market service. */
 import { html, nothing } from 'lit-html'
 import type { NewsItem } from '../../../api/purchasing/market/news'
-import { button, link } from '../../kit/buttons'
-import { tag, tinted, toned } from '../../kit/figures'
-import { empty, loading, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { button, link, empty, loading, type View } from '../../kit/page'
+import { tag, tinted, toned, row, rows } from '../../kit/rows'
 import { apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'

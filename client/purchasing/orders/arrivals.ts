@@ -7,18 +7,16 @@ import type { Arrival, ReturnWay } from '../../../api/purchasing/orders/arrivals
 import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/orders/rules'
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
-import { button } from '../../kit/buttons'
+import { button, panel, facts, notes } from '../../kit/page'
 import { ask, isMeant, say } from '../../kit/dialogs'
-import { fmt, toned } from '../../kit/figures'
+import { fmt, toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, facts, notes } from '../../kit/page'
 import { asStored } from '../../shell/demo-words'
 import { worded } from '../../shell/industry-words'
 import { rowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved, savedOrRefreshed } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing'
-import { saved, savedOrRefreshed } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { RETURNS } from '../records'
@@ -67,8 +65,7 @@ export async function vPoQC(iid: number) {
     const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
     drawPage(
       { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
-      card(
-        '',
+      panel(
         html`<div class="form">
           ${facts(['供应商', vendor], ['订购 / 已到', ordered])} ${entry.fields('total', 'good')}
           ${facts(['不合格数量', fmt(rest(total, good))])} ${entry.fields('why', 'wh', 'loc')}
@@ -139,10 +136,9 @@ export async function vReturnDeal(no: string) {
   const { mat, vendor, why } = sentBack
   drawPage(
     { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
-    card(
-      '',
+    panel(
       facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', worded(why)]),
     ),
-    card('', view),
+    panel(view),
   )
 }

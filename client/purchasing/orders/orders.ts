@@ -9,24 +9,34 @@ import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
-import { adding, button, decision, link, links, step, ways } from '../../kit/buttons'
+import {
+  adding,
+  button,
+  decision,
+  link,
+  links,
+  step,
+  ways,
+  callout,
+  card,
+  panel,
+  type View,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
-import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/rows'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/hints'
 import { worded } from '../../shell/industry-words'
-import { decidesOn, ifMay, may } from '../../shell/may'
+import { decidesOn, ifMay, may } from '../../shell/company'
 import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
@@ -259,5 +269,5 @@ export async function vPoNew() {
     title: '新建采购单',
     sub: '选供应商与物料，自动算金额',
   }
-  drawPage(head, card('', view))
+  drawPage(head, panel(view))
 }

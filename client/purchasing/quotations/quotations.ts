@@ -11,19 +11,17 @@ import {
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText, shortDay } from '../../../api/times'
-import { adding } from '../../kit/buttons'
+import { adding, callout, card, panel } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { kpi, kpis, tag, tinted, toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card } from '../../kit/page'
 import { table } from '../../kit/table'
 import { enteredIn } from '../../shell/hints'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
@@ -137,7 +135,7 @@ export async function vQuoNew() {
     title: '录入报价单',
     sub: '录入供应商报价并自动计算含税价',
   }
-  drawPage(head, card('', view))
+  drawPage(head, panel(view))
 }
 
 function entered({ id, vendor, mat, price, taxIn }: Quotation, lowest: number) {

@@ -3,18 +3,30 @@ import { html, nothing } from 'lit-html'
 import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
 import { shortDay } from '../../../api/times'
-import { adding, button, buttons, link, links, step, ways } from '../../kit/buttons'
+import {
+  adding,
+  button,
+  buttons,
+  link,
+  links,
+  step,
+  ways,
+  callout,
+  card,
+  panel,
+  empty,
+  facts,
+  notes,
+  dotted,
+} from '../../kit/page'
 import { say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { dotted } from '../../kit/texts'
 import { enteredIn } from '../../shell/hints'
 import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing'
@@ -106,13 +118,12 @@ function drawRequest(id: string) {
   const { mat, qty, unit, need, spec, quotes, st } = request
   drawPage(
     { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
-    card(
-      '',
+    panel(
       facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
     ),
     quotes.length
       ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
-      : card('', empty('还没有报价，点击下方按钮录入')),
+      : panel(empty('还没有报价，点击下方按钮录入')),
     buttons(
       button('＋ 录入供应商报价', () => quoteForm(request), request.win || quotes[1] ? '' : 'main'),
       st === '已定标'
@@ -263,7 +274,7 @@ export async function vRfqNew() {
     formSaved()
     return show('vRfqDetail', id)
   })
-  drawPage({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, card('', view))
+  drawPage({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, panel(view))
 }
 
 /** The clock's last six digits come round every seventeen minutes. */

@@ -14,14 +14,13 @@ import {
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortDay } from '../../../api/times'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty, notes } from '../../kit/page'
 import { figuresText, kpiOf } from '../../kit/amounts'
-import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/figures'
-import { card, empty, notes } from '../../kit/page'
+import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { begunBy } from '../../shell/may'
+import { begunBy } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -106,9 +105,7 @@ export async function vPriceCompare() {
   )
   drawPage(
     { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
-    book.length
-      ? book.map((entry) => card(goods.get(entry.sku) ?? entry.mat, offers(entry)))
-      : card('', none),
+    book.length ? book.map((entry) => card(goods.get(entry.sku) ?? entry.mat, offers(entry))) : panel(none),
     notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
   )
 }
@@ -146,10 +143,7 @@ export async function vVendorRating() {
   const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
   if (!isDemoCompany()) {
     const toQuality = button('📊 质量趋势', to('vQCTrend'), 'small main')
-    return drawPage(
-      head,
-      card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality)),
-    )
+    return drawPage(head, panel(empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality)))
   }
   await ready([VENDORS])
   const rated = VENDORS.map(({ id, name }) => {

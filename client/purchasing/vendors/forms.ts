@@ -1,12 +1,11 @@
 import type { NewVendor, VendorFields } from '../../../api/purchasing/vendors'
 import { type Vendor, VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
+import { panel } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
@@ -47,7 +46,7 @@ export async function vVendorNew() {
     title: '新增供应商',
     sub: '登记后即可在入库单选择',
   }
-  drawPage(head, card('', save))
+  drawPage(head, panel(save))
 }
 
 export async function vVendorEdit(id: string) {
@@ -63,7 +62,7 @@ export async function vVendorEdit(id: string) {
       next: toDetail,
     }),
   )
-  drawPage({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, card('', save))
+  drawPage({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, panel(save))
 }
 
 function materialsField(value: string[]) {

@@ -6,16 +6,13 @@ import { BUYING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
 import type { DocumentPage } from '../../../api/warehouse/stock'
-import { adding, button, link } from '../../kit/buttons'
+import { adding, button, link, card, panel, facts, notes, dotted } from '../../kit/page'
 import { asOptions, chips, search } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
-import { card, facts, notes } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { fmt, kpi, kpis, tag, tinted, toned, row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { dotted } from '../../kit/texts'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ifMay, may } from '../../shell/company'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -124,7 +121,7 @@ export async function vVendorDetail(id: string) {
     drawPage(
       { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
       html`<div class="two">
-        ${card('', facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
+        ${panel(facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
         ${card(
           '基本信息',
           facts(

@@ -1,9 +1,9 @@
 /** The customers and suppliers that the user may see: as a manager all of them, else as owner or collaborator. */
 import type { Party, PartyKind } from '../../../api/sales/customers/parties'
 import { ask } from '../../kit/dialogs'
-import { dotted } from '../../kit/texts'
+import { dotted } from '../../kit/page'
 import { type Mirror, mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { KIND_WORD } from './pieces'

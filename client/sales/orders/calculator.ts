@@ -3,16 +3,15 @@ import { html, nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../api/money'
 import { marginText, type Price, priceOf, PROCESSES } from '../../../api/sales/orders/quote-rules'
 import type { PrintJob } from '../../../api/sales/orders/quotes'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, callout, card, panel, facts, loading, notes, type View } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { fmt, tinted } from '../../kit/figures'
+import { fmt, tinted } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, facts, loading, notes, type View } from '../../kit/page'
 import { inTrade, worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { ifMay, may } from '../../shell/company'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, newest } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { quoteParams } from './quote-params'
 import './sales.css'
 
@@ -79,7 +78,7 @@ export function vQuote() {
         sub: '输入参数，自动算料出价',
       },
       html`<div class="two">
-        ${card('', html`<div class="form">${inputs.fields()}</div>`)} ${card('', result)}
+        ${panel(html`<div class="form">${inputs.fields()}</div>`)} ${panel(result)}
       </div>`,
       card(
         '算料说明',

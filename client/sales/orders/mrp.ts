@@ -6,21 +6,28 @@ import { roundedYuan } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, ORDERS_LACK, planLinesOf } from '../../../api/sales/orders/rules'
-import { actions, adding, button } from '../../kit/buttons'
+import {
+  actions,
+  adding,
+  button,
+  callout,
+  card,
+  panel,
+  empty,
+  facts,
+  note,
+  page,
+  minuteOf,
+  toast,
+} from '../../kit/page'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tinted } from '../../kit/figures'
+import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, facts, note, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { minuteOf } from '../../kit/texts'
-import { toast } from '../../kit/toast'
-import { begunBy, ifMay, may } from '../../shell/may'
-import { loaded } from '../../shell/ready'
+import { begunBy, ifMay, may } from '../../shell/company'
+import { loaded, saved, service } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, goBack } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
 import { companyKey } from '../../shell/storage/device'
 import { over, type Reload } from './pieces'
 
@@ -89,8 +96,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
       kpi('需采购', materials.filter(isShort).length, '种'),
       kpi('采购金额', roundedYuan(need_amount), '', '估算'),
     ),
-    card(
-      '',
+    panel(
       table(materials, [
         ['物料', ({ mat_name, sku, safe_qty }) => over(mat_name, `${sku} · 安全 ${safe_qty}`)],
         ['毛需求', ({ gross_qty }) => gross_qty, 'n'],
@@ -169,7 +175,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     })
   sheet('物料需求推算', (box) => [
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
-    card('', facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
+    panel(facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,

@@ -8,21 +8,18 @@ import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
-import { actionBar, button, decision } from '../../kit/buttons'
+import { actionBar, button, decision, card, panel, empty, facts, spread } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
-import { barRow } from '../../kit/figures'
-import { card, empty, facts, spread } from '../../kit/page'
-import { timeline } from '../../kit/rows'
+import { barRow, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inTrade } from '../../shell/industry-words'
 import { bringIntoSight } from '../../shell/in-sight'
-import { may } from '../../shell/may'
+import { may, state } from '../../shell/company'
 import { rowOf } from '../../shell/mirrors'
-import { loaded, ready } from '../../shell/ready'
+import { loaded, ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { deliverOrder } from './chain/delivery'
 import { amountOf, isMade, money, orderTag } from './pieces'
@@ -51,7 +48,7 @@ export async function openOrder(id: string) {
     { back, title: '订单详情', tools: orderTag(order) },
     isCutShort ? card(`订单${st}`, html`<p class="note">不再生产和发货</p>`) : nothing,
     html`<div class="two">
-      ${card('', facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
+      ${panel(facts(['订单号', id], ['交期', dueDay(del, isOpen)], ['客户', cus], ['订单金额', money(amount)]))}
       ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
     </div>`,
     card(`生产进度 ${pg}%`, [

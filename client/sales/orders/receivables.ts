@@ -8,22 +8,18 @@ import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { PAY_WAYS } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
-import { actions, adding, button } from '../../kit/buttons'
+import { actions, adding, button, card, spread, dotted } from '../../kit/page'
 import { asOptions } from '../../kit/choices'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
-import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
+import { kpi, kpis, progress, rateText, tinted, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, page, spread } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { apiGet, apiPost } from '../../shell/rest'
 import { reach } from '../../shell/reach'
 import { backTo, chosenHere, here, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service, together } from '../../shell/service'
+import { saved, service, together } from '../../shell/service'
 import { loadDirectory } from '../customers/records'
 import { over, paymentTable, type Reload } from './pieces'
 
@@ -34,11 +30,7 @@ const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '
 export function vAR(first = 30) {
   const { shown } = chosenHere({ shown: reach(first) })
   return service({
-    frame: (content) =>
-      page(
-        { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
-        content,
-      ),
+    head: { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
     load: () =>
       together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging'), apiGet('/fin/unbilled')),
     content: ([{ list, sum, advance }, { buckets }, unbilled], { reload }) => [

@@ -4,12 +4,11 @@ import { todayHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { pictureUrl } from '../../kit/links'
 import { render } from '../../kit/render'
-import { companyName, myCompany, myUser } from '../company'
+import { companyName, myCompany, myUser, BRAND, ROLES, state, type Tab } from '../company'
 import { MARK } from '../industry'
 import { device } from '../storage/device'
 import { openAdmin } from '../pages'
 import { doNav } from '../routing'
-import { BRAND, ROLES, state, type Tab } from '../state'
 import { WITHOUT_TAB } from '../views'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [

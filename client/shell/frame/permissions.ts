@@ -1,8 +1,7 @@
 /** What the back end lets the user do, and the ways into modules that it hides. */
 import { apiGet, settled } from '../rest'
-import { state } from '../state'
+import { state, may } from '../company'
 import type { Module } from '../../../api/modules'
-import { may } from '../may'
 
 /** Asks what the user may do by now. Without an answer, what was known stays. */
 export async function loadPermissions(signal?: AbortSignal) {

@@ -2,7 +2,7 @@
 import { html, render } from 'lit-html'
 import { ymd } from '../../kit/dates'
 import { $ } from '../../kit/dom'
-import { BRAND, state } from '../state'
+import { BRAND, state } from '../company'
 
 let guard: ReturnType<typeof setInterval> | undefined
 

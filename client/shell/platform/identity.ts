@@ -1,8 +1,8 @@
 /** What the device is called, so that people recognise their sign-ins, and who worked on it last. */
 import { randomId } from '../../kit/random'
-import { dotted } from '../../kit/texts'
+import { dotted } from '../../kit/page'
 import { device } from '../storage/device'
-import type { Account, Role } from '../state'
+import type { Account, Role } from '../company'
 
 type DeviceType = 'phone' | 'tablet' | 'pc'
 

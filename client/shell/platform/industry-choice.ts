@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { ask, layer } from '../../kit/dialogs'
 import { row, rows } from '../../kit/rows'
-import { BRAND } from '../state'
+import { BRAND } from '../company'
 import { companyKey, device } from '../storage/device'
 import { isDemoCompany } from '../storage/lists'
 import { reloadPage } from '../reload'

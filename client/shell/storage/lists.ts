@@ -2,7 +2,7 @@
  * Lists that are kept on this device; the company's lists are mirrors (`shell/mirrors.ts`). A list is one object for
  * the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
 import { myCompany } from '../company'
 import { isStopped } from '../rest'

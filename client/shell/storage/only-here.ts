@@ -1,7 +1,6 @@
 import { nothing } from 'lit-html'
-import { type Act, button, ways } from '../../kit/buttons'
-import { tag } from '../../kit/figures'
-import { note } from '../../kit/page'
+import { type Act, button, ways, note } from '../../kit/page'
+import { tag } from '../../kit/rows'
 import { isDemoCompany } from './lists'
 
 /** Stands in the head of a screen whose records colleagues don't see, as this device alone keeps them. */

@@ -1,6 +1,6 @@
 /** What the user meets when the data vault is locked: a word about it, and the way to open it. */
 import { askText, say } from '../../kit/dialogs'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { redraw } from '../routing'
 
 const OFFERS = {

@@ -3,16 +3,15 @@
  * last worked here back into the session that the device still holds.
  */
 import { fromBase64, toBase64 } from '../../kit/base64'
-import { busy } from '../../kit/buttons'
+import { busy, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { toast } from '../../kit/toast'
 import { logAudit } from '../audit'
 import { device } from '../storage/device'
 import { hasBiometrics, type LastLogin } from '../platform/identity'
 import { sessionToken, send } from '../rest'
 import { cloudEnter, enterAs } from '../session'
-import { BRAND, state } from '../state'
+import { BRAND, state } from '../company'
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
 

@@ -1,10 +1,9 @@
 /** The small forms of the sign-in card. What was typed stays while a form is closed. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { busy } from '../../kit/buttons'
+import { busy, type View } from '../../kit/page'
 import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import type { View } from '../../kit/page'
 
 const typed = new Map<string, string>()
 

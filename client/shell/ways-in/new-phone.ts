@@ -1,10 +1,9 @@
 /** A phone number that a colleague has entered for the user: it signs them in only once they say that it is theirs. */
 import { nothing } from 'lit-html'
-import { actions, button } from '../../kit/buttons'
-import { card, note, stack, type View } from '../../kit/page'
+import { actions, button, card, note, stack, type View } from '../../kit/page'
 import { myUser } from '../company'
 import { apiPost } from '../rest'
-import { saved } from '../saving'
+import { saved } from '../service'
 
 export function phoneToConfirm(next: () => unknown): View {
   const { newPhone } = myUser()

@@ -2,14 +2,14 @@
 import { html } from 'lit-html'
 import { isPhone, maskTel, plainPhone } from '../../../api/phones'
 import type { Layer } from '../../kit/dialogs'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { saveLastLogin } from '../platform/identity'
 import { apiPost, settled } from '../rest'
 import { show } from '../routing'
 import { SESSION } from '../session'
 import { codeField, sendCodeTo } from './sms-codes'
-import { state } from '../state'
+import { state } from '../company'
 
 const boundPhone = () => (state.me ?? SESSION)?.user.phone ?? ''
 

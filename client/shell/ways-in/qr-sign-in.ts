@@ -7,7 +7,7 @@ import { thisDevice } from '../platform/identity'
 import { backend } from '../../kit/backend'
 import { apiGet, apiPost, settled } from '../rest'
 import { cloudEnter } from '../session'
-import { state } from '../state'
+import { state } from '../company'
 
 const PAUSE = 2000
 const POLLS = 60

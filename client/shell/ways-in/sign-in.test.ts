@@ -8,7 +8,7 @@ import { useScreens } from '../routing'
 import { switchCompany } from '../company-switch'
 import { signOut, tryAutoLogin } from '../session'
 import { loginByAccount } from './sign-in'
-import { state } from '../state'
+import { state } from '../company'
 import { layOut, standIns } from '../../testing/page'
 
 type Answer = [status: number, body: unknown]

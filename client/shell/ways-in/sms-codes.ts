@@ -5,7 +5,7 @@ import type { Reply } from '../../../api/contract'
 import { isPhone, plainPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { apiPost, settled } from '../rest'
 import { field } from './entry-forms'
 

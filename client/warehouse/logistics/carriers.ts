@@ -10,19 +10,14 @@ import {
   LICENCES,
   CARRIER_TYPES,
 } from '../../../api/warehouse/logistics/rules'
-import { actionBar, actions, adding, button } from '../../kit/buttons'
+import { actionBar, actions, adding, button, card, empty, heading, dotted, toast } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, heading } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
-import { begunBy, ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { begunBy, ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { carrierTypeTag, priceLine, sayTel, whole } from './pieces'
 import { CARRIERS, loadFigures, loadShipments } from './records'
 

@@ -2,11 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { type Estimate, estimate, FREIGHT_LINES, type Range } from '../../../api/warehouse/logistics/freight'
-import { button } from '../../kit/buttons'
-import { fmt, tag } from '../../kit/figures'
+import { button, callout, panel, empty, heading, note, type View } from '../../kit/page'
+import { fmt, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, empty, heading, note, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { backTo, drawPage } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -28,8 +26,7 @@ export function vFreightHome() {
         title: '🚚 物流查询比对',
         sub: '专线 · 快运 · 多家报价横向对比',
       },
-      card(
-        '',
+      panel(
         html`<div class="form">
           <div class="logi-across way">${asked.fields('from', 'to')}</div>
           <div class="logi-across">${asked.fields('kg', 'vol')}</div>

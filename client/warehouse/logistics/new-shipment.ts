@@ -7,20 +7,16 @@ import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { weightFor } from '../../../api/warehouse/weights'
-import { actionBar, button, buttons } from '../../kit/buttons'
+import { actionBar, button, buttons, callout, card, panel, heading, type View, dotted } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { fmt, tag } from '../../kit/figures'
+import { fmt, tag, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { callout, card, heading, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { loadLists, rowOf, windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WEIGHTS } from '../../production/goods'
 import { WAREHOUSES } from '../stock/records'
@@ -143,8 +139,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<un
         ${card('📤 发货单位', html`<div class="form">${details.fields('whId', 'fromAddr', 'fromTel')}</div>`)}
         ${card('📥 收货单位', html`<div class="form">${details.fields('toCo', 'toAddr', 'toTel')}</div>`)}
       </div>`,
-      card(
-        '',
+      panel(
         html`<div class="form">
           <div class="logi-across way">${details.fields('from', 'via', 'to')}</div>
           ${details.fields('items')}

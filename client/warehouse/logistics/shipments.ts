@@ -3,22 +3,17 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
-import { actionBar, adding, busy, button } from '../../kit/buttons'
+import { actionBar, adding, busy, button, card, panel, empty, note, type View, dotted } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
-import { fmt, tag } from '../../kit/figures'
-import { card, empty, note, type View } from '../../kit/page'
+import { fmt, tag, row, rows, timeline } from '../../kit/rows'
 import { printPage } from '../../kit/print'
-import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { dotted } from '../../kit/texts'
-import { myCompany } from '../../shell/company'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { myCompany, begunBy, ifMay, may } from '../../shell/company'
 import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { priceLine, whole } from './pieces'
 import { loadFigures, loadShipment, loadShipments } from './records'
 
@@ -88,7 +83,7 @@ export async function vLogiOrderDetail(id: number) {
   }))
   return drawPage(
     { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
-    card('', deliveryNote(order)),
+    panel(deliveryNote(order)),
     card('🚚 物流轨迹', timeline(track)),
     ifMay(
       'wms.edit',

@@ -1,13 +1,12 @@
 /** A new material, and the change of one. */
 import type { Material, MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { field, form } from '../../kit/form'
-import { card } from '../../kit/page'
+import { panel } from '../../kit/page'
 import { inTrade, SAMPLE_MATERIAL } from '../../shell/industry-words'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
@@ -75,8 +74,7 @@ export async function vMatNew() {
   } satisfies Record<keyof NewMaterial, unknown>)
   drawPage(
     { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
-    card(
-      '',
+    panel(
       entry.view('保存原料档案', ({ price = 0, min = 0, shelf = 0, ...texts }) =>
         saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
           alert: true,
@@ -104,8 +102,7 @@ export async function vMatEdit(sku: string) {
   const detail = () => show('vMatDetail', sku)
   return drawPage(
     { back: ['返回详情', detail], title: '编辑原料档案', sub: sku },
-    card(
-      '',
+    panel(
       entry.view('保存修改', () =>
         saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
           alert: true,

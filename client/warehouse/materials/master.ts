@@ -6,16 +6,27 @@ import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
-import { actions, adding, button, link, links, ways } from '../../kit/buttons'
+import {
+  actions,
+  adding,
+  button,
+  link,
+  links,
+  ways,
+  card,
+  panel,
+  empty,
+  facts,
+  notes,
+  soughtText,
+} from '../../kit/page'
 import { search } from '../../kit/choices'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, empty, facts, notes } from '../../kit/page'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { soughtText } from '../../kit/texts'
 import { asDrawn } from '../../shell/demo-words'
-import { begunBy, ifMay, may } from '../../shell/may'
+import { begunBy, ifMay, may } from '../../shell/company'
 import { vendorName, vendorNames } from '../vendors'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing'
 import { amount, loadDocuments } from '../stock/pieces'
@@ -66,10 +77,9 @@ export async function vMaterials() {
             [...groupBy(found(), categoryName)].map(([cat, materials]) =>
               card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
             ),
-            found().length ? nothing : card('', empty('没有找到')),
+            found().length ? nothing : panel(empty('没有找到')),
           ]
-        : card(
-            '',
+        : panel(
             empty(
               may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料',
               begunBy('wms.edit'),
@@ -121,8 +131,7 @@ export async function vMatCat() {
   const low = lowCodes(scarce)
   drawPage(
     { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
-    card(
-      '',
+    panel(
       table(
         [...groupBy(MATERIALS, categoryName)],
         [

@@ -1,9 +1,8 @@
 /** How the prices of key materials went over six months. Only the demonstration company has such series. */
-import { button } from '../../kit/buttons'
+import { button, card, panel, empty } from '../../kit/page'
 import { html } from 'lit-html'
 import { priceTrend } from '../../../api/warehouse/price-trend'
-import { kpi, kpis, tag } from '../../kit/figures'
-import { card, empty } from '../../kit/page'
+import { kpi, kpis, tag } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { backTo, drawPage, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -34,7 +33,7 @@ export function vPriceTrend() {
   }
   const toQuotes = button('供应商比价', to('vPriceCompare'), 'small main')
   if (!isDemoCompany())
-    return drawPage(head, card('', empty('暂无价格走势：系统不记录原料的历史价格', toQuotes)))
+    return drawPage(head, panel(empty('暂无价格走势：系统不记录原料的历史价格', toQuotes)))
   const all = PRICE_HISTORY.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
   const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
   const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length

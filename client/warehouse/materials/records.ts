@@ -1,7 +1,7 @@
 /** The material master as this page sees it. */
 import { toldApart } from '../../../api/namesakes'
 import type { Material } from '../../../api/warehouse/materials'
-import { tag } from '../../kit/figures'
+import { tag } from '../../kit/rows'
 import { mirror } from '../../shell/mirrors'
 import type { Colour } from '../../kit/colours'
 import { categoryName } from '../stock/records'

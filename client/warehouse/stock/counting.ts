@@ -1,5 +1,5 @@
 /** What somebody has counted and not submitted yet. A count takes hours, so the device keeps it, whatever its user does. */
-import { typedNumber } from '../../../api/numbers'
+import { typedNumber } from '../../../api/money'
 import type { StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'

@@ -1,28 +1,35 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
 import { html, nothing } from 'lit-html'
-import { round, signed, sum } from '../../../api/money'
+import { round, signed, sum, typedNumber } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
-import { actionBar, button, decision, link, links } from '../../kit/buttons'
+import {
+  actionBar,
+  button,
+  decision,
+  link,
+  links,
+  card,
+  panel,
+  empty,
+  note,
+  soughtText,
+} from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { tag, toned } from '../../kit/figures'
+import { tag, toned } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, empty, note } from '../../kit/page'
 import { table } from '../../kit/table'
-import { soughtText } from '../../kit/texts'
-import { typedNumber } from '../../../api/numbers'
 import { shortDay } from '../../../api/times'
 import { asDrawn } from '../../shell/demo-words'
-import { decidesOn, ifMay, may } from '../../shell/may'
+import { decidesOn, ifMay, may } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { backTo, drawPage, here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import {
   compareAgain,
@@ -107,7 +114,7 @@ export async function vWhCheck() {
         sub: '选择仓库 → 录入实盘 → 生成盘盈盘亏',
       },
       ifMay('wms.edit', [
-        card('', html`<div class="form">${head.fields()}</div>`),
+        panel(html`<div class="form">${head.fields()}</div>`),
         card('盘点明细（录入实盘数，留空视为与系统一致）', [
           search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
           table(

@@ -1,19 +1,17 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
-import { tiles } from '../../kit/rows'
+import { tiles, fmt, kpi, kpis, tag } from '../../kit/rows'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
 import { isLow, isNear, placeOf } from '../../../api/warehouse/rules'
 import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
-import { button } from '../../kit/buttons'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, empty } from '../../kit/page'
+import { button, callout, card, panel, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
 import { worded } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { countOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready } from '../../shell/service'
 import { apiGet } from '../../shell/rest'
 import { drawPage, type PlainScreen, show, to } from '../../shell/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -45,7 +43,7 @@ export async function vWms() {
     ),
     isBegun
       ? nothing
-      : card('', empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
+      : panel(empty('还没有物料，先建立原料档案', button('＋ 新增原料', to('vMatNew'), 'main'))),
     kpis(
       isDemo
         ? kpi('库存SKU', 318, '项', '纸卷 46 项')
@@ -59,8 +57,7 @@ export async function vWms() {
       kpi('低库存', fmt(lowCodes(scarce).size), '项', '需补货', 'wn'),
     ),
     button(`📦 领料单（${picks.waiting} 单待发料）`, to('vPickAdmin'), picks.waiting ? 'main' : ''),
-    card(
-      '',
+    panel(
       tiles([
         tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
         tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),

@@ -4,19 +4,16 @@ import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
-import { actions, button, link, links } from '../../kit/buttons'
+import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag } from '../../kit/rows'
 import { type Draft, field, type Form, form, type Values } from '../../kit/form'
-import { callout, card, note, notes } from '../../kit/page'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
 import { enteredIn } from '../../shell/hints'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, here, newest, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { takeBack } from '../../shell/taking-back'
 import { handlerField, loadEmployees } from '../../org/people/choices'
@@ -199,10 +196,7 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   drawPage(
     { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
-    card(
-      '',
-      entry.view('提交单据 · 更新库存', (values) => book(kind, known, values)),
-    ),
+    panel(entry.view('提交单据 · 更新库存', (values) => book(kind, known, values))),
     notes(
       '入库自动 +库存，出库自动 -库存，调拨变更库位',
       '出库数量超过现有量会被拦截；低于安全线自动预警',

@@ -3,14 +3,12 @@ import { html, nothing } from 'lit-html'
 import { round, unitYuan, yuan } from '../../../api/money'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
-import { button } from '../../kit/buttons'
+import { button, panel, empty, failed, loading, type View, toast } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { $ } from '../../kit/dom'
-import { fmt, kpi, kpis } from '../../kit/figures'
-import { card, empty, failed, loading, type View } from '../../kit/page'
+import { fmt, kpi, kpis } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { toast } from '../../kit/toast'
-import { may } from '../../shell/may'
+import { may } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { chosenHere, drawPage, leaving, newest } from '../../shell/routing'
 import { firstReceipt } from './pieces'
@@ -55,7 +53,7 @@ export function vStock() {
         <button class="btn">搜索</button>
         ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
       </form>`,
-      card('', lines),
+      panel(lines),
     )
   draw()
   return load()

@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import type { PriceRight } from '../../../api/warehouse/price-rights'
 import { myConfirm } from '../../kit/dialogs'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { roleName } from '../../shell/state'
+import { saved } from '../../shell/service'
+import { roleName } from '../../shell/company'
 import { named } from './pieces'
 
 export async function choosePriceRights() {

@@ -5,7 +5,7 @@ import { holdsGoods, isLow, occupancy, UNPLACED } from '../../../api/warehouse/r
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockLevel, StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
-import { dotted } from '../../kit/texts'
+import { dotted } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 

@@ -5,16 +5,14 @@ import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockLevel } from '../../../api/warehouse/stock'
-import { button, link, ways } from '../../kit/buttons'
+import { button, link, ways, callout, card, panel, empty } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../kit/figures'
-import { callout, card, empty } from '../../kit/page'
+import { fmt, kpi, kpis } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { begunBy, ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
+import { begunBy, ifMay, may } from '../../shell/company'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
@@ -89,10 +87,7 @@ export async function vReplenish() {
         ]
       : MATERIALS.length
         ? callout('✅ 所有物料库存充足，暂无补货需求', 'green')
-        : card(
-            '',
-            empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main'))),
-          ),
+        : panel(empty('还没有物料', begunBy('wms.edit', button('＋ 新增原料', to('vMatNew'), 'small main')))),
     near.length
       ? card(
           '接近安全线（建议关注）',

@@ -6,8 +6,8 @@ import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { askWhich } from '../../kit/dialogs'
-import { toast } from '../../kit/toast'
-import { fmt } from '../../kit/figures'
+import { toast } from '../../kit/page'
+import { fmt } from '../../kit/rows'
 import { whOf, WSTOCK } from './records'
 
 /** More would hide the question. The order that wants just so many comes first. */

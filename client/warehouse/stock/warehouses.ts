@@ -6,19 +6,16 @@ import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { adding, button, buttons, ways } from '../../kit/buttons'
+import { adding, button, buttons, ways, card, panel, facts } from '../../kit/page'
 import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../kit/rows'
 import { field, form } from '../../kit/form'
-import { card, facts } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/may'
+import { ifMay } from '../../shell/company'
 import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
+import { ready, saved } from '../../shell/service'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing'
-import { saved } from '../../shell/saving'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
@@ -74,10 +71,7 @@ export async function vWarehouses() {
       button('🛒 补货建议', to('vReplenish')),
       ifMay('prices', button('🏭 供应商', to('vVendors'))),
     ),
-    card(
-      '',
-      rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low)),
-    ),
+    panel(rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving, low))),
   )
 }
 
@@ -133,8 +127,7 @@ export async function vWhDetail(id: string) {
         kpi('容量 / 已用', html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}</span>`),
         kpi('占用率', rateText(occupancyOf(id))),
       ),
-      card(
-        '',
+      panel(
         facts(
           ['仓库名称', name],
           ['位置', loc],
@@ -201,8 +194,7 @@ export function vWhNew() {
   })
   drawPage(
     { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },
-    card(
-      '',
+    panel(
       entry.view('保存仓库', ({ area = 0, stacks = 0, cap = 0, ...texts }) =>
         saved(apiPost('/wms/warehouse/save', { ...texts, area, stacks, cap }), {
           alert: true,

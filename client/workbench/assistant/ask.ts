@@ -1,12 +1,11 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
 import { VIEWS } from '../../shell/views'
 import { mayOpen, rightFor } from '../../shell/screen-rights'
-import { may, whyNot } from '../../shell/may'
+import { may, whyNot, state } from '../../shell/company'
 import type { Vocabulary } from '../../../api/workbench/assistant'
 import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import type { ScreenName } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { tellRanking, tellDay, tellStock, LOOKUPS } from './answers/figures'
 import { afterReading, enter, leaveFor, tell, wayTo } from './conversation'
 import { aboutDevices } from './answers/devices'

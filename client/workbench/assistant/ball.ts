@@ -1,6 +1,6 @@
 /** The floating ball that opens the assistant. It is all of the assistant that loads with a session. */
 import './ball.css'
-import { busy } from '../../kit/buttons'
+import { busy } from '../../kit/page'
 import { $ } from '../../kit/dom'
 import { device } from '../../shell/storage/device'
 

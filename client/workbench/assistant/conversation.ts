@@ -1,6 +1,6 @@
 /** What has been said. It lasts as long as the page, which loads anew for another user or company. */
 import { Timers } from '../../kit/timers'
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { endings } from '../../shell/endings'
 import { nav, type PlainScreen, show } from '../../shell/routing'
 import type { Opening } from './understanding/replies'

@@ -3,18 +3,15 @@ import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import type { Learning } from '../../../api/workbench/assistant'
 import { INTENT_NAMES, type Intent, INTENTS } from '../../../api/workbench/assistant/intents'
-import { button } from '../../kit/buttons'
+import { button, empty } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
-import { kpi, kpisInLine } from '../../kit/figures'
-import { empty, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { kpi, kpisInLine, row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
 import { chosenHere, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { service } from '../../shell/service'
-import { roleName } from '../../shell/state'
+import { saved, service } from '../../shell/service'
+import { roleName } from '../../shell/company'
 
 const TABS = [
   ['un', '没听懂的话'],
@@ -27,11 +24,11 @@ type Reload = () => Promise<void>
 export function vAiLearn(): Promise<void> {
   const view = chosenHere<{ tab: (typeof TABS)[number][0] }>({ tab: 'un' })
   return service({
-    frame: (content) =>
-      page(
-        { back: ['返回', () => show('vMine')], title: '🧠 AI 学习中心', sub: '看员工问了什么、教它认新说法' },
-        content,
-      ),
+    head: {
+      back: ['返回', () => show('vMine')],
+      title: '🧠 AI 学习中心',
+      sub: '看员工问了什么、教它认新说法',
+    },
     load: () => apiGet('/ai/learn/list'),
     content: (learning, { redraw, reload }) => [
       figures(learning),

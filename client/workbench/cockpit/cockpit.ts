@@ -2,10 +2,9 @@
 import { nothing } from 'lit-html'
 import type { Cockpit } from '../../../api/workbench/cockpit'
 import { today } from '../../kit/dates'
-import { fmt, kpis, tag } from '../../kit/figures'
-import { callout, card, locked, page, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { may } from '../../shell/may'
+import { fmt, kpis, tag, row, rows } from '../../kit/rows'
+import { callout, card, locked, type View } from '../../kit/page'
+import { may } from '../../shell/company'
 import { apiGet } from '../../shell/rest'
 import { doNav, drawPage, to } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -21,7 +20,7 @@ export function vExecDash(): void | Promise<void> {
   } as const
   if (!may({ role: 'admin', module: 'dashboard' })) return drawPage(head, locked('管理层驾驶舱仅管理层可见'))
   return service({
-    frame: (content) => page(head, content),
+    head: head,
     load: () => apiGet('/cockpit'),
     content: (figures) => [
       callout(

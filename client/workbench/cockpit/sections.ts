@@ -5,7 +5,7 @@ import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedEver, QUALITY_LOG } from '../../equipment/quality/records'
 import { amountsText, kpiOf } from '../../kit/amounts'
-import { fmt, kpi, rateText } from '../../kit/figures'
+import { fmt, kpi, rateText } from '../../kit/rows'
 import type { View } from '../../kit/page'
 import {
   FINISHED_GOODS,

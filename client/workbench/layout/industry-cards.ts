@@ -1,9 +1,8 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
-import { type Act } from '../../kit/buttons'
+import { type Act, card, type View } from '../../kit/page'
 import { html, nothing } from 'lit-html'
 import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
 import type { IndustryHome } from '../../../api/workbench/workbench'
-import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { INDUSTRY } from '../../shell/industry'
 import { worded } from '../../shell/industry-words'

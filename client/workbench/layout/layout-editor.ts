@@ -3,16 +3,15 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { editOf } from '../../../api/edits'
 import type { Layout } from '../../../api/workbench/workbench'
-import { actionBar, button, moveButtons } from '../../kit/buttons'
+import { actionBar, button, moveButtons, toast } from '../../kit/page'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { saved } from '../../shell/saving'
+import { saved } from '../../shell/service'
 import { apiPost } from '../../shell/rest'
 import { manageBanners } from './banner-manager'
 import { editCards } from './card-editor'
 import { DASHBOARD, loadDashboard } from '../dashboard'
 import { type Placed, placed, type Tile } from './layout'
-import { toast } from '../../kit/toast'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
 export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {

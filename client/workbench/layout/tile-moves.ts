@@ -1,5 +1,5 @@
 /** A long press on one of the workbench's tiles picks it up, and its user puts it elsewhere. */
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { firstGrid, keepOwnOrder, tilesOf } from './tile-order'
 
 const draggable = new WeakSet<Element>()

@@ -1,10 +1,9 @@
 /** A summary of what stays on this device: the planner's schedule, its material store and the contract register. */
 import { percent, roundedYuan, sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { button, card, notes } from '../../kit/page'
 import { today, todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
-import { kpi, kpis } from '../../kit/figures'
-import { card, notes } from '../../kit/page'
+import { kpi, kpis } from '../../kit/rows'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'

@@ -1,5 +1,5 @@
 /** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
-import { toast } from '../../kit/toast'
+import { toast } from '../../kit/page'
 import { keep, type KeptList } from '../../shell/storage/lists'
 
 export interface OwnReminder {

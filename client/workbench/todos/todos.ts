@@ -1,18 +1,16 @@
 /** The to-do centre: what waits for the user, as the back end counts it, and the user's own reminders. */
 import { html, nothing } from 'lit-html'
 import type { TodoBoard, TodoGroup } from '../../../api/workbench/todos'
-import { button, link } from '../../kit/buttons'
+import { button, link, card, panel, empty, page } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { hue } from '../../kit/colours'
 import { type Layer, sheet } from '../../kit/dialogs'
-import { tag } from '../../kit/figures'
-import { card, empty, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/rows'
 import { service } from '../../shell/service'
 import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/rest'
 import { chosenHere, doNav, leaving, show } from '../../shell/routing'
-import { state } from '../../shell/state'
+import { state } from '../../shell/company'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { colourOf, itemText, openItem, openKind } from './kinds'
@@ -87,7 +85,7 @@ function boardView({ total, groups }: TodoBoard, view: Chosen, redraw: () => voi
     ),
     shown.length
       ? shown.map((group) => groupCard(group, view))
-      : card('', empty('暂无待办', html`<p>处理完的事项会自动消失</p>`, '✅')),
+      : panel(empty('暂无待办', html`<p>处理完的事项会自动消失</p>`, '✅')),
   ]
 }
 

@@ -13,7 +13,7 @@ import { CUSTOMERS } from '../../../server/sales/customers/parties'
 import { CONTRACTS } from '../../../server/sales/customers/records'
 import { ORDERS } from '../../../server/sales/orders/orders'
 import { PAYMENTS } from '../../../server/sales/orders/records'
-import { newId } from '../../../server/base/ids'
+import { newId } from '../../../server/base/database'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { copy, overYears } from './years'
 

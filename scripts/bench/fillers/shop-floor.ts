@@ -1,6 +1,6 @@
 /** 50,000 closed shifts and 5,000 completed step dispatches a year, and 5,000 stock rows. */
 import { estimatedEnergy } from '../../../api/production/floor/energy'
-import { newId } from '../../../server/base/ids'
+import { newId } from '../../../server/base/database'
 import type { Acting } from '../../../server/base/lists'
 import { demoStepDispatches } from '../../../server/production/floor/demo'
 import { ON_DUTY, STEP_DISPATCHES } from '../../../server/production/floor/records'

@@ -5,9 +5,8 @@ import { type ApprovalDocument, awaited, READ_LIMIT, stateOf } from '../../../ap
 import { namesOf } from '../../../api/approval/flows'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { audit } from '../../base/audit'
 import { notify, readNoticesOf } from '../../messaging/notices'
 import { findDocument, saveDocument, seenDocument } from './store'
 

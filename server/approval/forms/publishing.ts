@@ -12,10 +12,9 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import type { Stored } from '../../../api/lists'
-import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { type Endpoints, refuse, refuseFor, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { Refusal } from '../../base/refusal'
-import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'

@@ -12,10 +12,9 @@ import {
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
 import { BUILT_IN, claimFormFault, firstFields } from '../../../api/approval/templates'
-import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { type Endpoints, refuse, refuseFor, audit } from '../../base/endpoints'
+import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
-import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { renameDocuments } from '../documents/store'
 import { newFlow } from './flows'

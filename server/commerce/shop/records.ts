@@ -1,9 +1,8 @@
 /** How a shop is stored and found. */
 import { randomInt } from 'node:crypto'
 import type { Shop, ShopFields } from '../../../api/commerce/shop/shops'
-import type { Sql } from '../../base/database'
+import { type Sql, newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 import { checkedName } from '../../org/people'

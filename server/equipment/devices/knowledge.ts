@@ -3,8 +3,7 @@ import { isEdit } from '../../../api/edits'
 import { ByKey, FaultEntry, type KnowledgeApi } from '../../../api/equipment/devices'
 import { Saving } from '../../../api/schemas'
 import { declared, trimmed } from '../../base/edits'
-import { type Endpoints, refuse } from '../../base/endpoints'
-import { audit } from '../../base/audit'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { edit, FAULT_KNOWLEDGE } from './records'
 
 export const knowledge: Endpoints<KnowledgeApi> = {

@@ -11,9 +11,8 @@ import {
   PointUsers,
 } from '../../../api/equipment/patrols'
 import { Editing, Saving } from '../../../api/schemas'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../base/audit'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../base/plain-lists'

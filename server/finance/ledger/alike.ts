@@ -4,8 +4,7 @@
  */
 import { type Alike, type AlikeApi, Decided } from '../../../api/finance/ledger/alike'
 import { toYuan } from '../../../api/money'
-import { audit } from '../../base/audit'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { EDIT, READ } from './requests'
 import { type Booked, givesWay, twinKey, twinOf } from './twins'

@@ -1,7 +1,6 @@
 /** Who may use the books, and what they typed, ready to be stored. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
-import { toCents } from '../../../api/money'
-import { typedNumber } from '../../../api/numbers'
+import { toCents, typedNumber } from '../../../api/money'
 import { refuse } from '../../base/endpoints'
 
 export const READ = { module: 'fin' } as const

@@ -8,8 +8,7 @@ import {
   type Typed,
   unreportedDays,
 } from '../../../api/hr/pay-rules'
-import { round } from '../../../api/money'
-import { figureText } from '../../../api/numbers'
+import { round, figureText } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { dayText } from '../../../api/times'

@@ -9,8 +9,7 @@ import { gravestOf, URGENT } from '../../../api/messaging/notice-kinds'
 import { groupBy } from '../../../api/groups'
 import { DAY } from '../../../api/times'
 import { type Caller, newToken } from '../../base/caller'
-import type { Change, Database } from '../../base/database'
-import { firstIdAt, newId } from '../../base/ids'
+import { type Change, type Database, firstIdAt, newId } from '../../base/database'
 
 export const callsTables = [
   `create table call_lines (

@@ -5,7 +5,7 @@ import { BOOKING, type BookingStatus, minuteText, minutesOf, SESSION } from '../
 import { ById } from '../../../api/schemas'
 import { clockText, dayText, instantOf, MINUTE } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId } from '../../base/database'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'

@@ -3,7 +3,7 @@ import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../ap
 import { Decision } from '../../../api/meetings/fields'
 import { minuteText, SESSION } from '../../../api/meetings/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, readNoticesOf } from '../../messaging/notices'

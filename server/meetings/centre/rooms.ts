@@ -6,7 +6,7 @@ import { BOOKING, gridOfSeats, minuteText, MOST_FILE_BYTES, seatLabel } from '..
 import { type ById, type Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'

@@ -6,11 +6,10 @@ import {
   AnnouncementTemplateFields,
 } from '../../../api/messaging/announcements'
 import { Id, Saving } from '../../../api/schemas'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { declared } from '../../base/edits'
 import { list } from '../../base/lists'
 import { deleting } from '../../base/plain-lists'
-import { audit } from '../../base/audit'
 
 /** Who publishes announcements also writes their templates. */
 export const PUBLISHING = { module: 'notice', edit: true } as const

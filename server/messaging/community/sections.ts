@@ -4,10 +4,9 @@ import { Switch } from '../../../api/messaging/attachments'
 import { type CommunityApi, SectionFields } from '../../../api/messaging/community'
 import { Id, Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { deleting } from '../../base/plain-lists'
-import { audit } from '../../base/audit'
 
 const FIRST = [
   { name: '技术交流', icon: '🔧', desc: '工艺、设备、操作经验分享' },

@@ -12,10 +12,9 @@ import { canBeCalled, doorBrandName, WHEREABOUTS } from '../../../api/park/acces
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import { type Database, type Sql, states } from '../../base/database'
+import { type Database, type Sql, states, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
 import { decipher, encipher } from '../../base/secrets'
 import { checkedName } from '../../org/people'
 import {

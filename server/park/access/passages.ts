@@ -1,8 +1,7 @@
 /** The one way into the access records, whichever device tells of a passage. */
 import type { Passage, Person } from '../../../api/park/access/doors'
 import { HOUR, timeText } from '../../../api/times'
-import type { Sql } from '../../base/database'
-import { newId } from '../../base/ids'
+import { type Sql, newId } from '../../base/database'
 import { madeIn } from '../../base/made-in'
 import { asToday, type Joined } from './holders'
 import { tellGate } from './visits'

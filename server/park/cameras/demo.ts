@@ -1,9 +1,8 @@
 /** The demonstration company's cameras, whose pictures are drawn. They raise no alarms. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { HOUR, timeText } from '../../../api/times'
-import type { Change } from '../../base/database'
+import { type Change, newId } from '../../base/database'
 import { newToken } from '../../base/caller'
-import { newId } from '../../base/ids'
 import { greyPng } from '../../base/png'
 import { words } from '../../outside/cameras/ffmpeg'
 import { type CameraRow, putCamera } from './records'

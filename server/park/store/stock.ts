@@ -12,11 +12,10 @@ import {
 import { isWarned } from '../../../api/park/store/rules'
 import { timeText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
-import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
-import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 
 export const storeStockTables = [

@@ -2,9 +2,8 @@
  * What the shop floor does for a work order or at a step, and what becomes of that when the order or the step ends.
  * Nobody is paid for what isn't done by then.
  */
-import { figureText } from '../../../api/numbers'
+import { figureText, round, sum } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { stepCode } from '../../../api/production/floor/step-codes'

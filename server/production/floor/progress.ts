@@ -12,7 +12,7 @@ import type { Line, LineDispatch } from '../../../api/production/structure/lines
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { instantOf } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
-import { firstIdAt } from '../../base/ids'
+import { firstIdAt } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'

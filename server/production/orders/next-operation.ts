@@ -1,5 +1,5 @@
 /** Tells who goes on with a work order, however the operation before has ended. */
-import { figureText } from '../../../api/numbers'
+import { figureText } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { isOpen, sharesOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'

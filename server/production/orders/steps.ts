@@ -1,7 +1,6 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
-import { exact, sum } from '../../../api/money'
-import { figureText } from '../../../api/numbers'
+import { exact, sum, figureText } from '../../../api/money'
 import { firstWord, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
@@ -18,9 +17,8 @@ import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
-import { audit } from '../../base/audit'
 import { dayOf } from '../../base/twins'
 import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'

@@ -2,7 +2,7 @@
 import { NewPlatePlan, type PlatePlansApi } from '../../../api/production/structure/plate-plans'
 import { ById } from '../../../api/schemas'
 import type { Endpoints } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId } from '../../base/database'
 import { list } from '../../base/lists'
 import { declared } from '../../base/edits'
 

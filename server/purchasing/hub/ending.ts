@@ -1,8 +1,7 @@
 /** Nothing more of an order will come. */
 import { orderLines } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
-import { audit } from '../../base/audit'
-import { refuse } from '../../base/endpoints'
+import { audit, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { fileOf, overpaidOf, saveOrder } from './records'
 import { freeOverpaid } from './requests'

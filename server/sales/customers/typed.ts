@@ -1,5 +1,5 @@
 /** What a user typed, ready to be stored. */
-import { typedNumber } from '../../../api/numbers'
+import { typedNumber } from '../../../api/money'
 import { refuse } from '../../base/endpoints'
 
 /** A number from 0 on, sent as such or as its text; an empty text stands for `empty`. */

@@ -5,7 +5,7 @@
 import { roundedYuan, toCents, toYuan } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import { DAY, dayText, shortDay } from '../../../api/times'
-import { timeOfId } from '../../base/ids'
+import { timeOfId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
 import { READ } from '../../finance/ledger/requests'

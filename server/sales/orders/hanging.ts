@@ -1,7 +1,6 @@
 /** What was asked for a sales order, and isn't needed once it is closed: planned purchases and invoices. */
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
-import { figureText } from '../../../api/numbers'
+import { round, figureText } from '../../../api/money'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { INVOICING } from '../../../api/sales/orders/duties'

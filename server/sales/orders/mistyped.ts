@@ -1,9 +1,8 @@
 /** A sales price that was mistyped shows on the first bill. Once that is put right, the order's later deliveries have the right one, too. */
-import { figureText } from '../../../api/numbers'
-import { round, toCents, yuan } from '../../../api/money'
+import { figureText, round, toCents, yuan } from '../../../api/money'
 import { unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
-import { audit } from '../../base/audit'
+import { audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { isSame } from '../../base/twins'
 import { notify } from '../../messaging/notices'

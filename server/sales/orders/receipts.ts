@@ -6,7 +6,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import type { Payment } from '../../../api/sales/orders/desk'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
-import { refuse } from '../../base/endpoints'
+import { refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import {
   postNewAdvance,
@@ -20,7 +20,6 @@ import {
 } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
-import { audit } from '../../base/audit'
 import { dayOf, isSame } from '../../base/twins'
 import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
 import { typedAsReceived } from './bill-twins'

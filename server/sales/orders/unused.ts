@@ -1,7 +1,6 @@
 /** A work order of the chain that ends early gives back the material that it has drawn and not begun to use. */
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
-import { figureText } from '../../../api/numbers'
+import { round, sum, figureText } from '../../../api/money'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { leftOf } from '../../../api/sales/orders/rules'
 import { isDivisible } from '../../../api/warehouse/units'

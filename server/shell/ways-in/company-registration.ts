@@ -1,7 +1,7 @@
 /** A new company, with the person who registers it as its owner. */
 import { Registration, type WaysInApi } from '../../../api/shell/ways-in'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { newId } from '../../base/database'
 import { enterCustomer, referrerOf } from '../../enterprise/providers/referrals'
 import { beginOperations, INDUSTRIES } from '../industries'
 import { addDepartment } from '../../org/departments'

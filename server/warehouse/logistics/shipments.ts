@@ -8,9 +8,8 @@ import {
   NewLogisticsOrder,
 } from '../../../api/warehouse/logistics'
 import { cargoOf, feeOf, shipmentFigures, totalsOf, nextStep } from '../../../api/warehouse/logistics/rules'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import { audit } from '../../base/audit'
 import { declared } from '../../base/edits'
 import { deleting } from '../../base/plain-lists'
 import { warehouseOf } from '../warehouses'

@@ -3,10 +3,9 @@ import { RUNS_COMPANY } from '../../../api/rights'
 import { DAY } from '../../../api/times'
 import { Asked, type Learning, type LearningApi, type Often, Phrase } from '../../../api/workbench/assistant'
 import { INTENT_NAMES, stripped } from '../../../api/workbench/assistant/intents'
-import { type Endpoints, refuse } from '../../base/endpoints'
-import { newId } from '../../base/ids'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
-import { audit } from '../../base/audit'
 import { EVERYDAY_TERMS, INDUSTRY_TERMS } from './terms'
 
 export const assistantTables = [

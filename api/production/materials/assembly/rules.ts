@@ -1,8 +1,7 @@
 /** What an assembly takes, what it costs in an hour, and what it leaves in the ledger. */
 import type { Stored } from '../../../lists'
 import { cellsOf, linesOf } from '../../../csv'
-import { round, sum } from '../../../money'
-import { typedNumber } from '../../../numbers'
+import { round, sum, typedNumber } from '../../../money'
 import { stepEnergy } from '../../energy'
 import { type Weight, weightFor } from '../../../warehouse/weights'
 import type { MaterialKind } from '../../../warehouse/material-kinds'

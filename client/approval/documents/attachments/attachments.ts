@@ -1,12 +1,11 @@
 /** A document's attachments: their list, their download and their preview. */
 import { html, nothing } from 'lit-html'
 import type { ApprovalDocument, Attachment } from '../../../../api/approval/documents/record'
-import { link } from '../../../kit/buttons'
+import { link, card, type View } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { fileMeta } from '../../../kit/file-kinds'
 import { saveFile } from '../../../kit/files'
 import { pictureUrl } from '../../../kit/links'
-import { card, type View } from '../../../kit/page'
 import './attachments.css'
 
 type WithFiles = Pick<ApprovalDocument, 'vals' | 'files'>

@@ -3,14 +3,12 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type ApprovalItem, valueText } from '../../../../api/approval/documents/overviews'
 import type { DataOf } from '../../../../api/contract'
-import { actionBar, button, decision } from '../../../kit/buttons'
+import { actionBar, button, decision, panel, empty } from '../../../kit/page'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
 import { dayOf, loadItems, moreButton, reachHere, statusTag } from './items'
 import './centre.css'
@@ -40,7 +38,7 @@ export async function vBatchApprove() {
         title: '批量处理',
         sub: `待我审批 ${count} 张 · 已选 ${selected(list).length}`,
       },
-      list.length ? card('', selectAll(list, draw)) : nothing,
+      list.length ? panel(selectAll(list, draw)) : nothing,
       rows(list, line, empty('暂无待我审批的单据', button('审批中心', to('vApprovalCenter'), 'small main'))),
       moreButton(found, shown),
       list.length ? actionBar(...batchButtons(list, '张单据')) : nothing,

@@ -10,16 +10,13 @@ import {
 } from '../../../../api/approval/documents/overviews'
 import { isOverdue, isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, panel, empty, failed, dotted } from '../../../kit/page'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
-import { kpi, kpisInLine } from '../../../kit/figures'
-import { card, empty, failed } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { dotted } from '../../../kit/texts'
-import { ready } from '../../../shell/ready'
+import { kpi, kpisInLine, row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/service'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { doNav, drawPage, leaving, newest, show, to } from '../../../shell/routing'
-import { state } from '../../../shell/state'
+import { state } from '../../../shell/company'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
@@ -76,8 +73,7 @@ export async function vApprovalCenter(scope?: Scope) {
     const { 待审批 = 0, 已通过 = 0, 已驳回 = 0 } = found.byStatus
     return [
       asked.scope === 'todo' && found.list.length
-        ? card(
-            '',
+        ? panel(
             html`<div class="appr-batch">
               ${selectAll(found.list, draw)}${actions(...batchButtons(found.list, '张'))}
             </div>`,

@@ -9,10 +9,9 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
-import { tag } from '../../../kit/figures'
-import { callout, card, facts, note, type View } from '../../../kit/page'
-import { timeline } from '../../../kit/rows'
-import { ready } from '../../../shell/ready'
+import { tag, timeline } from '../../../kit/rows'
+import { callout, card, panel, facts, note, type View } from '../../../kit/page'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { drawPage } from '../../../shell/routing'
 import { attachmentList } from '../attachments/attachments'
@@ -110,7 +109,7 @@ function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
 
 function result(doc: ApprovalDocument) {
   return [
-    card('', html`<p>审批结果：${tag(doc.st, stateOf(doc.st).passed ? 'green' : 'red')}</p>`),
+    panel(html`<p>审批结果：${tag(doc.st, stateOf(doc.st).passed ? 'green' : 'red')}</p>`),
     resubmitButton(doc),
   ]
 }

@@ -6,7 +6,7 @@ import { bareName } from '../../../../api/names'
 import { toldApart } from '../../../../api/namesakes'
 import { askText, menu } from '../../../kit/dialogs'
 import { apiPost } from '../../../shell/rest'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 
 interface Turn {
   no: string

@@ -1,6 +1,6 @@
 /** Choosing colleagues to mention in an opinion. */
 import type { Candidate } from '../../../../api/approval/candidates'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'

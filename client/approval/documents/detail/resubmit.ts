@@ -1,11 +1,11 @@
 /** Filing the contents of a rejected document again. */
 import { nothing } from 'lit-html'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { button } from '../../../kit/buttons'
+import { button } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { me } from './document'
 
 /** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */

@@ -1,6 +1,6 @@
 /** The approver's signature by hand. The last one is offered again for the next document. */
 import { html, nothing } from 'lit-html'
-import { link } from '../../../kit/buttons'
+import { link } from '../../../kit/page'
 import { signaturePad } from '../../../kit/signature'
 import { me } from './document'
 

@@ -1,11 +1,11 @@
 /** The owner decides in the place of an approver who is away. */
 import { type ApprovalDocument, awaited, isMyTurn } from '../../../../api/approval/documents/record'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
-import { ifMay } from '../../../shell/may'
+import { ifMay } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { me } from './document'
 
 export const takeOverButtons = (doc: ApprovalDocument) =>

@@ -13,18 +13,14 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { BUILT_IN } from '../../../../api/approval/templates'
-import { actionBar, decision, link } from '../../../kit/buttons'
+import { actionBar, decision, link, callout, card, panel, facts, stack, minuteOf } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag, timeline } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, stack } from '../../../kit/page'
-import { timeline } from '../../../kit/rows'
-import { minuteOf } from '../../../kit/texts'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './take-over'
@@ -56,7 +52,7 @@ export async function vTodoDetail(no?: string) {
 
   return drawPage(
     { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
-    card('', facts(...values, ['单据编号', no])),
+    panel(facts(...values, ['单据编号', no])),
     card(
       link('审批流程 ›', () => show('vFlowInfo', no)),
       timeline([
@@ -68,8 +64,7 @@ export async function vTodoDetail(no?: string) {
       `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
     ),
     decides
-      ? card(
-          '',
+      ? panel(
           stack(
             said.fields(),
             link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),

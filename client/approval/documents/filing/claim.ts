@@ -10,11 +10,10 @@ import {
 } from '../../../../api/approval/documents/invoices'
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
-import { button, link } from '../../../kit/buttons'
+import { button, link, callout, card, panel, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, tag } from '../../../kit/figures'
+import { fmt, tag } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes } from '../../../kit/page'
 import { invoiceCheck } from './invoice-check'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
@@ -47,7 +46,7 @@ export function claimBlocks(items: readonly string[], claimed: () => number, red
   }
   return {
     view: () => [
-      items.length ? card('', html`<div class="form">${budget.fields()}</div>`) : nothing,
+      items.length ? panel(html`<div class="form">${budget.fields()}</div>`) : nothing,
       noInv ? noInvoiceCard(without, toggleNoInvoice) : invoice.view(toggleNoInvoice),
       limitPanel(),
     ],

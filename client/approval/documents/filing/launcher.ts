@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
 import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
-import { card, empty } from '../../../kit/page'
+import { panel, empty } from '../../../kit/page'
 import { tiles, tintedIcon } from '../../../kit/rows'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { loadEmployees } from '../../../org/people/choices'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
@@ -34,9 +34,7 @@ function draw() {
       category,
       (name) => ((category = name), draw()),
     ),
-    html`<div class="launcher">
-      ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
-    </div>`,
+    html`<div class="launcher">${panel(shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}</div>`,
     approvalTabBar('发起审批'),
   )
 }

@@ -5,17 +5,14 @@ import type { ApprovalDocument } from '../../../../api/approval/documents/record
 import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { isClaim } from '../../../../api/approval/templates'
-import { actionBar, button, link } from '../../../kit/buttons'
+import { actionBar, button, link, callout, panel, empty, facts, toast } from '../../../kit/page'
 import { nowHM, today } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/figures'
-import { callout, card, empty, facts } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
-import { ready } from '../../../shell/ready'
+import { fmt } from '../../../kit/rows'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { backTo, drawPage, here, redraw, screenNow, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
+import { state } from '../../../shell/company'
 import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
 import { type ArchiveRecord, entryOf, loadOrdersFor } from './controls/archives'
@@ -72,8 +69,8 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
       restored
         ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
         : nothing,
-      card('', facts(['申请人', state.user], ['提交日期', today()])),
-      card('', html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
+      panel(facts(['申请人', state.user], ['提交日期', today()])),
+      panel(html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
       claim?.view() ?? nothing,
       flow.view(),
       actionBar(

@@ -3,7 +3,7 @@ import type { ApprovalDocument, LogEntry } from '../../../../api/approval/docume
 import { namesOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
 import { saveCsv } from '../../../kit/files'
-import { minuteOf } from '../../../kit/texts'
+import { minuteOf } from '../../../kit/page'
 
 /** A transfer or an added signer isn't called 通过: the person whom its entry names has decided nothing yet. */
 export function resultOf({ kind, node, ok }: LogEntry) {

@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import type { Flow, FlowNode, Step } from '../../../../api/approval/model'
 import { flowOf, treeOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
-import { card, note, type View } from '../../../kit/page'
-import { ready } from '../../../shell/ready'
+import { card, panel, note, type View } from '../../../kit/page'
+import { ready } from '../../../shell/service'
 import { drawPage, goBack, show } from '../../../shell/routing'
 import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS } from '../designing'
@@ -63,7 +63,7 @@ function draw(flow: Flow) {
       </div>`,
     ),
     readers.length || ccs.length
-      ? card('', [
+      ? panel([
           readers.length ? note(`📖 传阅人：${namesToday(readers)}`) : nothing,
           ccs.length ? note(`📨 抄送人：${namesToday(ccs)}`) : nothing,
         ])

@@ -4,13 +4,24 @@ import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/mode
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
-import { actionBar, button, link, links, moveButtons } from '../../../kit/buttons'
+import {
+  actionBar,
+  button,
+  link,
+  links,
+  moveButtons,
+  callout,
+  card,
+  empty,
+  fold,
+  note,
+  notes,
+} from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag } from '../../../kit/rows'
 import { typing } from '../../../kit/half-written'
-import { callout, card, empty, fold, note, notes } from '../../../kit/page'
-import { typedNumber } from '../../../../api/numbers'
+import { typedNumber } from '../../../../api/money'
 import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'

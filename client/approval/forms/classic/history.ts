@@ -4,12 +4,11 @@ import type { FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Snapshot } from '../../../../api/approval/forms/flows'
 import { instantOf } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { button, card, panel, empty, note } from '../../../kit/page'
 import { todayHM } from '../../../kit/dates'
-import { tag } from '../../../kit/figures'
-import { card, empty, note } from '../../../kit/page'
+import { tag } from '../../../kit/rows'
 import { mirror } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { drawPage, goBack, show } from '../../../shell/routing'
 import { stack } from '../controls'
 import { FLOWS } from '../records'
@@ -49,7 +48,7 @@ export async function vFlowHistory(type: string) {
     },
     snapshots.length
       ? snapshots.map(snapshotCard).toReversed()
-      : card('', empty('暂无变更记录', note('保存一次流程后即开始记录'))),
+      : panel(empty('暂无变更记录', note('保存一次流程后即开始记录'))),
   )
 }
 
@@ -64,7 +63,7 @@ export async function vFlowDiff(type: string, snapshotId: number) {
       const [status, text] = nodeChange(old.nodes[at], now.nodes[at])
       return card(html`节点 ${at + 1} ${tag(status, COLOURS[status])}`, html`<p class="lines">${text}</p>`)
     }),
-    card('', [
+    panel([
       note(`时限：${old.limit}h → ${now.limit}h${old.limit === now.limit ? '' : '（已变更）'}`),
       note(`传阅人：${people('readers')}`),
       note(`抄送人：${people('ccs')}`),

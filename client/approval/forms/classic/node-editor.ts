@@ -5,11 +5,10 @@ import { fieldsOfTemplate, typedValue } from '../../../../api/approval/condition
 import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
-import { actionBar, button, link } from '../../../kit/buttons'
+import { actionBar, button, link, card, panel, note, notes } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { handOver, typing } from '../../../kit/half-written'
-import { card, note, notes } from '../../../kit/page'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/giving-way'
 import { drawPage, show } from '../../../shell/routing'
@@ -88,7 +87,7 @@ function draw(editing: Editing) {
       title: '编辑节点',
       sub: html`${type} · 第 ${editing.at + 1} 个节点`,
     },
-    html`<div id="${editing.entry.id}-node">${card('', nodeFields(editing))}</div>`,
+    html`<div id="${editing.entry.id}-node">${panel(nodeFields(editing))}</div>`,
     card('下一级审批人', nextApproverFields(editing)),
     card('进入条件（选填：满足才进入本节点）', conditions(editing, 'conds', 'logic')),
     card('分支跳转（选填：满足则跳到指定节点）', branchFields(editing)),

@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { FlowStats } from '../../../../api/approval/forms/flows'
 import { percent, round, sum } from '../../../../api/money'
-import { kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, note, notes } from '../../../kit/page'
-import { ready } from '../../../shell/ready'
+import { kpi, kpis, progress, tag } from '../../../kit/rows'
+import { card, panel, empty, note, notes } from '../../../kit/page'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { stack } from '../controls'
@@ -47,7 +47,7 @@ export async function vFlowStats(type: string) {
         rate > 30 ? 'dn' : rate ? 'wn' : '',
       ),
     ),
-    card('', [
+    panel([
       note(`时限 ${limit}h ｜ 当前待审 ${pending} 单 ｜ 超时 ${overdue} 单`),
       overdue
         ? note(`超时单：${overdueNumbers.join('、')}${overdue > overdueNumbers.length ? '…' : ''}`)

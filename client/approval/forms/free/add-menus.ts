@@ -2,8 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
-import { note, type View } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
+import { note, type View, toast } from '../../../kit/page'
 import { FORK } from '../pieces'
 import { change, editableLabels, FREE_DOC } from './draft'
 import {

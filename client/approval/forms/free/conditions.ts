@@ -1,9 +1,8 @@
 /** The section of the node editor in which a node, or the column that it heads, gets its condition. */
 import { html, nothing } from 'lit-html'
 import type { Condition, FlowNode, Operator } from '../../../../api/approval/model'
-import { button } from '../../../kit/buttons'
+import { button, note } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
-import { note } from '../../../kit/page'
 import { LOGICS, type Options, optionsOf, selectBox, selectField, textBox } from '../controls'
 import { valueChoice } from '../condition-values'
 import { FREE_DOC } from './draft'

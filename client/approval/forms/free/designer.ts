@@ -1,6 +1,6 @@
 /** The free designer: a template's form, flow and settings in one place. */
 import { html } from 'lit-html'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
 import { loadEmployees } from '../../../org/people/choices'
 import { loadDepts } from '../../../org/departments/departments'

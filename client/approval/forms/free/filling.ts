@@ -4,14 +4,12 @@ import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { FlowNode } from '../../../../api/approval/model'
 import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/flows'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button, panel, note } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
-import { card, note } from '../../../kit/page'
-import { timeline } from '../../../kit/rows'
+import { tag, timeline } from '../../../kit/rows'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { drawPage, here, screenNow, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
 import { captioned } from '../controls'
@@ -100,7 +98,7 @@ export async function vFreeFill() {
         title: name,
         sub: `${fields.length} 个字段 · 自由单据`,
       },
-      card('', own.view()),
+      panel(own.view()),
       nodes.length
         ? flow.view()
         : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),

@@ -2,12 +2,10 @@
 import { html, nothing } from 'lit-html'
 import type { Field, FieldType } from '../../../../api/approval/model'
 import { isChoice, optionsOfField } from '../../../../api/approval/templates'
-import { actions, button, link, moveButtons } from '../../../kit/buttons'
+import { actions, button, link, moveButtons, card, panel, empty, note, toast } from '../../../kit/page'
 import { askText, say, sheet } from '../../../kit/dialogs'
 import { typing } from '../../../kit/half-written'
-import { card, empty, note } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
-import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
 import { captioned, stack, textBox, textField } from '../controls'
 import { formNotice } from '../pieces'
@@ -54,8 +52,7 @@ export function formTab() {
       </div>
     </section>
     <div class="form">
-      ${card(
-        '',
+      ${panel(
         captioned(
           html`<span class="must">模板名称</span>`,
           textBox('模板名称', name, (text) => change(() => (FREE_DOC.name = text)), {

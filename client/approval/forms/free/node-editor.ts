@@ -5,13 +5,11 @@ import type { ApproverType, FlowNode, NodeKind } from '../../../../api/approval/
 import { KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button, callout, note, toast } from '../../../kit/page'
 import { asOptions, tabs } from '../../../kit/choices'
 import { layer, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
-import { callout, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { toast } from '../../../kit/toast'
 import {
   captioned,
   chosenChips,

@@ -2,12 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { DEPT_MARK } from '../../../../api/approval/forms/rules'
 import type { PermissionGroup, Permissions } from '../../../../api/approval/forms/settings'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, button, link, callout, card, facts, note, toast } from '../../../kit/page'
 import { ask, say, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag } from '../../../kit/rows'
 import { typing } from '../../../kit/half-written'
-import { callout, card, facts, note } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
 import { DEPTS } from '../../../org/departments/departments'
 import {
   captioned,

@@ -9,7 +9,7 @@ import { say } from '../../../kit/dialogs'
 import { saveFile } from '../../../kit/files'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
-import { PRODUCT } from '../../../shell/state'
+import { PRODUCT } from '../../../shell/company'
 import { saveDesign } from '../designing'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
 

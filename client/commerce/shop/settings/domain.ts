@@ -1,12 +1,11 @@
 /** A shop's own domain: saving it, checking where it points, and having its certificate served. */
 import { html, nothing } from 'lit-html'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, button, link, callout, card, facts, notes, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, notes, type View } from '../../../kit/page'
-import { ifMay } from '../../../shell/may'
+import { ifMay } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { type Around, type Body, office, shopAddress } from '../office'
 
 export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string }> {

@@ -13,17 +13,15 @@ import { isStopped, isUnchecked, statusAfter } from '../../../../api/equipment/d
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roughYuan, roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, button, link, card, panel, empty, facts } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ask, askText } from '../../../kit/dialogs'
-import { columns, fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { card, empty, facts } from '../../../kit/page'
-import { row, rows, timeline } from '../../../kit/rows'
+import { columns, fmt, kpi, kpis, toned, row, rows, timeline } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
-import { ifMay, may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/company'
 import { windowOf } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -46,7 +44,7 @@ export async function vEquipDetail(id: string) {
   const toRepair = wayToRepair(device, repairs, 'main')
   drawPage(
     { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
-    card('', masterData(device)),
+    panel(masterData(device)),
     actions(
       button('🔍 点检', () => show('vDevCheck', id), isUnchecked(device) ? 'main' : ''),
       button('🛠 报修', () => show('vDevFix', id), isStopped(device) && !toRepair ? 'main' : ''),

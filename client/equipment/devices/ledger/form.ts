@@ -4,13 +4,12 @@ import { DEVICE_CATEGORIES, SET_BY_HAND } from '../../../../api/equipment/device
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { panel } from '../../../kit/page'
 import { LINES } from '../../../production/structure/records'
 import { asStored } from '../../../shell/demo-words'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { missing, toHome } from '../pieces'
 import { categoryName, DEVICES, isLineMeant, lineName } from '../records'
 
@@ -74,5 +73,5 @@ export async function vEquipEdit(id: string) {
   const head = device
     ? { title: '✏️ 编辑设备', sub: '更新设备档案' }
     : { title: '＋ 新增设备', sub: '登记新设备入台账' }
-  drawPage({ back: toHome(), ...head }, card('', view))
+  drawPage({ back: toHome(), ...head }, panel(view))
 }

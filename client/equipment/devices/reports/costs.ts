@@ -4,14 +4,13 @@ import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { inLargeUnit, percent, roughYuan, round, roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
-import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
-import { card, empty, notes } from '../../../kit/page'
+import { button, card, panel, empty, notes } from '../../../kit/page'
+import { barRow, fmt, kpi, kpis } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, to } from '../../../shell/routing'
 import { bars } from '../../pieces'
@@ -140,8 +139,7 @@ export async function vAssetRpt() {
       kpi('可用设备', available, '台', `${available}/${DEVICES.length} 可用`),
     ),
     button('⬇ 导出资产报表', exportAssets),
-    card(
-      '',
+    panel(
       table(
         categories(),
         [

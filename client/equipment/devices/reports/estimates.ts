@@ -2,12 +2,11 @@
 import { nothing } from 'lit-html'
 import { mean } from '../../../../api/equipment/devices/costs'
 import { roundedYuan, sum } from '../../../../api/money'
-import { button } from '../../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
-import { callout, card, empty, notes } from '../../../kit/page'
+import { button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { leading } from '../../../shell/hints'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -75,8 +74,7 @@ export async function vOEELegacy() {
     { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },
     isDemoCompany()
       ? madeUpShifts()
-      : card(
-          '',
+      : panel(
           empty(
             '设备台账没有停机与产量记录，OEE 按报工数据计算',
             button('打开 OEE 看板', to('vOEE'), 'small main'),

@@ -6,7 +6,7 @@ import { today, todayShort } from '../../../kit/dates'
 import { saveCsv } from '../../../kit/files'
 import { printPage, printTable } from '../../../kit/print'
 import { logAudit } from '../../../shell/audit'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { simulated } from '../../../shell/simulated'
 import { powerOf, valueOf, wan } from '../figures'
 import {

@@ -10,23 +10,20 @@ import {
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { dayText, shortDay } from '../../../../api/times'
-import { button, link, links, step, ways } from '../../../kit/buttons'
+import { button, link, links, step, ways, card, panel, empty, note, notes } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty, note, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
-import { myUser } from '../../../shell/company'
-import { may } from '../../../shell/may'
+import { myUser, may } from '../../../shell/company'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, doNav, drawPage, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
@@ -231,8 +228,7 @@ export async function vDevCheck(id: string) {
     })
   drawPage(
     { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },
-    card(
-      '',
+    panel(
       html`<div class="form">
         ${about.fields('by')}${answers.fields()}${about.fields('note')}${button('提交点检', submit, 'main')}
       </div>`,

@@ -2,19 +2,17 @@
 import { LEVELS } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roundedYuan, sum } from '../../../../api/money'
-import { button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { button, card, panel, empty, facts, note } from '../../../kit/page'
+import { fmt, kpi, kpis, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/company'
 import { rowOf } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { personChosen, personField } from '../../pieces'
 import { lineNote, missing, toLedger } from '../pieces'
 import { loadSpareUses, spareUseTable } from './spare-uses'
@@ -41,7 +39,7 @@ export async function vDevFix(id: string) {
       next: () => show('vDevices'),
     })
   })
-  drawPage({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view))
+  drawPage({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, panel(view))
 }
 
 export async function vFixAssign(id: string) {
@@ -73,8 +71,8 @@ export async function vFixAssign(id: string) {
   })
   drawPage(
     { back: toLedger(), title: '🧑‍🔧 维修指派', sub: `${id} · ${deviceName(repair)}` },
-    card('', facts(['故障描述', repair.fault], ['故障级别', `${repair.level} 级`])),
-    card('', view),
+    panel(facts(['故障描述', repair.fault], ['故障级别', `${repair.level} 级`])),
+    panel(view),
   )
 }
 

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { card, locked } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { may, whyNot } from '../../../shell/may'
+import { may, whyNot } from '../../../shell/company'
 import { drawPage, here, show } from '../../../shell/routing'
 import { avatar } from '../../avatar'
 import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, followChats, myId } from '../chats'

@@ -2,9 +2,8 @@
 import { html } from 'lit-html'
 import type { DataOf, Reply } from '../../../../api/contract'
 import type { Reader } from '../../../../api/messaging/chat-tools'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, callout } from '../../../kit/page'
 import { layer } from '../../../kit/dialogs'
-import { callout } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 
 export type Reaching = (person: Reader) => Promise<Reply<DataOf<'POST /corp/remind/phone'>>>

@@ -2,21 +2,16 @@
 import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
 import { RELEASE_STATES } from '../../../../api/messaging/states'
-import { button, decision } from '../../../kit/buttons'
-import { tag } from '../../../kit/figures'
-import { card, empty, note, page } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { minuteOf } from '../../../kit/texts'
+import { button, decision, panel, empty, note, page, minuteOf } from '../../../kit/page'
+import { tag, row, rows } from '../../../kit/rows'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { decidesOn } from '../../../shell/may'
+import { decidesOn } from '../../../shell/company'
 import { here } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { service } from '../../../shell/service'
+import { saved, service } from '../../../shell/service'
 
 export function vReleases() {
   return service({
-    frame: (content) =>
-      page({ title: '🛡 消息放行', sub: '含敏感词的消息，批准后自动发送' }, card('', content)),
+    frame: (content) => page({ title: '🛡 消息放行', sub: '含敏感词的消息，批准后自动发送' }, panel(content)),
     load: () => apiGet('/msg/force/list'),
     content: (requests, { reload }) =>
       rows(

@@ -1,7 +1,6 @@
 /** A voice message in the chat, and playing it. */
 import { html } from 'lit-html'
-import { link } from '../../../kit/buttons'
-import { toast } from '../../../kit/toast'
+import { link, toast } from '../../../kit/page'
 import { leaving } from '../../../shell/routing'
 import { type Chat, chatsChanged } from '../chats'
 import type { Message } from '../messages'

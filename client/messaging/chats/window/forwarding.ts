@@ -1,9 +1,8 @@
 /** Choosing several messages of a chat, and sending them on to another. */
 import { html } from 'lit-html'
-import { button } from '../../../kit/buttons'
+import { button, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/rows'
-import { toast } from '../../../kit/toast'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { avatar } from '../../avatar'

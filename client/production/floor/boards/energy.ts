@@ -3,10 +3,10 @@ import { html } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { shortTime } from '../../../../api/times'
-import { fmt, kpi, kpis } from '../../../kit/figures'
-import { card, empty, heading } from '../../../kit/page'
+import { fmt, kpi, kpis } from '../../../kit/rows'
+import { card, panel, empty, heading } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { backTo, drawPage } from '../../../shell/routing'
 import { stack } from '../../structure/pieces'
@@ -53,7 +53,7 @@ export async function vEnergyBoard() {
         ]),
       ),
       heading('能耗明细'),
-      shifts.list.length ? shifts.list.map(shiftCard) : card('', empty('还没有能耗数据，下工上报后自动生成')),
+      shifts.list.length ? shifts.list.map(shiftCard) : panel(empty('还没有能耗数据，下工上报后自动生成')),
       older(shifts, (before) => apiGet(`/floor/shifts?energy=1&before=${before}`), draw),
     )
   draw()

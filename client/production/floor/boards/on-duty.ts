@@ -5,12 +5,10 @@ import { round, sum } from '../../../../api/money'
 import { crewOf, inCheckInOrder } from '../../../../api/production/floor/crews'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import { timeText } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
-import { kpi, kpis, tag } from '../../../kit/figures'
-import { card, empty, note, notes } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
+import { button, card, panel, empty, note, notes } from '../../../kit/page'
+import { kpi, kpis, tag, row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { backTo, drawPage, to } from '../../../shell/routing'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
@@ -109,7 +107,7 @@ export async function vPersonBoard() {
       kpi('多岗人员', people.filter(({ length }) => length > 1).length, '人', '看2台以上'),
       kpi('人均工位', jobs ? round(jobs / people.length, 1).toFixed(1) : '0', '个/人'),
     ),
-    people.length ? people.map(personCard) : card('', empty('当前没有人在岗', FILLED_BY_SCANS)),
+    people.length ? people.map(personCard) : panel(empty('当前没有人在岗', FILLED_BY_SCANS)),
     card(
       '说明',
       notes(

@@ -1,9 +1,7 @@
 /** One PDF with the step codes of several routings. */
-import { actionBar, actions, button } from '../../../kit/buttons'
-import { fmt, kpi, kpis } from '../../../kit/figures'
-import { empty } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { ready } from '../../../shell/ready'
+import { actionBar, actions, button, empty } from '../../../kit/page'
+import { fmt, kpi, kpis, row, rows } from '../../../kit/rows'
+import { ready } from '../../../shell/service'
 import { backTo, drawPage, to } from '../../../shell/routing'
 import { onReload } from '../../../shell/storage/lists'
 import { routingOf, ROUTINGS } from '../../structure/records'

@@ -1,9 +1,7 @@
 /** What the scanner asks and answers after it has read a code. */
 import { html, nothing } from 'lit-html'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, note, type View, toast } from '../../../kit/page'
 import { type Layer, layer } from '../../../kit/dialogs'
-import { note, type View } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
 import './scan.css'
 
 interface Confirmation {

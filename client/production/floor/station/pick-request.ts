@@ -2,13 +2,12 @@
 import { html } from 'lit-html'
 import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
-import { callout, card } from '../../../kit/page'
+import { callout, card, panel } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
@@ -63,7 +62,7 @@ export async function vStepPick(code: string) {
       { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
       callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
       step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
-      card('', who.view('提交领料单（推给仓管）', requestPick)),
+      panel(who.view('提交领料单（推给仓管）', requestPick)),
       card(
         '我的领料单',
         rows(

@@ -8,17 +8,15 @@ import type { StepOrder } from '../../../../api/production/floor/step-dispatches
 import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
-import { button } from '../../../kit/buttons'
+import { button, callout, card, panel, sideBySide, toast } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
-import { fmt, toned } from '../../../kit/figures'
+import { fmt, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, sideBySide } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { toast } from '../../../kit/toast'
 import { apiPost, isLost } from '../../../shell/rest'
 import { here, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
@@ -61,8 +59,7 @@ export function quickReport(loaded: Loaded, page: Page) {
     /** The id of who is chosen under "报工人". */
     worker: () => work.draft.worker ?? '',
     view: (isNext: boolean) => [
-      card(
-        '',
+      panel(
         html`<div class="form">
           ${sideBySide(work.fields('qty', 'hours'))} ${work.fields('worker')}
           ${loaded.orders.length ? work.fields('wo') : nothing} ${summary(step, work)}

@@ -18,16 +18,14 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { button } from '../../../kit/buttons'
-import { fmt, toned } from '../../../kit/figures'
+import { button, callout, card, panel, notes } from '../../../kit/page'
+import { fmt, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadLists, newestIn } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import {
@@ -82,8 +80,7 @@ export async function vAsmLine() {
   })
   drawPage(
     head,
-    card(
-      '',
+    panel(
       entry.view(
         '确认组装并入库',
         ({ fg, qty, wh = '' }) =>

@@ -9,21 +9,29 @@ import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { shortDay } from '../../../../api/times'
 import { together } from '../../../../api/warehouse/units'
 import { figuresText } from '../../../kit/amounts'
-import { actions, adding, button, ways } from '../../../kit/buttons'
+import {
+  actions,
+  adding,
+  button,
+  ways,
+  callout,
+  card,
+  panel,
+  heading,
+  notes,
+  type View,
+} from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
+import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, heading, notes, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { myName } from '../../../shell/company'
+import { myName, ifMay, may } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { takeBack } from '../../../shell/taking-back'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -204,7 +212,7 @@ export async function vSemiIn() {
   const draw = (): void =>
     drawPage(
       { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-      card('', loose([source.fields(), older, stepHint(), entry])),
+      panel(loose([source.fields(), older, stepHint(), entry])),
     )
   draw()
 }

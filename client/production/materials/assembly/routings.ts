@@ -15,18 +15,15 @@ import {
   partsOfSteps,
   readParts,
 } from '../../../../api/production/materials/assembly/rules'
-import { actionBar, adding, button } from '../../../kit/buttons'
-import { fmt, tag, toned } from '../../../kit/figures'
+import { actionBar, adding, button, callout, card, panel, empty, heading } from '../../../kit/page'
+import { fmt, tag, toned, row, rows } from '../../../kit/rows'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, heading } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
 import { worded } from '../../../shell/industry-words'
-import { begunBy, ifMay, may } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { begunBy, ifMay, may } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { usualPrices } from '../../energy-price'
 import { goodsName } from '../../goods'
@@ -127,7 +124,7 @@ export async function vAsmEdit(code: string) {
   const draw = (): void =>
     drawPage(
       head,
-      card('', loose(general.fields())),
+      panel(loose(general.fields())),
       heading(`组装工序（${steps.length}）`),
       repeat(steps, (step) => step, stepPanel),
       actionBar(

@@ -3,18 +3,16 @@ import { html } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
-import { button } from '../../../kit/buttons'
+import { button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
-import { fmt, kpi, kpis } from '../../../kit/figures'
+import { fmt, kpi, kpis } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, notes } from '../../../kit/page'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
@@ -128,7 +126,7 @@ export async function vPickBOM(no: string) {
     return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
   const [match] = await ready([], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
-  if (!match?.recipe) return drawPage(head, card('', empty('工单不存在')))
+  if (!match?.recipe) return drawPage(head, panel(empty('工单不存在')))
 
   const { workOrder: order, recipe, needs } = match
   const gaps = shortages(needs)

@@ -3,17 +3,14 @@ import { html, nothing } from 'lit-html'
 import { percent, round } from '../../../../api/money'
 import { LABOUR_RATE } from '../../../../api/production/materials/assembly/rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from '../../../../api/production/materials/recipes/costs'
-import { actionBar, button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { actionBar, button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay, state } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, redraw, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { costsLocked } from '../../orders/pieces'
 import { fixed, headed, loose, marks, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
 
@@ -44,8 +41,7 @@ export async function vSemiCost() {
           html`<div class="mat-cards">${goods.map(semiCard)}</div>`,
           ifMay('mes.edit', actionBar(button('采用自动推算值（更新手工价）', adopt, 'main'))),
         ]
-      : card(
-          '',
+      : panel(
           empty(
             '暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。',
             button('录入半成品产出', to('vSemiIn'), 'small main'),
@@ -91,7 +87,7 @@ export async function vFgCost() {
   const draw = (): void =>
     drawPage(
       head,
-      card('', loose(inputs.fields())),
+      panel(loose(inputs.fields())),
       ...costCard(chosen(), state.fgPrice ?? 0),
       notes(
         '半成品成本按工序累计结转（原料+人工+能耗）',

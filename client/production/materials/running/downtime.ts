@@ -4,22 +4,19 @@ import { percent, round, sum } from '../../../../api/money'
 import { PLANNING } from '../../../../api/production/duties'
 import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production/materials/running/rules'
 import type { Stored } from '../../../../api/lists'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, card, panel, empty, facts, notes } from '../../../kit/page'
 import { nowHM } from '../../../kit/dates'
-import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
+import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty, facts, notes } from '../../../kit/page'
 import { type Column, table } from '../../../kit/table'
-import { myUser } from '../../../shell/company'
+import { myUser, ifMay, may } from '../../../shell/company'
 import { asStored } from '../../../shell/demo-words'
 import { inTrade } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
 import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { takeBack } from '../../../shell/taking-back'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
@@ -83,8 +80,7 @@ export async function vStepAction(lineId: string, id: number) {
         title: html`${at + 1}. ${step.name}`,
         sub: `${fed.line.name} · 工序状态与停机记录`,
       },
-      card(
-        '',
+      panel(
         facts(
           ['当前状态', stateDot(stepState(lineId, step))],
           ['标称速度', `${fmt(step.speed)} ${step.unit}`],

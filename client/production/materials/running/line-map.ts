@@ -7,18 +7,14 @@ import type { FedLine, StepFeed } from '../../../../api/production/materials/run
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
-import { button, buttons } from '../../../kit/buttons'
-import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
+import { button, buttons, card, panel, empty, notes, dotted } from '../../../kit/page'
+import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { dotted } from '../../../kit/texts'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay, state } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
@@ -55,7 +51,7 @@ export async function vLineMap(lineId?: string) {
   )
   drawPage(
     { back: toMes(), title: TITLE, sub: '工序布局 · 流速 · 开机状态' },
-    card('', loose(chooser.fields())),
+    panel(loose(chooser.fields())),
     summary(line, stations),
     card('工序流程', html`<div class="mat-chain">${stations.map((each) => stationCard(id, each))}</div>`),
     card('工位作业说明', instructions(line, stations)),

@@ -3,17 +3,15 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Disposal, Lot } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
-import { actions, button, step } from '../../../kit/buttons'
+import { actions, button, step, callout, card, panel, empty, facts, notes } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
-import { kpi, kpis, tag, toned } from '../../../kit/figures'
+import { kpi, kpis, tag, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty, facts, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import { placeOf, WAREHOUSES } from '../../../warehouse/stock/records'
@@ -95,7 +93,7 @@ export async function vLotDeal(id: string) {
   const [lots] = await ready([WAREHOUSES], apiGet('/lot/list'))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
   const lot = lots.find((each) => each.id === id)
-  if (!lot) return drawPage(head, card('', empty('批次不存在')))
+  if (!lot) return drawPage(head, panel(empty('批次不存在')))
   const { no, name, qty, left } = lot
   // Whoever only confirms doesn't release what has expired.
   const value = left < 0 ? '报废' : '优先投产'
@@ -105,16 +103,14 @@ export async function vLotDeal(id: string) {
   })
   drawPage(
     { ...head, sub: html`${no} · ${name}` },
-    card(
-      '',
+    panel(
       facts(
         ['数量', amount(lot)],
         ['库位', placeOf(lot)],
         ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
       ),
     ),
-    card(
-      '',
+    panel(
       disposal.view('确认处置', (values) => dispose(lot, values), {
         live: ({ way }) =>
           way === '退货'

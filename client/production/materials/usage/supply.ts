@@ -15,17 +15,15 @@ import type { FedLine } from '../../../../api/production/materials/running/lines
 import type { ConsumablePick } from '../../../../api/production/materials/usage/consumables'
 import { bottleneckOf } from '../../../../api/production/structure/line-rules'
 import { shortTime } from '../../../../api/times'
-import { button } from '../../../kit/buttons'
+import { button, callout, card, panel, empty, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, empty, notes } from '../../../kit/page'
+import { fmt, kpi, kpis, toned } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { begunBy, ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/company'
 import { countOf, windowOf } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, here, redraw, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap, wayToInputs, wayToSteps } from '../lines'
@@ -236,8 +234,7 @@ export async function vMatRate(lineId?: string) {
   drawPage(
     { back: toMap(id), title, sub: `${fed.line.name} · 按工序速度推算` },
     callout('每小时耗量 = 工序速度 ÷ 基准量 × 单耗\n可支撑时长 = 现有库存 ÷ 每小时耗量'),
-    card(
-      '',
+    panel(
       table(
         rows,
         [

@@ -5,18 +5,16 @@ import { toldApart } from '../../../../api/namesakes'
 import { shiftUsage } from '../../../../api/production/materials/usage/demand'
 import type { FedLine } from '../../../../api/production/materials/running/lines'
 import type { Weighed } from '../../../../api/production/materials/usage/usage'
-import { actions, button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { actions, button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { fmt, kpi, kpis, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
-import { callout, card, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, shiftField, shiftHours, showNoLine, toMap, wayToInputs } from '../lines'
@@ -128,8 +126,7 @@ export async function vMatSpecEdit() {
       ),
       panels.length
         ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-        : card(
-            '',
+        : panel(
             empty(worded('库存中还没有纸张、油墨或耗材'), button('出入库管理', to('vWInOut'), 'small main')),
           ),
       notes(

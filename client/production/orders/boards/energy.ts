@@ -1,9 +1,8 @@
 /** A week's electricity, water and gas, with its alerts. Only the demonstration company has such a week. */
 import { html } from 'lit-html'
 import { round } from '../../../../api/money'
-import { button } from '../../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
-import { callout, card, empty, notes } from '../../../kit/page'
+import { button, callout, card, panel, empty, notes } from '../../../kit/page'
+import { barRow, fmt, kpi, kpis, tag } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { backTo, drawPage, show, to } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
@@ -18,8 +17,7 @@ const MEASURES = [
 ] as const
 
 const noFigures = () =>
-  card(
-    '',
+  panel(
     empty(
       '本页只有演示企业的示例数据，本企业的能耗请看能耗看板',
       button('能耗看板', to('vEnergy'), 'small main'),

@@ -5,10 +5,10 @@ import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
 import { dayText, monthDay } from '../../../../api/times'
-import { percentBar } from '../../../kit/figures'
-import { card, empty, notes } from '../../../kit/page'
+import { percentBar } from '../../../kit/rows'
+import { card, panel, empty, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { named } from '../../../warehouse/stock/pieces'
@@ -47,8 +47,7 @@ export async function vGantt() {
   }
   drawPage(
     { back: backTo('返回产线', 'vLines'), title: '📅 生产排程甘特图', sub: '产线 × 时间轴 · 工单占用' },
-    card(
-      '',
+    panel(
       LINES.length
         ? html`<div class="scroll" tabindex="0">
             <div class="wo-lane">

@@ -11,18 +11,16 @@ import {
 } from '../../../../api/production/orders/cost-rules'
 import type { FullCost, MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
-import { link } from '../../../kit/buttons'
+import { link, callout, card, panel, facts, note } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, note } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { ifMay, may } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
 import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
@@ -141,10 +139,7 @@ export async function vOpHour(woNo: string, id: number) {
   if (!op.stdH) hours.set({ stdH: 8 })
   return drawPage(
     { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
-    card(
-      '',
-      hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
-    ),
+    panel(hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) }))),
   )
 }
 

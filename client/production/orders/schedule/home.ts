@@ -3,11 +3,9 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, sum } from '../../../../api/money'
 import { shortDay, wholeDate } from '../../../../api/times'
-import { adding, button } from '../../../kit/buttons'
+import { adding, button, card, panel, empty, heading, notes } from '../../../kit/page'
 import { tabs } from '../../../kit/choices'
-import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
-import { card, empty, heading, notes } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
+import { barRow, fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/rows'
 import { backTo, to } from '../../../shell/routing'
 import { followWindows } from '../../../shell/storage/lists'
 import { companysOwn } from '../../../shell/storage/only-here'
@@ -97,8 +95,7 @@ function boardView() {
     heading('排产看板（按设备）'),
     panels.length
       ? panels
-      : card(
-          '',
+      : panel(
           empty(
             '暂无排产',
             button('＋ 新建工单', () => openOrderForm(vSchedHome), 'small main'),

@@ -1,10 +1,8 @@
 /** What the schedule and its stores have in common on the screen. */
-import { button } from '../../../kit/buttons'
+import { button, locked, page, type View, toast } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { onlyHere } from '../../../shell/storage/only-here'
-import { locked, page, type View } from '../../../kit/page'
-import { typedNumber } from '../../../../api/numbers'
-import { toast } from '../../../kit/toast'
+import { typedNumber } from '../../../../api/money'
 import { c, redraw } from '../../../shell/routing'
 import { askUnlock } from '../../../shell/storage/unlock'
 import { isLocked } from './records'

@@ -3,18 +3,25 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { gangUp } from '../../../../api/production/structure/imposition'
 import type { GangOrder, GangResult, PlatePlan } from '../../../../api/production/structure/plate-plans'
-import { actionBar, button, link } from '../../../kit/buttons'
+import {
+  actionBar,
+  button,
+  link,
+  callout,
+  card,
+  heading,
+  page,
+  sideBySide,
+  type View,
+} from '../../../kit/page'
 import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { fmt, toned } from '../../../kit/figures'
+import { fmt, toned, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, heading, page, sideBySide, type View } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { service } from '../../../shell/service'
+import { saved, service } from '../../../shell/service'
 import { note, stack } from '../pieces'
 
 const PRESETS = [

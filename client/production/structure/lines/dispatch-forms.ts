@@ -6,20 +6,17 @@ import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import { asksForHours, stepMeant, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button, card, panel, sideBySide } from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
-import { fmt } from '../../../kit/figures'
+import { fmt, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, sideBySide } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
 import { enteredIn } from '../../../shell/hints'
 import { newestIn, rowOf } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { dispatchOrders } from '../../floor/order-field'
 import { apartNote, hoursField } from '../../floor/pieces'
 import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
@@ -97,8 +94,7 @@ function draw(dispatching: Dispatching) {
       title: '＋ 新建派工单',
       sub: '选线 · 选产品 · 定工序 · 点人',
     },
-    card(
-      '',
+    panel(
       stack(
         order.fields('lineId', 'rt', 'wo'),
         sideBySide(order.fields('qty', 'shift', 'by', 'note')),
@@ -228,6 +224,6 @@ export async function vDpReport(no: string) {
   })
   drawPage(
     { back: ['返回生产线', back], title: '📋 工序报工', sub: html`${no} · ${line} · ${prod}` },
-    card('', dprSave),
+    panel(dprSave),
   )
 }

@@ -1,13 +1,12 @@
 /** Adding a line with its machines and capacity, and editing those. */
 import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { panel } from '../../../kit/page'
 import { asStored } from '../../../shell/demo-words'
 import { worded } from '../../../shell/industry-words'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
@@ -41,7 +40,7 @@ export async function vLineNew() {
   )
   drawPage(
     { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: worded('配置机台与产能') },
-    card('', save),
+    panel(save),
   )
 }
 
@@ -70,7 +69,7 @@ export async function vLineEdit(id: string) {
       next: back,
     })
   })
-  drawPage({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', save))
+  drawPage({ back: ['返回产线', back], title: '编辑产线', sub: id }, panel(save))
 }
 
 /** Somebody without an id, who may be the present leader, is chosen by the name. */

@@ -3,18 +3,14 @@ import { amountsText } from '../../../kit/amounts'
 import { together } from '../../../../api/warehouse/units'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
-import { actions, adding, button } from '../../../kit/buttons'
+import { actions, adding, button, callout, panel, heading, toast } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, tag } from '../../../kit/figures'
+import { fmt, tag, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, heading } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { toast } from '../../../kit/toast'
 import { inTrade, worded } from '../../../shell/industry-words'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
 import { gone, pair, tags } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
@@ -123,7 +119,7 @@ export async function vWsEdit(id = '') {
   })
   drawPage(
     { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
-    card('', workshopForm),
+    panel(workshopForm),
   )
 }
 
@@ -160,6 +156,6 @@ export async function vLnEdit(id = '') {
   })
   drawPage(
     { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },
-    card('', lineForm),
+    panel(lineForm),
   )
 }

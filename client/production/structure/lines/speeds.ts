@@ -4,17 +4,14 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { bottleneckOf, lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { StepSpeed } from '../../../../api/production/structure/lines'
-import { busy, button } from '../../../kit/buttons'
-import { fmt } from '../../../kit/figures'
+import { busy, button, callout, panel, notes, toast } from '../../../kit/page'
+import { fmt } from '../../../kit/rows'
 import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { gone, stack } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
@@ -79,8 +76,7 @@ function draw(speeds: Speeds) {
       sub: html`${line.id} · ${workshopOf(line.wsId)?.name ?? '—'}`,
     },
     callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
-    card(
-      '',
+    panel(
       stack(
         repeat(rows, (row) => row, entry),
         added.fields(),

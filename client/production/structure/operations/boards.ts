@@ -5,22 +5,27 @@ import type { ListedReport } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
 import { kpiOf } from '../../../kit/amounts'
-import { button, step } from '../../../kit/buttons'
+import {
+  button,
+  step,
+  empty,
+  heading,
+  sideBySide,
+  twoLines,
+  type View,
+  dotted,
+  toast,
+} from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
-import { fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
+import { fmt, kpi, kpis, progress, tag, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { empty, heading, page, sideBySide, twoLines, type View } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { dotted } from '../../../kit/texts'
-import { toast } from '../../../kit/toast'
 import { asStored } from '../../../shell/demo-words'
 import { made, worded } from '../../../shell/industry-words'
 import { bringIntoSight } from '../../../shell/in-sight'
-import { ifMay, may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/company'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { doNav, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { service } from '../../../shell/service'
+import { saved, service } from '../../../shell/service'
 import { hoursField } from '../../floor/pieces'
 import { waitingKey } from '../../floor/record-keys'
 import { firstStep } from '../../orders/pieces'
@@ -86,7 +91,7 @@ function openBoard(kind: Kind) {
   const { title, sub } = kind
   const [op, word] = [asStored(kind.op), worded(kind.op)]
   return service({
-    frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
+    head: { back: ['返回工作台', () => doNav('wk')], title, sub },
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
     content: ({ today, orders, recent }, { reload }) => [
       figures(today),

@@ -10,17 +10,14 @@ import type {
   LineCosts,
 } from '../../../../api/production/structure/factories'
 import { unitCostOf } from '../../../../api/production/structure/factory-rules'
-import { actions, adding, button, link, ways } from '../../../kit/buttons'
+import { actions, adding, button, link, ways, card, panel, empty } from '../../../kit/page'
 import { ask, sheet } from '../../../kit/dialogs'
-import { toned } from '../../../kit/figures'
+import { toned, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { begunBy, ifMay, may } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { begunBy, ifMay, may } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { cells, note, pair, stack, tags } from '../pieces'
 import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
@@ -39,8 +36,7 @@ export async function vFactories() {
     ]),
     factories.length
       ? factories.map((factory) => factoryCard(factory, price))
-      : card(
-          '',
+      : panel(
           empty(
             html`<b>还没有工厂</b>${begunBy(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
             undefined,

@@ -1,16 +1,15 @@
 /** The dialogs in which the nodes of the factory tree are added and edited. */
 import type { FactoryOperation, NewNode, NodeFields } from '../../../../api/production/structure/factories'
 import type { ById } from '../../../../api/schemas'
-import { actions, button } from '../../../kit/buttons'
+import { actions, button, sideBySide } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
 import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
-import { state } from '../../../shell/state'
-import { sideBySide } from '../../../kit/page'
+import { saved } from '../../../shell/service'
+import { state } from '../../../shell/company'
 import { industryLabels } from './industries'
 
 /** Which node is edited, or under which one it is added. */

@@ -1,14 +1,12 @@
 /** Choosing an industry, whose standard operations are then filled in. */
 import type { Reply } from '../../../../api/contract'
 import type { Industry } from '../../../../api/shell/industries'
-import { button } from '../../../kit/buttons'
+import { button, type View, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
-import type { View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { toast } from '../../../kit/toast'
 import { apiGet } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 
 interface Offer {
   title: string

@@ -1,10 +1,8 @@
 /** Recording what the industry finds worth knowing of each material in the device's own material stock. */
 import { html } from 'lit-html'
-import { button } from '../../../kit/buttons'
+import { button, empty, sideBySide, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { empty, sideBySide } from '../../../kit/page'
-import { toast } from '../../../kit/toast'
 import { apiGet } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { LOCAL_MATERIALS, saveMaterials } from '../../orders/schedule/records'

@@ -6,21 +6,18 @@ import { kindOf } from '../../../../api/production/floor/needs'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import { makesFew } from '../../../../api/production/structure/routing-rules'
 import type { RoutingForm, RoutingStep } from '../../../../api/production/structure/routings'
-import { button } from '../../../kit/buttons'
+import { button, panel, heading, locked, sideBySide, toast } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { Editor } from '../../../kit/edits'
-import { fmt } from '../../../kit/figures'
+import { fmt } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
 import { typing } from '../../../kit/half-written'
-import { card, heading, locked, sideBySide } from '../../../kit/page'
 import { randomId } from '../../../kit/random'
-import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
-import { may } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { may } from '../../../shell/company'
+import { ready, saved } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { gone, stack } from '../pieces'
@@ -116,7 +113,7 @@ export async function vRtEdit(code = '') {
   const draw = (): void =>
     drawPage(
       head,
-      card('', stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
+      panel(stack(product.fields('prod'), sideBySide(product.fields('base', 'unit')))),
       html`<div id="${added.id}-steps">${heading(`工序配置（${before?.steps.length ?? 0}）`)}</div>`,
       html`${repeat(
         cards,

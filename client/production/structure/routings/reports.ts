@@ -1,5 +1,5 @@
 /** Reporting a routing's step, and the summary of all reports. */
-import { button } from '../../../kit/buttons'
+import { button, callout, card, panel, empty } from '../../../kit/page'
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
@@ -17,17 +17,15 @@ import type { Routing, RoutingStep } from '../../../../api/production/structure/
 import { amountsText } from '../../../kit/amounts'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
-import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { fmt, kpi, kpis, toned } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, here, show, to } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
@@ -115,8 +113,7 @@ export async function vProcReport(code: string) {
       title: '📋 工序报工',
       sub: html`${routing.prod} · 逐道录入完成数量`,
     },
-    card(
-      '',
+    panel(
       report.view('提交报工', saveReport, {
         live: ({ step = 0, qty, by, hours }) =>
           outputHint(routing, stepOf(step), { qty, hours, by: by?.trim() }),

@@ -4,10 +4,10 @@ import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { kindOf } from '../../../../api/sales/customers/party-rules'
 import { approvalTabBar } from '../../../approval/forms/tab-bar'
 import { locked } from '../../../kit/page'
-import { ready } from '../../../shell/ready'
+import { ready } from '../../../shell/service'
 import { apiGet } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { state } from '../../../shell/state'
+import { state } from '../../../shell/company'
 import { KIND_WORD } from '../pieces'
 
 /** The ERP pages, the approval settings, the contract ledger or the contracts hub. The archive treats the last three alike. */

@@ -5,11 +5,11 @@ import type { CustomerFile, SupplierFile } from '../../../../api/sales/customers
 import type { Customer, PartyKind, Supplier } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
-import { card, facts } from '../../../kit/page'
-import { may } from '../../../shell/may'
+import { panel, facts } from '../../../kit/page'
+import { may } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { customerFields, ownerField } from '../fields'
 import { KIND_WORD } from '../pieces'
 import { enterArchive, foot, type From, openFile } from './context'
@@ -29,8 +29,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   const showDetail = () => show('vEntityDetail', kind, id, from)
   drawPage(
     { back: ['返回详情', showDetail], title: `编辑${KIND_WORD[kind]}`, sub: '修改后立即生效' },
-    card(
-      '',
+    panel(
       edit.view(
         '保存修改',
         () =>

@@ -4,13 +4,13 @@ import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName } from '../../../../api/sales/customers/party-rules'
-import { button, link } from '../../../kit/buttons'
+import { button, link } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { may } from '../../../shell/may'
+import { may } from '../../../shell/company'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here, redraw } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 
 /** A line of `facts`. */
 export function ownerFact(party: Party) {

@@ -3,15 +3,14 @@ import { html, nothing } from 'lit-html'
 import type { PartyFile, Product } from '../../../../api/sales/customers/archive'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName, isCustomer } from '../../../../api/sales/customers/party-rules'
-import { button, link } from '../../../kit/buttons'
+import { button, link, card, panel } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { priceText } from '../pieces'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
@@ -95,8 +94,7 @@ function productForm(party: Party, from: From, held?: Product) {
       title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
       sub: partyName(party),
     },
-    card(
-      '',
+    panel(
       product.view(
         held ? '保存修改' : '保存产品',
         (values) =>

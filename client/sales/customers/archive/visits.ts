@@ -3,19 +3,16 @@ import { html } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { partyName } from '../../../../api/sales/customers/party-rules'
 import { shortTime, timeText } from '../../../../api/times'
-import { link } from '../../../kit/buttons'
+import { link, panel, minuteOf } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
-import { tag } from '../../../kit/figures'
+import { tag, countedRows, row } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
-import { countedRows, row } from '../../../kit/rows'
-import { minuteOf } from '../../../kit/texts'
 import { namesOfEmployees } from '../../../org/people/choices'
 import { syncEmployees, workingEmployees } from '../../../org/people/employees'
 import { myName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
 const WAYS = ['上门拜访', '电话沟通', '微信', '会议', '其他']
@@ -58,8 +55,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   })
   drawPage(
     { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: partyName(file.party) },
-    card(
-      '',
+    panel(
       visit.view('保存拜访记录', (values) =>
         saved(apiPost('/archive/visit', { party: id, ...values }), {
           done: '拜访记录已保存',

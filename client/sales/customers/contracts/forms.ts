@@ -5,12 +5,11 @@ import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { panel } from '../../../kit/page'
 import { worded } from '../../../shell/industry-words'
-import { ready } from '../../../shell/ready'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
 import { openContract, showContract } from './pieces'
 
@@ -34,8 +33,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
       title: `＋ 添加${kindWord({ party })}合同`,
       sub: partyName,
     },
-    card(
-      '',
+    panel(
       terms.view('保存合同', (values) =>
         saved(apiPost('/contract/add', { ...values, proposed: values.no === no }), {
           done: ({ no }) => `合同已添加：${no}`,
@@ -63,8 +61,7 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
       title: `✏️ 编辑${kindWord(contract)}合同`,
       sub: contract.partyName,
     },
-    card(
-      '',
+    panel(
       terms.view('保存修改', () =>
         saved(apiPost('/contract/save', { id: contract.id, ...terms.edit() }), {
           done: '合同已更新',

@@ -8,15 +8,13 @@ import {
   kindWord,
 } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract } from '../../../../api/sales/customers/contracts'
-import { button } from '../../../kit/buttons'
+import { button, empty, spread } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
-import { kpi, kpis, tag, tinted } from '../../../kit/figures'
-import { empty, page, spread } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
+import { kpi, kpis, tag, tinted, row, rows } from '../../../kit/rows'
 import { reach } from '../../../shell/reach'
 import { backTo, show, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
-import { state } from '../../../shell/state'
+import { state } from '../../../shell/company'
 import { wan } from '../pieces'
 import { loadContracts, showContract, stateTag, worthText } from './pieces'
 
@@ -36,8 +34,7 @@ export function vContracts(wanted?: ContractFilter) {
   filter = wanted ?? filter
   let counts = ''
   return service({
-    frame: (content) =>
-      page({ back: backTo('返回 ERP', 'vErp'), title: '📑 合同台账', sub: counts }, content),
+    head: { back: backTo('返回 ERP', 'vErp'), title: '📑 合同台账', sub: counts },
     load: () => loadContracts(filter, contractsReach.newest, query),
     content({ totals, list, more }, { reload }) {
       const { 销售合同: sales, 供应合同: supplies, 即将到期: due, 已到期: expired } = totals

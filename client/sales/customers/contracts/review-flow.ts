@@ -1,10 +1,9 @@
 /** Who reviews a contract: an optional legal review, then up to three levels of leaders. */
 import { field, form } from '../../../kit/form'
-import { card, notes } from '../../../kit/page'
-import { ready } from '../../../shell/ready'
+import { panel, notes } from '../../../kit/page'
+import { ready, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
 
 export async function vCtrFlowSet() {
   const [{ flow, members }] = await ready([], apiGet('/ctrreview/flow'))
@@ -48,8 +47,7 @@ export async function vCtrFlowSet() {
       title: '⚙️ 审核流程配置',
       sub: '配置法务与领导审核级数、审批人',
     },
-    card(
-      '',
+    panel(
       settings.view('保存配置', () => saved(apiPost('/ctrreview/flow', edit()), { done: '流程已保存' }), {
         live: explanation,
       }),

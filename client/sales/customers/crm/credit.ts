@@ -2,12 +2,9 @@
 import { html } from 'lit-html'
 import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
-import { adding, button } from '../../../kit/buttons'
-import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
-import { callout, empty, page, spread, type View } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { dotted } from '../../../kit/texts'
-import { begunBy, ifMay } from '../../../shell/may'
+import { adding, button, callout, empty, spread, type View, dotted } from '../../../kit/page'
+import { fmt, kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/rows'
+import { begunBy, ifMay } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { backTo, to } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -38,8 +35,7 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
 export function vCrmCustomers() {
   const customers = customerPages()
   return service({
-    frame: (content) =>
-      page({ back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' }, content),
+    head: { back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' },
     load: () => customers.load(),
     content: (found, { reload }) => [
       ifMay(

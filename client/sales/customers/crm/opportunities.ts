@@ -10,21 +10,17 @@ import {
 } from '../../../../api/sales/customers/crm-rules'
 import { pickerNames } from '../../../../api/sales/customers/party-rules'
 import type { Opportunity, Pipeline } from '../../../../api/sales/customers/pipeline'
-import { adding, button } from '../../../kit/buttons'
+import { adding, button, card, panel, empty, spread, dotted } from '../../../kit/page'
 import { hue, hueStyle } from '../../../kit/colours'
 import { sheet } from '../../../kit/dialogs'
-import { fmt, tinted } from '../../../kit/figures'
+import { fmt, tinted, row, rows } from '../../../kit/rows'
 import { field, form } from '../../../kit/form'
-import { card, empty, spread } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { dotted } from '../../../kit/texts'
 import { inTrade } from '../../../shell/industry-words'
-import { ifMay, may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/company'
 import { loadLists } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { loaded } from '../../../shell/ready'
+import { loaded, saved } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { saved } from '../../../shell/saving'
 import { CUSTOMERS } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
@@ -40,7 +36,7 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
       'crm.edit',
       adding('+ 新建商机', () => editOpportunity(undefined, reload)),
     ),
-    found.length ? nothing : card('', empty('还没有商机')),
+    found.length ? nothing : panel(empty('还没有商机')),
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import type { CustomerList } from '../../../../api/sales/customers/crm'
-import { button } from '../../../kit/buttons'
+import { button } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
-import { tinted } from '../../../kit/figures'
+import { tinted } from '../../../kit/rows'
 import { apiGet } from '../../../shell/rest'
 import { chosenHere } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 
 /** Asks the back end again for what the screen shows, after a change. */
 export type Reload = () => unknown

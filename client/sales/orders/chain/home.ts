@@ -1,7 +1,7 @@
 /** The business chain: four tabs over the back end's orders and work orders. */
 import { tabs } from '../../../kit/choices'
 import { notes, page, type View } from '../../../kit/page'
-import { may } from '../../../shell/may'
+import { may } from '../../../shell/company'
 import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
 import { nav, show } from '../../../shell/routing'

@@ -3,11 +3,10 @@ import { html, nothing } from 'lit-html'
 import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { paidShare } from '../../../../api/sales/orders/rules'
-import { actions, button } from '../../../kit/buttons'
-import { kpi, kpis, tinted } from '../../../kit/figures'
-import { card, facts } from '../../../kit/page'
-import { ifMay } from '../../../shell/may'
-import { ready } from '../../../shell/ready'
+import { actions, button, card, panel, facts } from '../../../kit/page'
+import { kpi, kpis, tinted } from '../../../kit/rows'
+import { ifMay } from '../../../shell/company'
+import { ready } from '../../../shell/service'
 import { apiGet, settled } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
 import { openFile } from '../../customers/archive/context'
@@ -38,8 +37,7 @@ export async function vCustomerDetail(id: string) {
       sub: customerTags(customer),
     },
     html`<div class="two">
-      ${card(
-        '',
+      ${panel(
         facts(
           ownerFact(customer),
           ['🔐 可见范围', '负责人 + 协同人 + 管理层'],

@@ -3,10 +3,10 @@ import type { Customer } from '../../../../api/sales/customers/parties'
 import { isCustomer, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { CustomerForm } from '../../../../api/sales/orders/desk'
 import { form } from '../../../kit/form'
-import { card } from '../../../kit/page'
+import { panel } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved } from '../../../shell/service'
 import { openFile } from '../../customers/archive/context'
 import { customerFields } from '../../customers/fields'
 import { isNamedOnPurpose } from '../../customers/records'
@@ -25,7 +25,7 @@ export function vCustomerNew() {
         next: () => show('openCustomers'),
       })
   })
-  drawPage({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, card('', fields))
+  drawPage({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, panel(fields))
 }
 
 export async function vCustomerEdit(id: string) {
@@ -41,7 +41,7 @@ export async function vCustomerEdit(id: string) {
       next: showDetail,
     }),
   )
-  drawPage({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.name }, card('', fields))
+  drawPage({ back: ['返回客户详情', showDetail], title: '编辑客户', sub: held.name }, panel(fields))
 }
 
 /** The fields that a new customer has too, as the request calls them. */

@@ -7,22 +7,19 @@ import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { adding, button, link, step } from '../../../kit/buttons'
+import { adding, button, link, step, callout, card, panel, facts } from '../../../kit/page'
 import { monthFilter } from '../../../kit/choices'
 import { ask } from '../../../kit/dialogs'
-import { kpi, kpis, tag } from '../../../kit/figures'
+import { kpi, kpis, tag, row, rows } from '../../../kit/rows'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { begunBy, ifMay, may } from '../../../shell/may'
+import { begunBy, ifMay, may } from '../../../shell/company'
 import { newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/ready'
+import { ready, saved, savedAfterAsking } from '../../../shell/service'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing'
-import { saved, savedAfterAsking } from '../../../shell/saving'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
@@ -229,5 +226,5 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
       },
     },
   )
-  drawPage({ back: ['返回发票', showList], title: '新增开票', sub: '录入开票信息自动算税' }, card('', view))
+  drawPage({ back: ['返回发票', showList], title: '新增开票', sub: '录入开票信息自动算税' }, panel(view))
 }

@@ -1,15 +1,14 @@
 /** Registering what a customer has paid. */
-import { may } from '../../../shell/may'
+import { may } from '../../../shell/company'
 import { roundedYuan } from '../../../../api/money'
 import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
-import { card } from '../../../kit/page'
-import { ready } from '../../../shell/ready'
+import { panel } from '../../../kit/page'
+import { ready, savedAfterAsking } from '../../../shell/service'
 import { apiPost } from '../../../shell/rest'
 import { backTo, drawPage, show } from '../../../shell/routing'
-import { savedAfterAsking } from '../../../shell/saving'
 import { customerField, toCustomers } from '../pieces'
 import { loadCustomerNames } from '../records'
 
@@ -41,5 +40,5 @@ export async function vPayNew(party?: string) {
   })
   // The finance office comes from the receivables.
   const back = may('erp.view') ? toCustomers('返回') : backTo('返回应收', 'vAR')
-  drawPage({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view))
+  drawPage({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, panel(view))
 }

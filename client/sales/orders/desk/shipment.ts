@@ -12,14 +12,13 @@ import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../a
 import { seenOf } from '../../../kit/edits'
 import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
-import { fmt } from '../../../kit/figures'
-import { callout, card, notes } from '../../../kit/page'
+import { fmt } from '../../../kit/rows'
+import { callout, panel, notes } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
 import { newestIn } from '../../../shell/mirrors'
-import { ready } from '../../../shell/ready'
+import { ready, savedAfterAsking } from '../../../shell/service'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { drawPage, show } from '../../../shell/routing'
-import { savedAfterAsking } from '../../../shell/saving'
 import {
   goodsStores,
   goodsInStock,
@@ -36,7 +35,7 @@ import { billSent } from '../chain/delivery'
 import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
-import { may } from '../../../shell/may'
+import { may } from '../../../shell/company'
 import { askWhich, say } from '../../../kit/dialogs'
 import { bringIntoSight } from '../../../shell/in-sight'
 
@@ -87,7 +86,7 @@ export async function vShipNew(wanted?: Offer): Promise<unknown> {
   })
   drawPage(
     { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
-    card('', view),
+    panel(view),
     notes(
       `销售只能从成品仓出货（${goodsStores()
         .map(({ name }) => name)

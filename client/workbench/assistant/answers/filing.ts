@@ -3,7 +3,7 @@ import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
 import { singleUnit } from '../../../../api/measures'
 import { inUnit } from '../../../../api/warehouse/units'
-import { may } from '../../../shell/may'
+import { may } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,

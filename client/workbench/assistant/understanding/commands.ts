@@ -1,7 +1,6 @@
 /** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
 import { groupBy } from '../../../../api/groups'
-import { exact } from '../../../../api/money'
-import { NUMBER, typedNumber } from '../../../../api/numbers'
+import { exact, NUMBER, typedNumber } from '../../../../api/money'
 import type { Goods } from '../../../../api/workbench/assistant'
 
 export type Movement = 'pick' | 'in' | 'out'

@@ -1,5 +1,5 @@
 /** The screens that a keyword opens. The longest keyword in a sentence wins; among equals, the earliest here. */
-import type { Role } from '../../../shell/state'
+import type { Role } from '../../../shell/company'
 import type { Opening } from './replies'
 
 const MANAGERS: Role[] = ['admin', 'manager']

@@ -9,9 +9,8 @@ import {
   semiCostOf,
 } from '../../../../api/production/materials/recipes/cost-rules'
 import type { CostsApi } from '../../../../api/production/materials/recipes/costs'
-import { type Endpoints, refuse } from '../../../base/endpoints'
+import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
-import { audit } from '../../../base/audit'
 import { MATERIALS } from '../../../warehouse/materials'
 import { WEIGHTS } from '../../../warehouse/weights'
 import { ROUTINGS } from '../../structure/records'

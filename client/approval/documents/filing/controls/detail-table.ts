@@ -1,12 +1,10 @@
 /** The detail table: rows of texts with an amount in the last column, and their running total. */
 import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
-import { round, sum } from '../../../../../api/money'
+import { round, sum, numberWithUnit, plainNumber, typedNumber } from '../../../../../api/money'
 import { numberIn } from '../../../../../api/measures'
-import { numberWithUnit, plainNumber, typedNumber } from '../../../../../api/numbers'
-import { link } from '../../../../kit/buttons'
+import { link, note } from '../../../../kit/page'
 import { typed } from '../../../../kit/drawing'
-import { note } from '../../../../kit/page'
 import type { Control, Entry } from './entry'
 
 /** These cells hold a few digits; the others hold words, and get more room. */

@@ -1,10 +1,9 @@
 /** The location control: the device's position or a typed place, and a photo as proof. */
 import { html } from 'lit-html'
-import { button } from '../../../../kit/buttons'
+import { button, toast } from '../../../../kit/page'
 import { askText } from '../../../../kit/dialogs'
 import { chooseFiles } from '../../../../kit/files'
 import { field } from '../../../../kit/form'
-import { toast } from '../../../../kit/toast'
 import type { Control, Entry } from './entry'
 
 /** The place that stands in when the device can't tell its position. Both are empty unless the build sets them. */

@@ -1,8 +1,4 @@
-/** Texts: joined, cut short and read from files. */
-import { narrow } from '../../api/narrow'
-
-/** Joins what is there with " · ". */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
+/** The text of a file that the user has chosen. */
 
 /** Whether a file is a spreadsheet program's own, of which no text can be read. */
 export function isWorkbook(bytes: ArrayBuffer) {
@@ -19,10 +15,3 @@ export function decodeText(bytes: ArrayBuffer | Uint8Array) {
     return new TextDecoder('gb18030').decode(bytes)
   }
 }
-
-/** 2025-03-05 08:05, from a record's time. */
-export const minuteOf = (at: string) => at.slice(0, 16)
-
-/** How a search compares texts: "m8x30" finds "M8×30", and "m8 x 30" too. */
-export const soughtText = (text: string) =>
-  narrow(text).toLowerCase().replace(/[×*]/g, 'x').replace(/\s/g, '')
