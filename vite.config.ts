@@ -10,8 +10,8 @@ const PAGES = ['index', 'local', 'admin', 'audit', 'checkin'].map((name) => `cli
 /** What every session begins with, beside the list of screens. */
 const SESSION = [
   'subsystems',
-  'shell/unanswered',
-  'shell/demo-words',
+  'shell/requests/unanswered',
+  'shell/words/demo-words',
   'shell/storage/half-written',
   'workbench/workbench',
   'workbench/staff-workbench',

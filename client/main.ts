@@ -2,7 +2,7 @@
 import './kit/look.css'
 import './kit/kit.css'
 import './shell/frame/frame.css'
-import { start } from './shell/start'
+import { start } from './shell/session/start'
 import { useLocalAccounts } from './shell/ways-in/local-accounts'
 
 useLocalAccounts(() => import('./org/accounts/offline-accounts'))

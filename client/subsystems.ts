@@ -22,8 +22,8 @@ import * as customers from './sales/customers/screens'
 import * as salesOrders from './sales/orders/screens'
 import * as warehouse from './warehouse/screens'
 import * as workbench from './workbench/screens'
-import type { Hooks } from './shell/hooks'
-import { speakIndustry } from './shell/industry-words'
+import type { Hooks } from './shell/session/hooks'
+import { speakIndustry } from './shell/words/industry-words'
 
 /** Their hooks run in this order. */
 const subsystems = [

@@ -31,7 +31,7 @@ test('every screen is opened from another one, or by a link', () => {
 const OPENING = /(?:\b(?:button|link|adding)\((?:(?!=>|next:)[^])*|open: )\(\) => show\('(\w+)'/g
 
 test('no button leads to a screen without asking whether its user may open it', () => {
-  const withRight = readFileSync('client/shell/screen-rights.ts', 'utf8')
+  const withRight = readFileSync('client/shell/routing/screen-rights.ts', 'utf8')
   const opened = sources.flatMap((text) => [...text.matchAll(OPENING)].map(([, screen]) => screen!))
   expect(opened.length).toBeGreaterThan(100)
   expect(opened.filter((screen) => withRight.includes(`'${screen}'`))).toEqual([])

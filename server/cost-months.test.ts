@@ -12,10 +12,10 @@ import { shareTestApp } from './testing/app'
 import { openBooks } from './testing/hand-kept'
 import { material } from './testing/materials'
 import { WORKER } from './testing/plant'
-import { openDeliveries } from './warehouse/invoiced'
-import { MATERIALS } from './warehouse/materials'
-import { bookStock, type Movement } from './warehouse/stock'
-import { stockAt } from './warehouse/stock-rows'
+import { openDeliveries } from './warehouse/costs/invoiced'
+import { MATERIALS } from './warehouse/masters/materials'
+import { bookStock, type Movement } from './warehouse/stock/stock'
+import { stockAt } from './warehouse/stock/rows'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())

@@ -6,8 +6,8 @@ import { shareTestApp } from './testing/app'
 import { openBooks } from './testing/hand-kept'
 import { material } from './testing/materials'
 import { openPlant, WORKER } from './testing/plant'
-import { bookStock } from './warehouse/stock'
-import { valueOf } from './warehouse/values'
+import { bookStock } from './warehouse/stock/stock'
+import { valueOf } from './warehouse/costs/values'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())

@@ -4,7 +4,7 @@ import { dayText } from '../api/times'
 import type { AnyEndpoint } from './base/endpoints'
 import { endpoints } from './subsystems'
 import { employeesOf } from './org/employees'
-import { stockRows } from './warehouse/stock-rows'
+import { stockRows } from './warehouse/stock/rows'
 import { COMPANY, shareTestApp } from './testing/app'
 import { FIELD_PUNCH } from './testing/employees'
 

@@ -10,7 +10,7 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
 import { WORKORDERS } from './production/orders/records'
 import { CHAIN_WORK } from './sales/orders/records'
 import { stockShelf } from './testing/shelf'
-import { WAREHOUSES } from './warehouse/warehouses'
+import { WAREHOUSES } from './warehouse/masters/warehouses'
 
 const app = await shareTestApp()
 

@@ -1,5 +1,5 @@
-import type { Hooks } from '../shell/hooks'
-import { state } from '../shell/company'
+import type { Hooks } from '../shell/session/hooks'
+import { state } from '../shell/session/user'
 
 export const screens = {
   vInstall: () => import('./mine/install-guide'),

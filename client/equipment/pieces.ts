@@ -8,9 +8,9 @@ import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
 import { canBeAsked, namesOfEmployees } from '../org/people/choices'
 import { type Employee, workingEmployees } from '../org/people/employees'
-import { myUser } from '../shell/company'
-import { here, redraw } from '../shell/routing'
-import { saved } from '../shell/service'
+import { myUser } from '../shell/session/user'
+import { here, redraw } from '../shell/routing/routing'
+import { saved } from '../shell/requests/service'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
 export async function act<Data>(request: Promise<Reply<Data>>, done?: string | ((data: Data) => string)) {

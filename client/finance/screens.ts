@@ -1,4 +1,4 @@
-import type { Hooks } from '../shell/hooks'
+import type { Hooks } from '../shell/session/hooks'
 import { costingScreens } from './costing/screens'
 import { expenseScreens } from './expenses/screens'
 

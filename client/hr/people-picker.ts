@@ -5,10 +5,10 @@ import { actionBar, button, buttons, note, stack } from '../kit/page'
 import { search } from '../kit/choices'
 import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
-import { row, rows } from '../kit/rows'
+import { row, rows } from '../kit/records'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { placeOf } from '../org/departments/departments'
-import { asDrawn } from '../shell/demo-words'
+import { asDrawn } from '../shell/words/demo-words'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40

@@ -2,7 +2,7 @@
 import type { Shift } from '../../api/hr/roster'
 import { dayText, isWorkDay } from '../../api/times'
 import type { Colour } from '../kit/colours'
-import { apiGet, settled } from '../shell/rest'
+import { apiGet, settled } from '../shell/requests/rest'
 import { onReload } from '../shell/storage/lists'
 
 /** Undefined until the back end has answered. */

@@ -1,5 +1,5 @@
 /** What several things are together, where pieces and kilograms can't be added up. */
-import { fmt, kpi } from './rows'
+import { fmt, kpi } from './records'
 import { dotted } from './page'
 
 interface Amount {

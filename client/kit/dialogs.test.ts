@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ask, askText, askWhich, layer, menu, myConfirm, say, sheet } from './dialogs'
 import { callout, toast } from './page'
-import { row } from './rows'
+import { row } from './records'
 
 const button = (name: string) => page.getByRole('button', { name })
 const outside = () =>

@@ -1,5 +1,5 @@
 import { dayText, daysBetween, shortDay } from '../../api/times'
-import { tinted } from './rows'
+import { tinted } from './records'
 import type { View } from './page'
 
 /** The day by which something is due; in red, and by how much it is late, as long as it `isAwaited`. */

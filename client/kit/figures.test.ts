@@ -1,7 +1,7 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nowHM, today, todayShort, withWeekday } from './dates'
-import { barRow, fmt } from './rows'
+import { barRow, fmt } from './records'
 
 afterEach(() => void vi.useRealTimers())
 

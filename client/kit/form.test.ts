@@ -4,8 +4,8 @@ import { html, render } from 'lit-html'
 import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Reply } from '../../api/contract'
-import { request } from '../shell/rest'
-import { saved } from '../shell/service'
+import { request } from '../shell/requests/rest'
+import { saved } from '../shell/requests/service'
 import { field, form, type Values } from './form'
 
 const place = document.createElement('div')

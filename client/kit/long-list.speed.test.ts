@@ -1,7 +1,7 @@
 import { nothing } from 'lit-html'
 import { expect, test } from 'vitest'
 import { render } from './render'
-import { row, rows } from './rows'
+import { row, rows } from './records'
 import { table } from './table'
 import './look.css'
 import './kit.css'

@@ -38,7 +38,7 @@ import {
   rows,
   tiles,
   timeline,
-} from './rows'
+} from './records'
 import { saveCsv } from './files'
 import { field, form } from './form'
 import { copyText } from './links'

@@ -4,7 +4,7 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { isTemplateResult } from 'lit-html/directive-helpers.js'
 import { search } from './choices'
-import { fmt } from './rows'
+import { fmt } from './records'
 import { type View, soughtText } from './page'
 
 /** Nobody scrolls through more choices than this, and a browser takes seconds to lay out thousands. */

@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { fmt, tapped } from './rows'
+import { fmt, tapped } from './records'
 import { isLong, STACKED_ROWS, stretches, TABLE_ROWS } from './long-list'
 import type { View } from './page'
 import { recordKey, type RecordKey } from './record-key'

@@ -1,5 +1,5 @@
-import type { Hooks } from '../shell/hooks'
-import { SESSION } from '../shell/session'
+import type { Hooks } from '../shell/session/hooks'
+import { SESSION } from '../shell/session/session'
 import { syncEmployees } from './people/employees'
 
 export const screens = {

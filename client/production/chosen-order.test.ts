@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { type ScreenName, show } from '../shell/routing'
+import { type ScreenName, show } from '../shell/routing/routing'
 import '../shell/storage/half-written'
-import { state } from '../shell/company'
+import { state } from '../shell/session/user'
 import { answer, enter, openPage, standIns } from '../testing/page'
 import { screens } from '../subsystems'
 

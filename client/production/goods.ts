@@ -6,7 +6,7 @@ import { LINE_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import { holds, inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
-import { mirror } from '../shell/mirrors'
+import { mirror } from '../shell/requests/mirrors'
 import { amount } from '../warehouse/stock/pieces'
 import { categoryName, whOf, WSTOCK } from '../warehouse/stock/records'
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
-import { drawPage } from '../shell/routing'
+import { drawPage } from '../shell/routing/routing'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>

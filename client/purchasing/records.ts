@@ -1,5 +1,5 @@
 /** The warehouse's purchase records as this page sees them. */
-import { mirror } from '../shell/mirrors'
+import { mirror } from '../shell/requests/mirrors'
 
 export const RETURNS = mirror('purchaseReturns')
 

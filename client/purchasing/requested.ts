@@ -4,11 +4,11 @@ import { type ApprovalDocument, stateOf } from '../../api/approval/documents/rec
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
 import { goodsText } from '../../api/purchasing/requested'
 import { actions, button, callout, type View } from '../kit/page'
-import { ifMay, may } from '../shell/company'
-import { rowOf } from '../shell/mirrors'
-import { apiPost } from '../shell/rest'
-import { here, redraw, to } from '../shell/routing'
-import { saved } from '../shell/service'
+import { ifMay, may } from '../shell/session/user'
+import { rowOf } from '../shell/requests/mirrors'
+import { apiPost } from '../shell/requests/rest'
+import { here, redraw, to } from '../shell/routing/routing'
+import { saved } from '../shell/requests/service'
 
 /** What of the document is still to be ordered, and how. */
 export async function orderingOf({ no, st, template }: ApprovalDocument): Promise<View> {

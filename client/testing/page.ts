@@ -3,7 +3,7 @@ import { vi } from 'vitest'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { device } from '../shell/storage/device'
 import { reloadLists } from '../shell/storage/lists'
-import { c, type ScreenTable, useScreens } from '../shell/routing'
+import { c, type ScreenTable, useScreens } from '../shell/routing/routing'
 
 /** Lays out a page from its markup. */
 export function layOut(markup: string) {

@@ -1,6 +1,6 @@
 import { toldApart } from '../../api/namesakes'
 import type { Vendor } from '../../api/warehouse/vendors'
-import { loadLists, mirror } from '../shell/mirrors'
+import { loadLists, mirror } from '../shell/requests/mirrors'
 
 /** The supplier master. */
 export const VENDORS = mirror('vendors')

@@ -2,8 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { Reminder } from '../../api/workbench/workbench'
 import type { View } from '../kit/page'
-import { row, rows } from '../kit/rows'
-import { nav } from '../shell/routing'
+import { row, rows } from '../kit/records'
+import { nav } from '../shell/routing/routing'
 
 export function reminders(list: readonly Reminder[]): View {
   if (!list.length) return nothing

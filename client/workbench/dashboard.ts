@@ -5,8 +5,8 @@ import { pause } from '../kit/pause'
 import { paintCount } from '../shell/frame/frame'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
-import { apiGet, apiPost, settled } from '../shell/rest'
-import { here, leaving } from '../shell/routing'
+import { apiGet, apiPost, settled } from '../shell/requests/rest'
+import { here, leaving } from '../shell/routing/routing'
 
 type Loaded = DataOf<'GET /dashboard/cfg'>
 type Dashboard = Omit<Loaded, 'industry'> & Partial<Loaded>

@@ -1,8 +1,8 @@
 /** Figures and tasks of the demonstration company. Nobody counted them, so no other company sees them. */
 import { html } from 'lit-html'
 import { card, type View, button } from '../kit/page'
-import { barRow, kpi, kpis, tag, row, rows } from '../kit/rows'
-import { nav, show } from '../shell/routing'
+import { barRow, kpi, kpis, tag, row, rows } from '../kit/records'
+import { nav, show } from '../shell/routing/routing'
 
 export function demoFigures(): View {
   return card(

@@ -1,9 +1,9 @@
 /** Where the owner of a company begins that has no work yet: with the set-up, if they put it off, then with an order. */
 import { RUNS_COMPANY } from '../../api/rights'
 import { button, card, note, stack, type View } from '../kit/page'
-import { may } from '../shell/company'
-import { apiGet, settled } from '../shell/rest'
-import { to } from '../shell/routing'
+import { may } from '../shell/session/user'
+import { apiGet, settled } from '../shell/requests/rest'
+import { to } from '../shell/routing/routing'
 import { onReload } from '../shell/storage/lists'
 import { DASHBOARD } from './dashboard'
 

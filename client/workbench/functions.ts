@@ -1,9 +1,9 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
 import { RUNS_COMPANY } from '../../api/rights'
-import { runsPlatform, may, state } from '../shell/company'
-import type { PlainScreen } from '../shell/routing'
-import { mayOpen } from '../shell/screen-rights'
+import { runsPlatform, may, state } from '../shell/session/user'
+import type { PlainScreen } from '../shell/routing/routing'
+import { mayOpen } from '../shell/routing/screen-rights'
 import type { Tile } from './layout/layout'
 
 export const tile = (

@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { card } from '../kit/page'
-import { type PlainScreen, show } from '../shell/routing'
+import { type PlainScreen, show } from '../shell/routing/routing'
 import './workbench.css'
 
 type Shortcut = [title: string, text: string, screen: PlainScreen, module?: string]

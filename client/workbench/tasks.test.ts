@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Task } from '../../api/production/floor/step-dispatches'
-import { c } from '../shell/routing'
+import { c } from '../shell/routing/routing'
 import { answer, enter, openPage, standIns } from '../testing/page'
 import { loadTasks, toReport } from './tasks'
 

@@ -2,11 +2,11 @@
 import { nothing } from 'lit-html'
 import type { Task } from '../../api/production/floor/step-dispatches'
 import { button, card, type View } from '../kit/page'
-import { fmt, tag, row, rows } from '../kit/rows'
-import { worded } from '../shell/industry-words'
-import { may } from '../shell/company'
-import { apiGet, settled } from '../shell/rest'
-import { nav, show } from '../shell/routing'
+import { fmt, tag, row, rows } from '../kit/records'
+import { worded } from '../shell/words/industry-words'
+import { may } from '../shell/session/user'
+import { apiGet, settled } from '../shell/requests/rest'
+import { nav, show } from '../shell/routing/routing'
 import { onReload } from '../shell/storage/lists'
 
 /** Nothing for somebody who has no part in production. */

@@ -1,6 +1,6 @@
 import { page } from '../../client/kit/page'
-import { row, rows } from '../../client/kit/rows'
-import { c } from '../../client/shell/routing'
+import { row, rows } from '../../client/kit/records'
+import { c } from '../../client/shell/routing/routing'
 
 /** Draws 1,000 records as any screen does; each turn, every one of them has changed. */
 export function drawRows(turn: number) {

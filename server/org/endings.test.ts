@@ -7,7 +7,7 @@ import { FAN } from '../testing/devices'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
-import { MATERIALS } from '../warehouse/materials'
+import { MATERIALS } from '../warehouse/masters/materials'
 
 const app = await shareTestApp()
 

@@ -7,7 +7,7 @@ import { addDevice } from '../park/office/devices'
 import { lineOf, tellLeader } from '../production/structure/lines'
 import { openCompany } from '../testing/company'
 import { newStore } from '../testing/materials'
-import { WAREHOUSES } from '../warehouse/warehouses'
+import { WAREHOUSES } from '../warehouse/masters/warehouses'
 
 const app = await shareTestApp()
 

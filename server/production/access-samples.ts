@@ -12,7 +12,7 @@ import type { WorkOrder } from '../../api/production/orders/work-orders'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
-import { bookWork } from './work'
+import { bookWork } from './work/book-work'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
 
 const session = { company: OTHER_COMPANY }

@@ -1,8 +1,8 @@
 import type { Acting } from '../base/lists'
-import { bookStock, type Movement } from '../warehouse/stock'
-import type { Papers } from '../warehouse/papers'
-import { moveBack } from '../warehouse/undoing'
-import type { Handed } from '../warehouse/wanted'
+import { bookStock, type Movement } from '../warehouse/stock/stock'
+import type { Papers } from '../warehouse/costs/document-costs'
+import { moveBack } from '../warehouse/documents/undoing'
+import type { Handed } from '../warehouse/documents/wanted'
 
 /** After so many orders, nobody sends goods back. */
 export const LATELY = 100

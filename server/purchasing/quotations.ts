@@ -20,8 +20,8 @@ import { limitOf } from '../base/input'
 import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
-import { MATERIALS } from '../warehouse/materials'
-import { VENDORS } from '../warehouse/vendors'
+import { MATERIALS } from '../warehouse/masters/materials'
+import { VENDORS } from '../warehouse/masters/vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
 export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {

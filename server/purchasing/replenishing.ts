@@ -10,9 +10,9 @@ import { audit, type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { notify } from '../messaging/notices'
-import { addDocument, documentNumber } from '../warehouse/document-log'
-import { lowLevels } from '../warehouse/levels'
-import { KEEPING } from '../warehouse/warehouses'
+import { addDocument, documentNumber } from '../warehouse/documents/document-log'
+import { lowLevels } from '../warehouse/stock/levels'
+import { KEEPING } from '../warehouse/masters/warehouses'
 import { goodsToCome } from './coming'
 
 export const replenishing: Endpoints<ReplenishingApi> = {

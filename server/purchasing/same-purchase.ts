@@ -5,8 +5,8 @@
 import { shortDay } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { isSame, isToldApart } from '../base/twins'
-import { stockRowOf } from '../warehouse/stock-rows'
-import { inStockUnitIfKnown } from '../warehouse/stock-units'
+import { stockRowOf } from '../warehouse/stock/rows'
+import { inStockUnitIfKnown } from '../warehouse/stock/units'
 
 /** Goods that an order of the other book still awaits. */
 export interface Awaited {

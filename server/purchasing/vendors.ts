@@ -6,7 +6,7 @@ import { declared, trimmed } from '../base/edits'
 import { type Endpoints, audit } from '../base/endpoints'
 import { padded } from '../base/numbers'
 import { checkedName } from '../org/people'
-import { VENDORS } from '../warehouse/vendors'
+import { VENDORS } from '../warehouse/masters/vendors'
 
 export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/save': {

@@ -1,6 +1,6 @@
 import type { AccessSamples, Call } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
-import { bookStock } from '../warehouse/stock'
+import { bookStock } from '../warehouse/stock/stock'
 
 const customer = async (call: Call) =>
   (await call('POST /crm/customer/save', { name: '远帆贸易' })).data as { id: number }

@@ -8,9 +8,9 @@ import { PHONES, shareTestApp } from '../testing/app'
 import { FAN } from '../testing/devices'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
-import { MATERIALS } from '../warehouse/materials'
-import { followMaster } from '../warehouse/material-master'
-import { stockRows } from '../warehouse/stock-rows'
+import { MATERIALS } from '../warehouse/masters/materials'
+import { followMaster } from '../warehouse/masters/material-master'
+import { stockRows } from '../warehouse/stock/rows'
 import { stockShelf } from '../testing/shelf'
 
 const app = await shareTestApp()

@@ -1,4 +1,4 @@
-import { bookStock, type Booker, type StockLine } from '../warehouse/stock'
+import { bookStock, type Booker, type StockLine } from '../warehouse/stock/stock'
 
 /** Puts goods on the shelf before a test begins, or takes them off, without a document or a voucher. */
 export async function stockShelf(change: Booker, lines: readonly StockLine[]) {

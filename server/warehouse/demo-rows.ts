@@ -3,8 +3,8 @@ import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import type { Change } from '../base/database'
 import { demoDocuments, demoMaterials, demoStock } from './demo'
-import { addDocument, documentNumber } from './document-log'
-import { bookStock } from './stock'
+import { addDocument, documentNumber } from './documents/document-log'
+import { bookStock } from './stock/stock'
 
 /** What was picked for the work orders, and waits at the line. */
 const AT_LINE = [

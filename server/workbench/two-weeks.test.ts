@@ -13,7 +13,7 @@ import { openFactory, OWNER } from '../testing/factory'
 import { blank, orderOf } from '../testing/hand-overs'
 import { material, newStore } from '../testing/materials'
 import { settling } from '../testing/settling'
-import { stockRows } from '../warehouse/stock-rows'
+import { stockRows } from '../warehouse/stock/rows'
 
 const app = await shareTestApp()
 const { by, people, idOf, inside } = await openFactory(app, 493)

@@ -6,7 +6,7 @@ import { shareTestApp } from '../testing/app'
 import { openFactory, OWNER } from '../testing/factory'
 import { furtherNews } from '../testing/further-news'
 import { handOvers } from '../testing/hand-overs'
-import { stockRows } from '../warehouse/stock-rows'
+import { stockRows } from '../warehouse/stock/rows'
 
 const app = await shareTestApp()
 const COMPANY = 491

@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
-import { TAB_SCREENS } from '../../client/shell/views'
+import { TAB_SCREENS } from '../../client/shell/routing/views'
 import { sight } from './sight'
 
 /** Answers the findings in the topmost sheet or the screen, of axe-core the serious ones; on the screen of a tab, also those in the bars. */

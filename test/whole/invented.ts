@@ -1,6 +1,6 @@
 /** What must not show in a newly registered company: the demonstration's names, and figures that no record gives. */
 import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_STAFF, DEMO_SUPPLIERS } from '../../api/demo'
-import type { ScreenName } from '../../client/shell/routing'
+import type { ScreenName } from '../../client/shell/routing/routing'
 import { COMPANY } from '../browser'
 import type { Look } from './inspector'
 

@@ -3,7 +3,7 @@
  * each place that it comes to, and the bench times them.
  */
 import type { Page } from 'playwright-core'
-import { LINKED_SCREENS } from '../../client/shell/linked'
+import { LINKED_SCREENS } from '../../client/shell/routing/linked'
 import type { Findings } from './findings'
 import { inspector, type Look } from './inspector'
 import { type Place, type Walker, walker } from './walker'

@@ -8,7 +8,7 @@ import { typedNumber } from '../../../api/money'
 import { actionBar, button, note, type View, toast } from '../../kit/page'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { row, rows } from '../../kit/rows'
+import { row, rows } from '../../kit/records'
 import { searchable } from '../../kit/searchable'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]

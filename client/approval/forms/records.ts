@@ -1,7 +1,7 @@
 /** The company's templates, flows and design rights. A screen names those that it draws from in its `lists`. */
-import { holder, myUser } from '../../shell/company'
+import { holder, myUser } from '../../shell/session/user'
 import { mayDesign } from '../../../api/approval/templates'
-import { mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/requests/mirrors'
 
 export const TEMPLATES = mirror('templates', { copy: 'ly_tpl_v1' })
 export const FLOWS = mirror('flows', { copy: 'ly_flows_v1' })

@@ -1,8 +1,8 @@
 /** The bar at the foot of the approval pages. */
 import { html } from 'lit-html'
 import { RUNS_COMPANY } from '../../../api/rights'
-import { may } from '../../shell/company'
-import { show } from '../../shell/routing'
+import { may } from '../../shell/session/user'
+import { show } from '../../shell/routing/routing'
 import { isFlowAdmin } from './records'
 import './tab-bar.css'
 

@@ -1,7 +1,7 @@
 /** Tells the merchant of new orders while the back office is open. */
 import { alertBar } from '../../kit/alert-bar'
-import { apiGet } from '../../shell/rest'
-import { here, leaving } from '../../shell/routing'
+import { apiGet } from '../../shell/requests/rest'
+import { here, leaving } from '../../shell/routing/routing'
 
 const POLL_EVERY = 20_000
 const BAR_STAYS = 12_000

@@ -9,9 +9,9 @@ import { typed } from '../../kit/drawing'
 import { chooseFiles, dataAddress } from '../../kit/files'
 import { field } from '../../kit/form'
 import { scalePicture } from '../../kit/pictures'
-import { apiPost } from '../../shell/rest'
-import { show } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 
 export type Tab = 'orders' | 'products' | 'market' | 'reviews' | 'site'
 

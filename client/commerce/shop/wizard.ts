@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { button } from '../../kit/page'
 import { ask, layer } from '../../kit/dialogs'
-import { redraw } from '../../shell/routing'
+import { redraw } from '../../shell/routing/routing'
 import { chooseTrade, firstProducts, nameShop, type Opening, share, type Wizard } from './wizard-steps'
 
 export async function shWizard(): Promise<void> {

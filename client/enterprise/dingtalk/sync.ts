@@ -1,7 +1,7 @@
 /** The three synchronisations that the back end runs against DingTalk. */
 import type { Reply } from '../../../api/contract'
 import { say } from '../../kit/dialogs'
-import { apiPost, settled } from '../../shell/rest'
+import { apiPost, settled } from '../../shell/requests/rest'
 
 /** Hears how far the synchronisation is, for a page with a line to show it in. */
 type Tip = (text: string) => unknown

@@ -1,10 +1,10 @@
 /** The product, its operator and its legal pages. */
 import { html } from 'lit-html'
 import { backend } from '../../kit/backend'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { card, facts, notes } from '../../kit/page'
-import { drawPage, here, show } from '../../shell/routing'
-import { BRAND } from '../../shell/company'
+import { drawPage, here, show } from '../../shell/routing/routing'
+import { BRAND } from '../../shell/session/user'
 import { copyright, OPERATOR, running } from '../operator/operator'
 import '../enterprise.css'
 

@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { actions, button, panel, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { stopTracks, video } from '../../kit/media'
-import { endings } from '../../shell/endings'
-import { apiPost } from '../../shell/rest'
-import { drawPage, here, leaving, passOver, screenNow, show } from '../../shell/routing'
+import { endings } from '../../shell/routing/endings'
+import { apiPost } from '../../shell/requests/rest'
+import { drawPage, here, leaving, passOver, screenNow, show } from '../../shell/routing/routing'
 import '../enterprise.css'
 
 const SIDE = 360

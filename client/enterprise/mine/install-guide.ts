@@ -1,9 +1,9 @@
 /** How to put the system on the home screen of each kind of device. */
 import { html } from 'lit-html'
 import { button, card } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { row, rows } from '../../kit/records'
 import { platformOf, installApp } from '../../shell/platform/install'
-import { drawPage, show } from '../../shell/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 
 const STEPS: Record<string, [string, string, string]> = {
   harmony: ['用华为浏览器打开本页', '点底部或右上角的菜单', '选择「添加到桌面」'],

@@ -4,11 +4,11 @@ import type { SignInDevice } from '../../../api/shell/devices'
 import { shortTime } from '../../../api/times'
 import { button, notes, page } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
-import { saved, service } from '../../shell/service'
+import { tag, row, rows } from '../../kit/records'
+import { saved, service } from '../../shell/requests/service'
 import { deviceId, deviceType } from '../../shell/platform/identity'
-import { apiGet, apiPost } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
 
 const KINDS: Record<string, [icon: string, name: string]> = {
   phone: ['📱', '手机'],

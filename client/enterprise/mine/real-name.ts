@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { RealName } from '../../../api/enterprise/verification'
 import { button, callout, panel, locked, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { apiGet, apiPost } from '../../shell/rest'
-import { here, leaving, show } from '../../shell/routing'
-import { saved, service, together } from '../../shell/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { here, leaving, show } from '../../shell/routing/routing'
+import { saved, service, together } from '../../shell/requests/service'
 
 export function vRealname() {
   let claim: ReturnType<typeof claimForm> | undefined

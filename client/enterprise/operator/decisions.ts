@@ -4,10 +4,10 @@ import type { Case, Credentials, Verdict } from '../../../api/enterprise/decisio
 import { STAGES } from '../../../api/enterprise/provider-rules'
 import { button, decision, card, empty, minuteOf, toast } from '../../kit/page'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { photoRow, previewImg } from '../../kit/pictures'
-import { loaded, saved, service } from '../../shell/service'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { loaded, saved, service } from '../../shell/requests/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 
 const KINDS = {
   person: ['🪪', '实名认证'],

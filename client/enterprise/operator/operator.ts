@@ -1,5 +1,5 @@
 /** What the build was told about the platform's operator, and the version that runs. */
-import { BRAND, VERSION } from '../../shell/company'
+import { BRAND, VERSION } from '../../shell/session/user'
 
 type Detail = 'name' | 'business' | 'place' | 'phone' | 'mail' | 'icp' | 'appFiling' | 'policeFiling'
 declare const OPERATOR_INFO: Record<Detail, string>

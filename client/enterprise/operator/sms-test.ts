@@ -1,8 +1,8 @@
 /** Sends one sample message, to see whether the way to a phone works. */
 import { askText } from '../../kit/dialogs'
-import { saved } from '../../shell/service'
+import { saved } from '../../shell/requests/service'
 import { toast } from '../../kit/page'
-import { apiPost } from '../../shell/rest'
+import { apiPost } from '../../shell/requests/rest'
 
 const SAMPLE_CODE = '123456'
 

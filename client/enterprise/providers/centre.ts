@@ -26,10 +26,10 @@ import {
   dotted,
 } from '../../kit/page'
 import { chips, tabs } from '../../kit/choices'
-import { fmt, progress, tag, row, rows } from '../../kit/rows'
-import { apiGet, sessionToken } from '../../shell/rest'
-import { drawPage, here, newest, show } from '../../shell/routing'
-import { state, roleName } from '../../shell/company'
+import { fmt, progress, tag, row, rows } from '../../kit/records'
+import { apiGet, sessionToken } from '../../shell/requests/rest'
+import { drawPage, here, newest, show } from '../../shell/routing/routing'
+import { state, roleName } from '../../shell/session/user'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import {
   CENTRE,

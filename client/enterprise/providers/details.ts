@@ -1,6 +1,6 @@
 /** The fields that the application asks for and the profile keeps up to date. */
 import { html } from 'lit-html'
-import { inTrade } from '../../shell/industry-words'
+import { inTrade } from '../../shell/words/industry-words'
 import { SCALES } from '../../../api/enterprise/provider-rules'
 import type { ProviderDetails } from '../../../api/enterprise/providers'
 import { field } from '../../kit/form'

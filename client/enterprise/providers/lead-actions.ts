@@ -1,7 +1,7 @@
 /** What can be done with a lead, from its card or its file. `next` runs after success. */
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
-import { here } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { here } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 import { sellerGet, sellerPost } from './session'
 
 type Next = () => unknown

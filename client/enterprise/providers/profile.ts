@@ -1,10 +1,10 @@
 /** A provider's licence, person in charge and size. */
 import { html } from 'lit-html'
 import { button, callout, card, facts, notes, dotted } from '../../kit/page'
-import { tag } from '../../kit/rows'
+import { tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { redraw, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
+import { redraw, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
 import { LEVELS } from './records'

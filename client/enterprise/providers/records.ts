@@ -2,8 +2,8 @@
 import type { DataOf } from '../../../api/contract'
 import { INACTIVE_DAYS } from '../../../api/enterprise/provider-rules'
 import type { Assessment, Lead, Pool, Quota, Team, Visit } from '../../../api/enterprise/providers'
-import { apiGet, settled } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { apiGet, settled } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
 import { sellerGet, keepSellerToken } from './session'
 
 export interface Centre extends DataOf<'GET /agent/my'> {

@@ -1,9 +1,9 @@
 /** The centre's own token, and the requests that carry it. */
 import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
 import { $ } from '../../kit/dom'
-import { apiGet, sessionToken, request, settled } from '../../shell/rest'
-import { embed, redraw, show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { apiGet, sessionToken, request, settled } from '../../shell/requests/rest'
+import { embed, redraw, show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { device } from '../../shell/storage/device'
 
 const TOKEN_KEY = 'ly_agent_tk'

@@ -5,10 +5,10 @@ import { isPhone } from '../../../api/phones'
 import { backendAddress } from '../../kit/backend'
 import { button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { drawPage, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
+import { drawPage, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import { sellerGet, sellerPost } from './session'
 
 const staffLink = () => backendAddress('/factory/local.html?go=agent')

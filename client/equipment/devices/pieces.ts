@@ -6,9 +6,9 @@ import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { isStopped } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { button, empty } from '../../kit/page'
-import { begunBy } from '../../shell/company'
-import { bringIntoSight } from '../../shell/in-sight'
-import { backTo, drawPage, show, to } from '../../shell/routing'
+import { begunBy } from '../../shell/session/user'
+import { bringIntoSight } from '../../shell/routing/in-sight'
+import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')

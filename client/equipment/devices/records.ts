@@ -4,8 +4,8 @@ import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { ask } from '../../kit/dialogs'
 import { lineOf, LINES } from '../../production/structure/records'
-import { worded } from '../../shell/industry-words'
-import { mirror, windowOf } from '../../shell/mirrors'
+import { worded } from '../../shell/words/industry-words'
+import { mirror, windowOf } from '../../shell/requests/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
 export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })

@@ -2,8 +2,8 @@
 import type { Device, MaintenancePlan, Repair } from '../../../api/equipment/devices/records'
 import { planStatus } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
-import { tag, toned } from '../../kit/rows'
-import { simulated } from '../../shell/simulated'
+import { tag, toned } from '../../kit/records'
+import { simulated } from '../../shell/session/simulated'
 
 export const deviceTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)
 export const repairTag = ({ st }: Repair) => tag(st, REPAIR_STATES[st].tone)

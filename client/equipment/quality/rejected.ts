@@ -2,8 +2,8 @@
 import type { Reply } from '../../../api/contract'
 import type { Rejected } from '../../../api/equipment/quality'
 import { batchOf } from '../../../api/equipment/quality/rules'
-import { fmt } from '../../kit/rows'
-import { apiGet, settled } from '../../shell/rest'
+import { fmt } from '../../kit/records'
+import { apiGet, settled } from '../../shell/requests/rest'
 
 /** For `ready`. The form opens without it too. */
 export async function loadRejected(): Promise<Reply<Rejected[]>> {

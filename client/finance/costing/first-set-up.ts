@@ -1,7 +1,7 @@
 import { device } from '../../shell/storage/device'
-import { myIndustry, may, state } from '../../shell/company'
-import { apiGet, sessionToken, settled } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { myIndustry, may, state } from '../../shell/session/user'
+import { apiGet, sessionToken, settled } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
 
 /**
  * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only

@@ -5,7 +5,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
-import { tag } from '../../kit/rows'
+import { tag } from '../../kit/records'
 import type { View } from '../../kit/page'
 import { costsLocked } from '../../production/orders/pieces'
 

@@ -6,8 +6,8 @@ import { round } from '../../../api/money'
 import { button, callout, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { apiPost } from '../../shell/rest'
-import { savedAfterAsking } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { savedAfterAsking } from '../../shell/requests/service'
 import { line } from './pieces'
 
 export function reportSegment(

@@ -4,12 +4,12 @@ import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-cos
 import { inLargeUnit, percent, yuan } from '../../../api/money'
 import { actions, button, card, empty, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpis, shares, tinted, row, rows } from '../../kit/rows'
-import { ifMay, may } from '../../shell/company'
-import { reach } from '../../shell/reach'
-import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, drawPage, here, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
+import { kpi, kpis, shares, tinted, row, rows } from '../../kit/records'
+import { ifMay, may } from '../../shell/session/user'
+import { reach } from '../../shell/requests/reach'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { backTo, drawPage, here, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
 const costsReach = reach()

@@ -19,12 +19,12 @@ import {
   type View,
 } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { kpi, kpisInLine, toned, row, rows } from '../../kit/rows'
+import { kpi, kpisInLine, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { myUser, may } from '../../shell/company'
-import { apiGet, apiPost } from '../../shell/rest'
-import { nav, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
+import { myUser, may } from '../../shell/session/user'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { nav, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
 import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
 import { openQuickClaim } from './quick-claim'
 

@@ -9,10 +9,10 @@ import { dayText } from '../../../api/times'
 import { button, spread, type View, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'
-import { progress, tag, toned, row } from '../../kit/rows'
+import { progress, tag, toned, row } from '../../kit/records'
 import { field } from '../../kit/form'
-import { apiGet, settled } from '../../shell/rest'
-import { backTo, here } from '../../shell/routing'
+import { apiGet, settled } from '../../shell/requests/rest'
+import { backTo, here } from '../../shell/routing/routing'
 
 /** Asks the back end again and draws the screen. */
 export type Reload = () => unknown

@@ -8,11 +8,11 @@ import { yuan } from '../../../api/money'
 import { actionBar, button, decision, callout, page, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { myConfirm, sheet } from '../../kit/dialogs'
-import { toned, row, rows } from '../../kit/rows'
+import { toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { decidesOn, ifMay, may } from '../../shell/company'
-import { apiGet, apiPost } from '../../shell/rest'
-import { saved, service, together } from '../../shell/service'
+import { decidesOn, ifMay, may } from '../../shell/session/user'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { saved, service, together } from '../../shell/requests/service'
 import {
   amountField,
   cancel,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { BudgetBook } from '../../../api/finance/expenses/budgets'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 

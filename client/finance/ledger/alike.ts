@@ -3,9 +3,9 @@ import type { Alike } from '../../../api/finance/ledger/alike'
 import { yuan } from '../../../api/money'
 import { button, notes, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { row, rows } from '../../kit/rows'
-import { loaded, saved } from '../../shell/service'
-import { apiGet, apiPost } from '../../shell/rest'
+import { row, rows } from '../../kit/records'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
 
 export async function settleAlike(reload: () => unknown): Promise<unknown> {
   const pairs = await loaded(apiGet('/fin/alike'))

@@ -1,7 +1,7 @@
 /** The depreciation of a month. */
 import { ask } from '../../kit/dialogs'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { bookPeriod, refusedIfIdle } from './pieces'
 
 export async function depreciate(reload: () => unknown, period = bookPeriod()) {

@@ -12,9 +12,9 @@ import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
 import { seenOf } from '../../kit/edits'
-import { apiGet, apiPost } from '../../shell/rest'
-import { here, newest } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { here, newest } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 import { refusedIfIdle } from './pieces'
 
 export async function bookInvoices(reload: () => unknown) {

@@ -1,13 +1,13 @@
 /** What the screens of the books share. */
-import { tinted } from '../../kit/rows'
+import { tinted } from '../../kit/records'
 import './ledger.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { round } from '../../../api/money'
 import { ymd } from '../../kit/dates'
 import type { View } from '../../kit/page'
-import { apiGet } from '../../shell/rest'
-import { backTo, here } from '../../shell/routing'
+import { apiGet } from '../../shell/requests/rest'
+import { backTo, here } from '../../shell/routing/routing'
 
 let picked = ''
 let usual = ''

@@ -8,8 +8,8 @@ import { actions, button, callout, facts, notes } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { loaded, saved } from '../../shell/service'
-import { apiGet, apiPost } from '../../shell/rest'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
 
 /** The money accounts, by the words in which people pay. */
 const MONEY = [

@@ -6,8 +6,8 @@ import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
-import { loaded, saved } from '../../shell/service'
-import { apiGet, apiPost } from '../../shell/rest'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
 
 const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
   6401: '主营业务成本（手工出库、客户退货、供应商折让、旧价格）',

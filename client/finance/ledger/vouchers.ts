@@ -8,11 +8,11 @@ import { type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects
 import { round, sum } from '../../../api/money'
 import { adding, button, card, empty, facts, toast } from '../../kit/page'
 import { ask, sheet } from '../../kit/dialogs'
-import { tag, tinted, row, rows } from '../../kit/rows'
+import { tag, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay, may } from '../../shell/company'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { ifMay, may } from '../../shell/session/user'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { amountText } from './pieces'
 
 type Line = { code?: SubjectCode; debit?: number; credit?: number }

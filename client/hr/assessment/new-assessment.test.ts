@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Assessment } from '../../../api/hr/assessments'
 import type { Employee } from '../../../api/org/people'
 import { EMPLOYEES } from '../../org/people/employees'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 

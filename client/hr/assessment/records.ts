@@ -2,9 +2,9 @@
 import type { Assessment, AssessType } from '../../../api/hr/assessments'
 import { signed, sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
-import { toned } from '../../kit/rows'
-import { mirror } from '../../shell/mirrors'
-import { backTo } from '../../shell/routing'
+import { toned } from '../../kit/records'
+import { mirror } from '../../shell/requests/mirrors'
+import { backTo } from '../../shell/routing/routing'
 import { EMPLOYEES } from '../../org/people/employees'
 
 export const ASSESSMENTS = mirror('assess')

@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { fold } from '../../kit/page'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 
 export function waitingPunches(punches: readonly FieldPunch[]) {
   if (!punches.length) return nothing

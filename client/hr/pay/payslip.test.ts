@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Permission } from '../../../api/modules'
-import { show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 

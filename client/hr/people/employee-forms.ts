@@ -6,7 +6,7 @@ import type { EmployeeFields } from '../../../api/org/people'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
-import { fmt } from '../../kit/rows'
+import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { callout, panel, facts, locked } from '../../kit/page'
 import { DEPTS, loadDepts, placeOf } from '../../org/departments/departments'
@@ -17,11 +17,11 @@ import {
   reloadEmployees,
   openEmployee,
 } from '../../org/people/employees'
-import { may } from '../../shell/company'
-import { ready, saved } from '../../shell/service'
-import { apiPost } from '../../shell/rest'
-import { formSaved } from '../../shell/giving-way'
-import { drawPage, here, nav, screenNow } from '../../shell/routing'
+import { may } from '../../shell/session/user'
+import { ready, saved } from '../../shell/requests/service'
+import { apiPost } from '../../shell/requests/rest'
+import { formSaved } from '../../shell/routing/giving-way'
+import { drawPage, here, nav, screenNow } from '../../shell/routing/routing'
 import { backToHr, freshEmployees, myScope } from '../pieces'
 
 const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []

@@ -1,6 +1,6 @@
 /** What calls and voice rooms share: a connection to one other device. */
 import type { Candidate, Description, IceServer } from '../../../api/meetings/calls'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/requests/rest'
 
 /** Without an answer there are none, and devices in one network still reach each other. */
 export async function iceServers() {

@@ -1,4 +1,4 @@
-import type { Hooks } from '../../shell/hooks'
+import type { Hooks } from '../../shell/session/hooks'
 
 export const screens = {
   vMeetHome: () => import('./voice-room'),

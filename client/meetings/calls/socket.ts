@@ -2,8 +2,8 @@
 import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
-import { endAll } from '../../shell/endings'
-import { hasEnded, sessionToken } from '../../shell/rest'
+import { endAll } from '../../shell/routing/endings'
+import { hasEnded, sessionToken } from '../../shell/requests/rest'
 
 /** Tells this page from the user's other devices and windows. */
 const PAGE = randomId()

@@ -14,7 +14,7 @@ import { instantOf } from '../../../api/times'
 import { actionBar, button, link, note, dotted, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
-import { row, rows } from '../../kit/rows'
+import { row, rows } from '../../kit/records'
 import { block, line, names, removeButton, seatGrid, success, ticks, warning, whereabouts } from './pieces'
 
 interface Agenda {

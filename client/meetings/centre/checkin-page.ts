@@ -4,10 +4,10 @@ import '../../kit/kit.css'
 import { html, nothing, render } from 'lit-html'
 import type { CheckinSheet } from '../../../api/meetings/attendance'
 import { ask, say } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { card, panel, failed, loading, page, type View } from '../../kit/page'
 import { initTheme } from '../../shell/frame/theme'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 
 type Attendee = CheckinSheet['list'][number]
 

@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
 import { button, callout, note, dotted } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { row, rows } from '../../kit/rows'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { row, rows } from '../../kit/records'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import type { Centre } from './pieces'
 
 const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: '📽', curtain: '🪟', fan: '🌀' }

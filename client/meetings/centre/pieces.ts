@@ -6,9 +6,9 @@ import type { Room, Seat } from '../../../api/meetings/rooms'
 import type { Person, Session } from '../../../api/meetings/sessions'
 import { dataAddress } from '../../kit/files'
 import { type View, dotted, toast } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { apiPost, settled } from '../../shell/rest'
-import { roleName } from '../../shell/company'
+import { row, rows } from '../../kit/records'
+import { apiPost, settled } from '../../shell/requests/rest'
+import { roleName } from '../../shell/session/user'
 import './centre.css'
 
 /** The lists of the last load. Every change is one request, followed by `reload`. */

@@ -2,7 +2,7 @@
 import { say } from '../../kit/dialogs'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { wayOf } from '../../messaging/chats/delivery'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { callUser } from '../calls/call'
 import type { Mode } from '../history/logs'

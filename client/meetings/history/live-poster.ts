@@ -1,5 +1,5 @@
 /** "直播战报": the figures of a stream as a picture. */
-import { companyName, BRAND } from '../../shell/company'
+import { companyName, BRAND } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
 import { clockText } from '../../../api/times'
 import { Poster } from '../on-device/poster'

@@ -1,5 +1,5 @@
-import { doNav } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { doNav } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 
 export const BACK_TO_MESSAGES = ['返回消息', () => doNav('msg')] as const
 

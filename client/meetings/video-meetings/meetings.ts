@@ -1,7 +1,7 @@
 /** The video meetings booked on this device, their summaries, and the reminder before a start. */
 import { copyText } from '../../kit/links'
 import { toast } from '../../kit/page'
-import { myUser } from '../../shell/company'
+import { myUser } from '../../shell/session/user'
 import { keep } from '../../shell/storage/lists'
 import type { Mode } from '../history/logs'
 import type { Said } from './minutes'

@@ -1,6 +1,6 @@
 /** A meeting while it runs. In a real company the user is alone in it; the demonstration acts the members out. */
 import { toast } from '../../kit/page'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { SimulatedCall } from '../chat-calls/call'
 import { logCall } from '../history/logs'

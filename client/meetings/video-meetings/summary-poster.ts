@@ -1,7 +1,7 @@
 /** The minutes as one long picture. */
 import { ymdHM } from '../../kit/dates'
 import { toast } from '../../kit/page'
-import { companyName, BRAND } from '../../shell/company'
+import { companyName, BRAND } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
 import { Poster, POSTER_WIDTH } from '../on-device/poster'
 import type { Meeting } from './meetings'

@@ -2,7 +2,7 @@
 import { ymdHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/page'
-import { doNav } from '../../shell/routing'
+import { doNav } from '../../shell/routing/routing'
 import { MEETING_REMINDERS, type OwnReminder } from '../../workbench/todos/own-reminders'
 import { store } from '../on-device/records'
 import { parseDue } from './due'

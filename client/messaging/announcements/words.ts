@@ -1,7 +1,7 @@
 /** What several screens say of an announcement alike. */
 import type { Announcement } from '../../../api/messaging/announcements'
 import { shortTime } from '../../../api/times'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 
 export const TO_LIST = ['返回公告列表', (): Promise<void> => show('vAnnList')] as const
 

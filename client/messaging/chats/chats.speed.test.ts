@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { reloadLists } from '../../shell/storage/lists'
-import { useScreens } from '../../shell/routing'
+import { useScreens } from '../../shell/routing/routing'
 import { CHATS, directChat, openChat, saveChats } from './chats'
 import { saveMessages, type Message, openMessages } from './messages'
 import { screens } from '../screens'

@@ -3,9 +3,9 @@ import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
 import { onReload, refill } from '../../shell/storage/lists'
-import { followers } from '../../shell/openings'
-import { show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { followers } from '../../shell/routing/openings'
+import { show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { type Message, ownerKey, STORE, writtenAt } from './messages'
 
 export interface Chat {

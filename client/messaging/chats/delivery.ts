@@ -1,11 +1,11 @@
 /** What the user writes, on its way to the colleagues. It shows at once, and waits where there is no network. */
 import type { MessageMore } from '../../../api/messaging/chats'
 import type { Reply } from '../../../api/contract'
-import { inTime } from '../../shell/connections'
+import { inTime } from '../../shell/requests/connections'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { unsaved } from '../../shell/storage/unsaved'
-import { newKey } from '../../shell/request-keys'
-import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/rest'
+import { newKey } from '../../shell/requests/request-keys'
+import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/requests/rest'
 import {
   type Chat,
   CHATS,

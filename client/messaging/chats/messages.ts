@@ -7,13 +7,13 @@ import type { User } from '../../../api/shell/session'
 import { nowHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/page'
-import { myCompany, state } from '../../shell/company'
+import { myCompany, state } from '../../shell/session/user'
 import { device } from '../../shell/storage/device'
 import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onReload } from '../../shell/storage/lists'
 import { backendAddress } from '../../kit/backend'
-import { SECURITY, canEncrypt } from '../../shell/security'
+import { SECURITY, canEncrypt } from '../../shell/session/security'
 
 export interface Attachment {
   name: string

@@ -3,12 +3,12 @@ import type { Section } from '../../../api/messaging/community'
 import { adding, button, panel, notes } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { row, rows } from '../../kit/rows'
-import { may } from '../../shell/company'
-import { mirror } from '../../shell/mirrors'
-import { ready, saved } from '../../shell/service'
-import { apiPost } from '../../shell/rest'
-import { drawPage, redraw, show } from '../../shell/routing'
+import { row, rows } from '../../kit/records'
+import { may } from '../../shell/session/user'
+import { mirror } from '../../shell/requests/mirrors'
+import { ready, saved } from '../../shell/requests/service'
+import { apiPost } from '../../shell/requests/rest'
+import { drawPage, redraw, show } from '../../shell/routing/routing'
 
 export const SECTIONS = mirror('commSections')
 

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ListedAnnouncement } from '../../../api/messaging/announcements'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { hooks, screens } from '../screens'
 

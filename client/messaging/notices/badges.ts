@@ -1,8 +1,8 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../../shell/frame/frame'
 import { isNativeApp, setAppBadge } from '../../shell/platform/native-app'
-import { apiGet, sessionToken, settled } from '../../shell/rest'
-import { BRAND, PRODUCT } from '../../shell/company'
+import { apiGet, sessionToken, settled } from '../../shell/requests/rest'
+import { BRAND, PRODUCT } from '../../shell/session/user'
 import { CHATS } from '../chats/chats'
 import { loadServerNotices, SERVER_UNREAD } from './notices'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { NOTICE_KINDS } from '../../../api/messaging/notice-kinds'
-import { state } from '../../shell/company'
+import { state } from '../../shell/session/user'
 import { screens } from '../../subsystems'
 import { openPage, standIns } from '../../testing/page'
 import { subjectOf } from './notice-kinds'

@@ -6,9 +6,9 @@ import { MRP } from '../../../api/purchasing/duties'
 import { kindOf } from '../../../api/sales/customers/party-rules'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
-import { bringIntoSight } from '../../shell/in-sight'
-import { may } from '../../shell/company'
-import { type PlainScreen, show } from '../../shell/routing'
+import { bringIntoSight } from '../../shell/routing/in-sight'
+import { may } from '../../shell/session/user'
+import { type PlainScreen, show } from '../../shell/routing/routing'
 import { openChatOf } from '../chats/exchange'
 
 interface About {

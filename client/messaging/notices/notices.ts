@@ -5,8 +5,8 @@ import type { Employee } from '../../../api/org/people'
 import { todayHM, ymd } from '../../kit/dates'
 import { firstRows, onReload, refill } from '../../shell/storage/lists'
 import { outbox } from '../../shell/storage/outbox'
-import { apiGet, postWithKey, settled } from '../../shell/rest'
-import { show } from '../../shell/routing'
+import { apiGet, postWithKey, settled } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
 
 export interface Notice {
   at: string

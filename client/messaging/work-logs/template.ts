@@ -5,12 +5,12 @@ import type { Stored } from '../../../api/lists'
 import { rowsOf } from '../../../api/messaging/work-log-rules'
 import { adding, button, notes } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
-import { may } from '../../shell/company'
-import { mirror } from '../../shell/mirrors'
-import { ready, saved } from '../../shell/service'
-import { apiPost } from '../../shell/rest'
-import { drawPage, redraw, screenNow, show } from '../../shell/routing'
+import { tag, row, rows } from '../../kit/records'
+import { may } from '../../shell/session/user'
+import { mirror } from '../../shell/requests/mirrors'
+import { ready, saved } from '../../shell/requests/service'
+import { apiPost } from '../../shell/requests/rest'
+import { drawPage, redraw, screenNow, show } from '../../shell/routing/routing'
 
 export const WORK_LOG_FIELDS = mirror('workLogFields')
 

@@ -1,8 +1,8 @@
 /** The phone's part in signing a desktop in: it shows who would enter where, and confirms. */
 import { toast } from '../../kit/page'
 import { openSheet, closeSheet, showDone, switchAccount } from '../../production/floor/scanner/sheets'
-import { myCompany, state } from '../../shell/company'
-import { apiPost, settled } from '../../shell/rest'
+import { myCompany, state } from '../../shell/session/user'
+import { apiPost, settled } from '../../shell/requests/rest'
 
 export function vPcLoginScan(scanned: string) {
   const ticket = scanned.replace(/[^A-Za-z0-9]/g, '')

@@ -5,7 +5,7 @@ import type { ServerDept } from '../../../api/org/people'
 import type { Who } from '../../../api/org/who'
 import { dotted } from '../../kit/page'
 import { firstRows, onReload, refill } from '../../shell/storage/lists'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/requests/rest'
 import { workingEmployees } from '../people/employees'
 
 export interface Dept {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Member } from '../../../api/org/people'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 import '../../kit/look.css'

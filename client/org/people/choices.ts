@@ -2,7 +2,7 @@
 import type { Reply } from '../../../api/contract'
 import { toldApart } from '../../../api/namesakes'
 import { field } from '../../kit/form'
-import { myUser } from '../../shell/company'
+import { myUser } from '../../shell/session/user'
 import { workingEmployees, type Employee, syncEmployees } from './employees'
 
 /** For `ready`, on a screen that offers people: they may not have loaded yet, or somebody may have joined since. */

@@ -1,5 +1,5 @@
 /** The tags of an employee, and whether the employee heads the department. */
-import { may } from '../../shell/company'
+import { may } from '../../shell/session/user'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { Edit } from '../../../api/edits'
 import type { EmployeeFields } from '../../../api/org/people'
@@ -7,7 +7,7 @@ import { PRESET_TAGS } from '../../../api/org/tags'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { panel } from '../../kit/page'
-import { drawPage, screenNow } from '../../shell/routing'
+import { drawPage, screenNow } from '../../shell/routing/routing'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf } from '../departments/departments'
 

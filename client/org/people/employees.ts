@@ -6,9 +6,9 @@ import type { Edit } from '../../../api/edits'
 import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
 import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
-import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
-import { show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 
 export type { Employee }
 

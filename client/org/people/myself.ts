@@ -1,5 +1,5 @@
 /** Who the signed-in user is, in the company's records and on this device. */
-import { myUser, state } from '../../shell/company'
+import { myUser, state } from '../../shell/session/user'
 import { type Employee, EMPLOYEES } from './employees'
 
 /** What the user signs in with: it marks what is theirs on a device that several people use. */

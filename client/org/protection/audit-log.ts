@@ -1,16 +1,16 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
-import { may, myUser } from '../../shell/company'
+import { may, myUser } from '../../shell/session/user'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/org/audit-log'
-import { tag } from '../../kit/rows'
+import { tag } from '../../kit/records'
 import { manyCards } from '../../kit/long-list'
 import { card, empty, note } from '../../kit/page'
-import { service } from '../../shell/service'
-import { AUDIT_LOG, sendAudit } from '../../shell/audit'
-import { reach } from '../../shell/reach'
-import { apiGet, sessionToken } from '../../shell/rest'
-import { backTo } from '../../shell/routing'
+import { service } from '../../shell/requests/service'
+import { AUDIT_LOG, sendAudit } from '../../shell/session/audit'
+import { reach } from '../../shell/requests/reach'
+import { apiGet, sessionToken } from '../../shell/requests/rest'
+import { backTo } from '../../shell/routing/routing'
 
 export function vAuditLog() {
   let sub = ''

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useCipher } from '../../shell/storage/device'
 import { encryptText } from '../../shell/storage/encryption'
-import { SECURITY, saveSecurity } from '../../shell/security'
+import { SECURITY, saveSecurity } from '../../shell/session/security'
 import { vaultTurnOn } from '../../shell/storage/vault'
 import { openVaultFor, readEntries, restorable, restore, restoreBackup } from './backup'
 

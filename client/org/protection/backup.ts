@@ -3,12 +3,12 @@ import { today, ymd } from '../../kit/dates'
 import { ask, askText, say } from '../../kit/dialogs'
 import { chooseFiles, saveFile } from '../../kit/files'
 import { toast } from '../../kit/page'
-import { logAudit } from '../../shell/audit'
+import { logAudit } from '../../shell/session/audit'
 import { device, isProtected, raw } from '../../shell/storage/device'
 import { type EncryptedText, decryptText, encryptText } from '../../shell/storage/encryption'
-import { SECURITY, canEncrypt } from '../../shell/security'
+import { SECURITY, canEncrypt } from '../../shell/session/security'
 import { askUnlock } from '../../shell/storage/unlock'
-import { reloadPage } from '../../shell/reload'
+import { reloadPage } from '../../shell/routing/reload'
 
 export type Entries = Record<string, string>
 

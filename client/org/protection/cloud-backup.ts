@@ -6,14 +6,14 @@ import { button, callout, card, empty, failed, loading, toast } from '../../kit/
 import type { Colour } from '../../kit/colours'
 import { ymdHM } from '../../kit/dates'
 import { ask } from '../../kit/dialogs'
-import { progress, row, rows } from '../../kit/rows'
+import { progress, row, rows } from '../../kit/records'
 import { fmtSize } from '../../kit/file-kinds'
 import { readChatTexts, restoreChatTexts } from '../../messaging/chats/chat-backup'
 import { companyKey, personalKey } from '../../shell/storage/device'
-import { apiGet, apiPost, settled } from '../../shell/rest'
-import { drawPage, here, nav, newest } from '../../shell/routing'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { drawPage, here, nav, newest } from '../../shell/routing/routing'
 import { type Entries, openVaultFor, readEntries, restorable, restore } from './backup'
-import { reloadPage } from '../../shell/reload'
+import { reloadPage } from '../../shell/routing/reload'
 
 type List = Reply<DataOf<'GET /backup/list'>>
 

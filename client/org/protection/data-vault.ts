@@ -1,9 +1,9 @@
 /** The data vault as the security centre offers it: on, off, and what it holds. */
 import { ask, askText, say } from '../../kit/dialogs'
 import { toast } from '../../kit/page'
-import { logAudit } from '../../shell/audit'
+import { logAudit } from '../../shell/session/audit'
 import { companyKey, hasCipher, isEnciphered, personalKey, raw, VAULT_KEYS } from '../../shell/storage/device'
-import { canEncrypt } from '../../shell/security'
+import { canEncrypt } from '../../shell/session/security'
 import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
 

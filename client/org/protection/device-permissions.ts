@@ -1,9 +1,9 @@
 /** Whether the device lets the system use its camera, microphone, position and notices, and how to allow it. */
 import { html } from 'lit-html'
 import { button, callout, notes, toast } from '../../kit/page'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { isNativeApp, tellApp } from '../../shell/platform/native-app'
-import { drawPage, here, nav } from '../../shell/routing'
+import { drawPage, here, nav } from '../../shell/routing/routing'
 
 const FACILITIES = [
   { icon: '📷', title: '摄像头', purpose: '用于扫码加好友、拍照片上传', kind: 'camera', name: 'camera' },

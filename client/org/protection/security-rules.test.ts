@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { SECURITY } from '../../shell/security'
+import { SECURITY } from '../../shell/session/security'
 import { passwordFaults, passwordScore } from '../accounts/passwords'
 import { permissionLabel } from '../accounts/roles'
 import { loadAdmins, securityScore } from './security-score'

@@ -1,8 +1,8 @@
 /** How well this device and the company's accounts are protected, in points of 100. */
 import { sum } from '../../../api/money'
-import { here } from '../../shell/routing'
-import { apiGet, sessionToken } from '../../shell/rest'
-import { SECURITY } from '../../shell/security'
+import { here } from '../../shell/routing/routing'
+import { apiGet, sessionToken } from '../../shell/requests/rest'
+import { SECURITY } from '../../shell/session/security'
 import { lockMinutes } from '../../shell/ways-in/lockout'
 
 interface Check {

@@ -9,13 +9,13 @@ import type {
 import { dayText } from '../../../api/times'
 import { actions, button, ways, card, empty, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpis, tag, toned } from '../../kit/rows'
+import { kpi, kpis, tag, toned } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/company'
-import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { ifMay } from '../../shell/session/user'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { dialog, flag, type Reload, selfLoading } from '../parts'
 
 export function attendanceTab() {

@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import { USUAL_MINUTES } from '../../../api/park/access/labels'
 import type { Escalation, EscalationFields, Sent } from '../../../api/park/access/visitors'
 import { button, callout, facts, type View } from '../../kit/page'
-import { tinted } from '../../kit/rows'
+import { tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { loaded, saved } from '../../shell/service'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { dialog, flag } from '../parts'
 
 const STEPS = [

@@ -4,11 +4,11 @@ import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
 import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
-import { apiGet, apiPost, settled } from '../../shell/rest'
-import { doNav, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
-import { state } from '../../shell/company'
+import { tag, row, rows } from '../../kit/records'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { doNav, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
+import { state } from '../../shell/session/user'
 
 let waitingVisits: Visit[] = []
 let countWaiting = 0

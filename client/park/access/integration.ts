@@ -4,9 +4,9 @@ import { backendAddress } from '../../kit/backend'
 import { button, callout, card, type View } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { randomId } from '../../kit/random'
-import { ifMay } from '../../shell/company'
-import { apiGet, apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { ifMay } from '../../shell/session/user'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { type Reload, selfLoading } from '../parts'
 
 const EXAMPLE = { items: [{ door_code: 'D1', card_no: 'C1001', direction: 'in', result: 'pass' }] }

@@ -5,9 +5,9 @@ import { BRANDS, type Cloud, CLOUDS, type Direction } from '../../../api/park/ca
 import { backend } from '../../kit/backend'
 import { button, type View } from '../../kit/page'
 import { type Layer, layer } from '../../kit/dialogs'
-import { apiGet, apiPost, settled } from '../../shell/rest'
-import { leaving } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { leaving } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 import { playHls } from './player'
 import { refreshStills } from './stills'
 

@@ -1,8 +1,8 @@
 import type { Camera } from '../../../api/park/cameras'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { dialog, flag } from '../parts'
 
 const BRANDS = [

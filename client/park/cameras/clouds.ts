@@ -4,9 +4,9 @@ import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
 import { actions, button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { row, rows } from '../../kit/rows'
-import { loaded, saved } from '../../shell/service'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { row, rows } from '../../kit/records'
+import { loaded, saved } from '../../shell/requests/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { dialog } from '../parts'
 
 const TIPS = {

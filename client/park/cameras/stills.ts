@@ -1,5 +1,5 @@
 /** Keeps the cameras' pictures on the page fresh. The session travels in the request's header, never in an address. */
-import { send } from '../../shell/rest'
+import { send } from '../../shell/requests/rest'
 
 /** Cameras that don't answer must leave the browser's six connections some room for everything else. */
 const AT_ONCE = 4

@@ -2,10 +2,10 @@
 import { html } from 'lit-html'
 import type { Camera } from '../../../api/park/cameras'
 import { button, empty, dotted } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { apiGet } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
-import { service } from '../../shell/service'
+import { row, rows } from '../../kit/records'
+import { apiGet } from '../../shell/requests/rest'
+import { backTo, show } from '../../shell/routing/routing'
+import { service } from '../../shell/requests/service'
 
 export function vStoreCam() {
   const manage = () => show('vParkCam')

@@ -4,9 +4,9 @@ import type { FireChannels } from '../../../api/park/fire'
 import { editOf } from '../../../api/edits'
 import { button, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
-import { apiGet, apiPost, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { here } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 import { dialog, flag } from '../parts'
 
 const ROBOTS = [

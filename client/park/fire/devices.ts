@@ -13,12 +13,12 @@ import {
 } from '../../../api/park/fire/labels'
 import { adding, button, link, ways, callout, panel, empty, facts } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { toned } from '../../kit/rows'
+import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { begunBy, ifMay } from '../../shell/company'
-import { apiPost } from '../../shell/rest'
-import { show } from '../../shell/routing'
-import { saved } from '../../shell/service'
+import { begunBy, ifMay } from '../../shell/session/user'
+import { apiPost } from '../../shell/requests/rest'
+import { show } from '../../shell/routing/routing'
+import { saved } from '../../shell/requests/service'
 import { demoMark, dialog, type Reload } from '../parts'
 
 export function devicesTab(devices: FireDevice[], reload: Reload) {

@@ -7,8 +7,8 @@ import { sheet } from '../../kit/dialogs'
 import { copyText } from '../../kit/links'
 import { printPage } from '../../kit/print'
 import { qrCanvas } from '../../kit/qr'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 
 export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
   return saved(apiPost('/home/device/qr', { id }), {

@@ -1,9 +1,9 @@
 /** Where a device's binding code leads: the device becomes the personal one of whoever is signed in. */
 import { html } from 'lit-html'
 import { button, panel, empty, page } from '../../kit/page'
-import { apiPost } from '../../shell/rest'
-import { doNav, passOver, show } from '../../shell/routing'
-import { service } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { doNav, passOver, show } from '../../shell/routing/routing'
+import { service } from '../../shell/requests/service'
 
 export function vDeviceClaim(code: string) {
   passOver()

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Integrations, ProtocolTest } from '../../../api/park/office'
 import { callout, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 
 export interface Outcome {
   ok: boolean

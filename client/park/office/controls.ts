@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
 import { toggle } from '../../kit/choices'
 import { toast } from '../../kit/page'
-import { apiPost, settled } from '../../shell/rest'
+import { apiPost, settled } from '../../shell/requests/rest'
 
 export type Order = Omit<Control, 'id'>
 export type Send = (order: Order) => Promise<void>

@@ -5,8 +5,8 @@ import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalo
 import { actions, button, callout } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { dialog } from '../parts'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {

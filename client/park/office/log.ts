@@ -3,10 +3,10 @@ import type { DeviceLog } from '../../../api/park/office'
 import { type Action, type Mode, MODES } from '../../../api/park/office/catalogue'
 import { shortTime } from '../../../api/times'
 import { sheet } from '../../kit/dialogs'
-import { tag, row, rows } from '../../kit/rows'
+import { tag, row, rows } from '../../kit/records'
 import { dotted } from '../../kit/page'
-import { loaded } from '../../shell/service'
-import { apiGet } from '../../shell/rest'
+import { loaded } from '../../shell/requests/service'
+import { apiGet } from '../../shell/requests/rest'
 import { protocolName } from './controls'
 
 export async function showLog() {

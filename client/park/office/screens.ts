@@ -1,5 +1,5 @@
-import type { Hooks } from '../../shell/hooks'
-import { show } from '../../shell/routing'
+import type { Hooks } from '../../shell/session/hooks'
+import { show } from '../../shell/routing/routing'
 
 export const screens = {
   vHome: () => import('./office'),

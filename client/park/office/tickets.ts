@@ -5,11 +5,11 @@ import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catal
 import { button, card, panel, empty, dotted, minuteOf } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { askText } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag, row, rows } from '../../kit/rows'
+import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { myUser, may } from '../../shell/company'
-import { apiPost } from '../../shell/rest'
-import { saved } from '../../shell/service'
+import { myUser, may } from '../../shell/session/user'
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { dialog } from '../parts'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const

@@ -6,9 +6,9 @@ import { actions, button, callout, card, type View } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { field, form } from '../../kit/form'
 import { copyText, safeUrl } from '../../kit/links'
-import { apiGet, apiPost, settled } from '../../shell/rest'
-import { backTo, leaving, screenNow, show } from '../../shell/routing'
-import { service } from '../../shell/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { backTo, leaving, screenNow, show } from '../../shell/routing/routing'
+import { service } from '../../shell/requests/service'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 
 const REGIONS = [

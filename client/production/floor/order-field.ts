@@ -2,10 +2,10 @@
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { rest } from '../../../api/purchasing/amounts'
 import { ask } from '../../kit/dialogs'
-import { fmt } from '../../kit/rows'
+import { fmt } from '../../kit/records'
 import { field } from '../../kit/form'
-import { apiGet, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
+import { apiGet, settled } from '../../shell/requests/rest'
+import { here } from '../../shell/routing/routing'
 
 const NONE = '—'
 

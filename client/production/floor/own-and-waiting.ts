@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { type Parts, part } from '../../kit/drawing'
 import { card, failed, loading, type View } from '../../kit/page'
-import { rows } from '../../kit/rows'
-import { newest } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { rows } from '../../kit/records'
+import { newest } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 
 interface Section<Row> {
   title: string

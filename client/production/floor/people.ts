@@ -4,7 +4,7 @@ import { bareName } from '../../../api/names'
 import { likeliest } from '../../../api/namesakes'
 import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
 import { askWhich } from '../../kit/dialogs'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/requests/rest'
 import { onReload, refill } from '../../shell/storage/lists'
 
 /** Who can work at a step. The user comes first. */

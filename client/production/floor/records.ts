@@ -1,7 +1,7 @@
 /** Who is on duty, as this page sees it. */
 import { inCheckInOrder } from '../../../api/production/floor/crews'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
-import { mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/requests/mirrors'
 import { withNames } from '../goods'
 import { routingOf } from '../structure/records'
 

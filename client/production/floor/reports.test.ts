@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { TOP_ROWS } from '../../../api/lists'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from './screens'
 

@@ -2,9 +2,9 @@
 import { type RunState, stepKey } from '../../../api/production/materials/running/rules'
 import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
-import { mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/requests/mirrors'
 
-declare module '../../shell/company' {
+declare module '../../shell/session/user' {
   interface State {
     /** The id of the line that the map and its screens show. */
     mapLine?: string

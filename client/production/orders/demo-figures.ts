@@ -1,7 +1,7 @@
 /** The fixed figures at the foot of the demonstration company's production home. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
-import { barRow, kpi, kpis, tag } from '../../kit/rows'
+import { barRow, kpi, kpis, tag } from '../../kit/records'
 import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 

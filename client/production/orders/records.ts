@@ -1,6 +1,6 @@
 /** The work orders as this page sees them. A company may have thousands, so these screens ask for what they show. */
-import { mirror } from '../../shell/mirrors'
-import { apiGet } from '../../shell/rest'
+import { mirror } from '../../shell/requests/mirrors'
+import { apiGet } from '../../shell/requests/rest'
 
 export const WORKORDERS = mirror('workOrders')
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from './screens'
 

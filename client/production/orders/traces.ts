@@ -8,20 +8,20 @@ import { shortName } from '../../../api/warehouse/vendors'
 import { search } from '../../kit/choices'
 import { type Parts, part } from '../../kit/drawing'
 import { dropDown } from '../../kit/drop-down'
-import { fmt, row, rows, timeline } from '../../kit/rows'
+import { fmt, row, rows, timeline } from '../../kit/records'
 import { callout, card, panel, empty, note, notes, type View, toast } from '../../kit/page'
 import { table } from '../../kit/table'
-import { worded } from '../../shell/industry-words'
-import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/service'
-import { apiGet } from '../../shell/rest'
-import { backTo, drawPage, newest, redraw, show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { worded } from '../../shell/words/industry-words'
+import { windowOf } from '../../shell/requests/mirrors'
+import { ready } from '../../shell/requests/service'
+import { apiGet } from '../../shell/requests/rest'
+import { backTo, drawPage, newest, redraw, show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
 import { firstStep, titleLine, toList } from './pieces'
 
-declare module '../../shell/company' {
+declare module '../../shell/session/user' {
   interface State {
     /** The number of the work order that the full-chain trace shows. */
     traceWo?: string

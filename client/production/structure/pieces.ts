@@ -3,8 +3,8 @@ import { html } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { DISPATCHING } from '../../../api/production/duties'
 import { button, empty, type View } from '../../kit/page'
-import { begunBy } from '../../shell/company'
-import { drawPage, goBack, to } from '../../shell/routing'
+import { begunBy } from '../../shell/session/user'
+import { drawPage, goBack, to } from '../../shell/routing/routing'
 import './structure.css'
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`

@@ -1,5 +1,5 @@
 /** Routings, workshops, lines and line dispatches as this page sees them. The process log is read by `windowOf`. */
-import { mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/requests/mirrors'
 
 // The device keeps the routings, so that a step's code can be scanned where there is no network.
 export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v2' })

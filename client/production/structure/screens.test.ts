@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { monthBefore, monthText, thisMonth } from '../../../api/times'
-import { show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 import { screens } from './screens'
 

@@ -1,5 +1,5 @@
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/requests/rest'
 
 /**
  * The budget subjects that a payment order may name: the items for which the company has a budget, or else the usual one.

@@ -9,7 +9,7 @@ import type { Fields } from '../../kit/fieldset'
 import { field, type Form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
 import { photoRow, previewImg } from '../../kit/pictures'
-import { backTo } from '../../shell/routing'
+import { backTo } from '../../shell/routing/routing'
 import { lockPanel } from '../pieces'
 
 export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), title: '采购付款管理' })

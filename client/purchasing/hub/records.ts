@@ -1,7 +1,7 @@
 /** The hub's records as this page reads them, and the tab that it shows. */
 import type { OrderDetail, PrepaidSum } from '../../../api/purchasing/hub/records'
-import { apiGet, settled } from '../../shell/rest'
-import { here, show } from '../../shell/routing'
+import { apiGet, settled } from '../../shell/requests/rest'
+import { here, show } from '../../shell/routing/routing'
 
 let prepaid: Record<string, PrepaidSum> = {}
 

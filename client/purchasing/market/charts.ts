@@ -1,7 +1,7 @@
 import { html, nothing, svg } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import { monthDay } from '../../../api/times'
-import { toned } from '../../kit/rows'
+import { toned } from '../../kit/records'
 import { empty } from '../../kit/page'
 import { hint, pair } from '../pieces'
 import { byDate, midOf, percentFrom } from './prices'

@@ -7,8 +7,8 @@ import type { Field } from '../../kit/fieldset'
 import { field } from '../../kit/form'
 import { namesOfEmployees } from '../../org/people/choices'
 import { syncEmployees, workingEmployees } from '../../org/people/employees'
-import { inTrade } from '../../shell/industry-words'
-import { may } from '../../shell/company'
+import { inTrade } from '../../shell/words/industry-words'
+import { may } from '../../shell/session/user'
 
 const LEVELS = ['A 级', 'B 级', 'C 级', 'D 级']
 const TYPES: (string | readonly [string, string])[] = [

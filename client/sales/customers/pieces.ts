@@ -3,8 +3,8 @@ import { inWan, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
-import { fmt, countedRows, row } from '../../kit/rows'
-import { show } from '../../shell/routing'
+import { fmt, countedRows, row } from '../../kit/records'
+import { show } from '../../shell/routing/routing'
 import './customers.css'
 
 export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', supplier: '供应商' }

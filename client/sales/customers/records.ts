@@ -2,10 +2,10 @@
 import type { Party, PartyKind } from '../../../api/sales/customers/parties'
 import { ask } from '../../kit/dialogs'
 import { dotted } from '../../kit/page'
-import { type Mirror, mirror } from '../../shell/mirrors'
-import { ready } from '../../shell/service'
-import { apiGet, settled } from '../../shell/rest'
-import { here } from '../../shell/routing'
+import { type Mirror, mirror } from '../../shell/requests/mirrors'
+import { ready } from '../../shell/requests/service'
+import { apiGet, settled } from '../../shell/requests/rest'
+import { here } from '../../shell/routing/routing'
 import { KIND_WORD } from './pieces'
 
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v2' })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import '../../shell/storage/half-written'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage, standIns } from '../../testing/page'

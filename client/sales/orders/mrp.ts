@@ -21,13 +21,13 @@ import {
   toast,
 } from '../../kit/page'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/rows'
+import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
-import { begunBy, ifMay, may } from '../../shell/company'
-import { loaded, saved, service } from '../../shell/service'
-import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, goBack } from '../../shell/routing'
+import { begunBy, ifMay, may } from '../../shell/session/user'
+import { loaded, saved, service } from '../../shell/requests/service'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { backTo, goBack } from '../../shell/routing/routing'
 import { companyKey } from '../../shell/storage/device'
 import { over, type Reload } from './pieces'
 

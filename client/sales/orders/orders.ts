@@ -1,3 +1,3 @@
-import { mirror } from '../../shell/mirrors'
+import { mirror } from '../../shell/requests/mirrors'
 
 export const ORDERS = mirror('orders')

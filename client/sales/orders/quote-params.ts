@@ -1,5 +1,5 @@
 import type { QuoteParams } from '../../../api/sales/orders/quote-rules'
-import { apiGet, settled } from '../../shell/rest'
+import { apiGet, settled } from '../../shell/requests/rest'
 import { companyKey, device } from '../../shell/storage/device'
 
 const held = new Map<string, QuoteParams>()

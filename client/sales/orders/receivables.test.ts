@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { dayText } from '../../../api/times'
-import { show } from '../../shell/routing'
+import { show } from '../../shell/routing/routing'
 import { screens } from '../../subsystems'
 import { answer, enter, openPage } from '../../testing/page'
 

@@ -1,5 +1,5 @@
 /** What the screens of sales ask for. */
-import { apiGet } from '../../shell/rest'
+import { apiGet } from '../../shell/requests/rest'
 
 /** Every customer, also those whose record the user may not open. */
 export const loadCustomerNames = () => apiGet('/sales/customer-names')

@@ -4,12 +4,12 @@ import { todayHM } from '../../kit/dates'
 import { $ } from '../../kit/dom'
 import { pictureUrl } from '../../kit/links'
 import { render } from '../../kit/render'
-import { companyName, myCompany, myUser, BRAND, ROLES, state, type Tab } from '../company'
-import { MARK } from '../industry'
+import { companyName, myCompany, myUser, BRAND, ROLES, state, type Tab } from '../session/user'
+import { MARK } from '../words/industry'
 import { device } from '../storage/device'
-import { openAdmin } from '../pages'
-import { doNav } from '../routing'
-import { WITHOUT_TAB } from '../views'
+import { openAdmin } from '../routing/pages'
+import { doNav } from '../routing/routing'
+import { WITHOUT_TAB } from '../routing/views'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
   ['msg', '💬', '消息'],

@@ -1,6 +1,6 @@
 /** What the back end lets the user do, and the ways into modules that it hides. */
-import { apiGet, settled } from '../rest'
-import { state, may } from '../company'
+import { apiGet, settled } from '../requests/rest'
+import { state, may } from '../session/user'
 import type { Module } from '../../../api/modules'
 
 /** Asks what the user may do by now. Without an answer, what was known stays. */

@@ -1,7 +1,7 @@
 /** The light, the dark and the automatic colours. */
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { logAudit } from '../audit'
+import { logAudit } from '../session/audit'
 import { device } from '../storage/device'
 
 type Mode = 'light' | 'dark' | 'auto'

@@ -2,7 +2,7 @@
 import { html, render } from 'lit-html'
 import { ymd } from '../../kit/dates'
 import { $ } from '../../kit/dom'
-import { BRAND, state } from '../company'
+import { BRAND, state } from '../session/user'
 
 let guard: ReturnType<typeof setInterval> | undefined
 

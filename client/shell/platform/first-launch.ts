@@ -6,7 +6,7 @@ import { $ } from '../../kit/dom'
 import { device } from '../storage/device'
 import { isNativeApp } from './native-app'
 import { backend } from '../../kit/backend'
-import { BRAND } from '../company'
+import { BRAND } from '../session/user'
 
 const PUBLISHER = '岚峪数字工业'
 

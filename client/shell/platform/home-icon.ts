@@ -1,5 +1,5 @@
 /** The system's icon on the device's home screen. */
-import { MARK } from '../industry'
+import { MARK } from '../words/industry'
 
 /** Gives the home screen an icon and a start address of this very page, beside the manifest that the page links. */
 export function addHomeIcon() {

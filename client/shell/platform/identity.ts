@@ -2,7 +2,7 @@
 import { randomId } from '../../kit/random'
 import { dotted } from '../../kit/page'
 import { device } from '../storage/device'
-import type { Account, Role } from '../company'
+import type { Account, Role } from '../session/user'
 
 type DeviceType = 'phone' | 'tablet' | 'pc'
 

@@ -1,11 +1,11 @@
 /** The device's industry, which decides the words and rows of the demonstration. */
 import { html } from 'lit-html'
 import { ask, layer } from '../../kit/dialogs'
-import { row, rows } from '../../kit/rows'
-import { BRAND } from '../company'
+import { row, rows } from '../../kit/records'
+import { BRAND } from '../session/user'
 import { companyKey, device } from '../storage/device'
 import { isDemoCompany } from '../storage/lists'
-import { reloadPage } from '../reload'
+import { reloadPage } from '../routing/reload'
 
 const INDUSTRIES: Record<string, [icon: string, title: string, about: string, label?: string]> = {
   general: ['⚙', '通用制造业', '通用 · 离散/五金/注塑/装备 等', '通用制造'],

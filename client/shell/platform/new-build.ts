@@ -1,6 +1,6 @@
 /** A page that stays open while the system is updated no longer finds the parts that it hasn't loaded yet. */
 import { ask } from '../../kit/dialogs'
-import { reloadPage } from '../reload'
+import { reloadPage } from '../routing/reload'
 
 let asking = false
 

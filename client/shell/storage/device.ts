@@ -2,7 +2,7 @@
  * The device's storage, as every module reads and writes it. Two things happen on the way, from the first access
  * on: what belongs to a company is kept under that company's id, and what the data vault protects is enciphered.
  */
-import { SECURITY } from '../security'
+import { SECURITY } from '../session/security'
 
 /** Kept enciphered while the vault is on. */
 export const VAULT_KEYS = [

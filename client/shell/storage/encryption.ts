@@ -1,7 +1,7 @@
 /** Encryption with AES-GCM: contents kept on this device under a key of its own, and texts under a pass phrase. */
 import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from './device'
-import { canEncrypt } from '../security'
+import { canEncrypt } from '../session/security'
 
 /** A content under the device's key: the initialisation vector, and the ciphertext with its tag. */
 export interface EncryptedBuffer {

@@ -5,10 +5,10 @@ import { button, page } from '../../kit/page'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
-import { row, rows } from '../../kit/rows'
+import { row, rows } from '../../kit/records'
 import { enter, openPage } from '../../testing/page'
-import { saved } from '../service'
-import { c, type ScreenName, show } from '../routing'
+import { saved } from '../requests/service'
+import { c, type ScreenName, show } from '../routing/routing'
 import './half-written'
 
 const fields = () =>

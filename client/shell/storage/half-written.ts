@@ -3,8 +3,8 @@ import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
 import { keepAnswers } from '../../kit/dialogs'
 import { type Copy, handOverChecked, typing, useStore } from '../../kit/half-written'
-import { opened } from '../openings'
-import { onChangeAnswered } from '../rest'
+import { opened } from '../routing/openings'
+import { onChangeAnswered } from '../requests/rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
 type Kept = Record<string, Copy & { at: number }>

@@ -4,9 +4,9 @@
  */
 import { toast } from '../../kit/page'
 import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './device'
-import { myCompany } from '../company'
-import { isStopped } from '../rest'
-import { followers } from '../openings'
+import { myCompany } from '../session/user'
+import { isStopped } from '../requests/rest'
+import { followers } from '../routing/openings'
 import { unsaved } from './unsaved'
 
 export interface Rows<T> {

@@ -1,6 +1,6 @@
 import { nothing } from 'lit-html'
 import { type Act, button, ways, note } from '../../kit/page'
-import { tag } from '../../kit/rows'
+import { tag } from '../../kit/records'
 import { isDemoCompany } from './lists'
 
 /** Stands in the head of a screen whose records colleagues don't see, as this device alone keeps them. */

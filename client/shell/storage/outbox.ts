@@ -1,8 +1,8 @@
 import type { Reply } from '../../../api/contract'
 import { device, personalKey } from './device'
 import { onReload } from './lists'
-import { newKey } from '../request-keys'
-import { hasEnded, sessionToken, settled } from '../rest'
+import { newKey } from '../requests/request-keys'
+import { hasEnded, sessionToken, settled } from '../requests/rest'
 
 interface Outbox {
   /** The most entries that go in one request. */

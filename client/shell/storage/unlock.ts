@@ -1,7 +1,7 @@
 /** What the user meets when the data vault is locked: a word about it, and the way to open it. */
 import { askText, say } from '../../kit/dialogs'
 import { toast } from '../../kit/page'
-import { redraw } from '../routing'
+import { redraw } from '../routing/routing'
 
 const OFFERS = {
   read: '🔒 客户、供应商、合同、工单等数据在数据保险箱中\n输入密码解锁后才能查看和保存',

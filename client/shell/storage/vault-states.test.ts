@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { device, raw, useCipher } from './device'
 import { keep } from './lists'
-import { SECURITY, saveSecurity } from '../security'
+import { SECURITY, saveSecurity } from '../session/security'
 import { vaultRekey, vaultTurnOff, vaultTurnOn, vaultUnlock } from './vault'
 
 const STORED = {

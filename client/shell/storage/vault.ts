@@ -14,7 +14,7 @@ import {
   raw,
   useCipher,
 } from './device'
-import { SECURITY, canEncrypt, saveSecurity } from '../security'
+import { SECURITY, canEncrypt, saveSecurity } from '../session/security'
 
 const MARKER = 'LYVAULT'
 const ROUNDS = 150_000

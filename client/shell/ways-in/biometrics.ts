@@ -6,12 +6,12 @@ import { fromBase64, toBase64 } from '../../kit/base64'
 import { busy, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { logAudit } from '../audit'
+import { logAudit } from '../session/audit'
 import { device } from '../storage/device'
 import { hasBiometrics, type LastLogin } from '../platform/identity'
-import { sessionToken, send } from '../rest'
-import { cloudEnter, enterAs } from '../session'
-import { BRAND, state } from '../company'
+import { sessionToken, send } from '../requests/rest'
+import { cloudEnter, enterAs } from '../session/session'
+import { BRAND, state } from '../session/user'
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
 

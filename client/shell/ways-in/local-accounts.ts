@@ -1,6 +1,6 @@
 /** The accounts that may sign in on this device alone. Who keeps them is loaded when it is needed. */
 import type { Session, User } from '../../../api/shell/session'
-import type { Account, Role } from '../company'
+import type { Account, Role } from '../session/user'
 
 export interface LocalAccounts {
   /** Takes in who has just signed in by password. */

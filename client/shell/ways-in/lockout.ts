@@ -1,7 +1,7 @@
 /** Locks the sign-in after repeated failures, and ends a session that nobody uses. */
-import { logAudit } from '../audit'
+import { logAudit } from '../session/audit'
 import { device } from '../storage/device'
-import { SECURITY } from '../security'
+import { SECURITY } from '../session/security'
 
 let failures = 0
 let lockedUntil = 0

@@ -1,9 +1,9 @@
 /** A phone number that a colleague has entered for the user: it signs them in only once they say that it is theirs. */
 import { nothing } from 'lit-html'
 import { actions, button, card, note, stack, type View } from '../../kit/page'
-import { myUser } from '../company'
-import { apiPost } from '../rest'
-import { saved } from '../service'
+import { myUser } from '../session/user'
+import { apiPost } from '../requests/rest'
+import { saved } from '../requests/service'
 
 export function phoneToConfirm(next: () => unknown): View {
   const { newPhone } = myUser()

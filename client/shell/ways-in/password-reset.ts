@@ -5,7 +5,7 @@ import type { Layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { toast } from '../../kit/page'
 import { clearEntries, entry, entryForm, field } from './entry-forms'
-import { apiPost, settled } from '../rest'
+import { apiPost, settled } from '../requests/rest'
 import { codeField, sendCodeTo } from './sms-codes'
 
 export function showForgot() {

@@ -5,9 +5,9 @@ import type { View } from '../../kit/page'
 import { device } from '../storage/device'
 import { thisDevice } from '../platform/identity'
 import { backend } from '../../kit/backend'
-import { apiGet, apiPost, settled } from '../rest'
-import { cloudEnter } from '../session'
-import { state } from '../company'
+import { apiGet, apiPost, settled } from '../requests/rest'
+import { cloudEnter } from '../session/session'
+import { state } from '../session/user'
 
 const PAUSE = 2000
 const POLLS = 60

@@ -9,10 +9,10 @@ import { $ } from '../../kit/dom'
 import { thisDevice } from '../platform/identity'
 import { localAccounts } from './local-accounts'
 import { lockMinutes, lockLeft, countFailedSignIn } from './lockout'
-import { apiPost, send, settled } from '../rest'
-import { SECURITY } from '../security'
-import { cloudEnter, enterAs, oneAtATime } from '../session'
-import { roleName } from '../company'
+import { apiPost, send, settled } from '../requests/rest'
+import { SECURITY } from '../session/security'
+import { cloudEnter, enterAs, oneAtATime } from '../session/session'
+import { roleName } from '../session/user'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
 
@@ -87,7 +87,7 @@ async function signInHere(login: string, password: string) {
 /** The choice among the user's companies. Only a password sign-in has a password for the vault. */
 export async function pickCompany({ ticket, companies }: ChoiceNeeded, password = '') {
   // The card itself draws no rows, so they stay out of the page's first load.
-  const { row, rows } = await import('../../kit/rows')
+  const { row, rows } = await import('../../kit/records')
   layer(
     (sheet) =>
       html`<h2>选择进入的企业</h2>

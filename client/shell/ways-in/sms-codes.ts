@@ -6,7 +6,7 @@ import { isPhone, plainPhone } from '../../../api/phones'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { toast } from '../../kit/page'
-import { apiPost, settled } from '../rest'
+import { apiPost, settled } from '../requests/rest'
 import { field } from './entry-forms'
 
 /** What a button shows in place of its own text, by its id. It counts on while its form is closed. */

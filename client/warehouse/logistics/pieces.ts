@@ -1,7 +1,7 @@
 /** What several of the logistics screens draw alike. */
 import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
-import { tag } from '../../kit/rows'
+import { tag } from '../../kit/records'
 import './logistics.css'
 
 export function carrierTypeTag(type: string) {

@@ -5,8 +5,8 @@
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { shipmentFigures } from '../../../api/warehouse/logistics/rules'
-import { copiedWindow, mirror, rowOf } from '../../shell/mirrors'
-import { apiGet, settled } from '../../shell/rest'
+import { copiedWindow, mirror, rowOf } from '../../shell/requests/mirrors'
+import { apiGet, settled } from '../../shell/requests/rest'
 
 export const CARRIERS = mirror('carriers', { copy: 'ly_logi_v1' })
 

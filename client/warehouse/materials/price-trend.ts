@@ -2,9 +2,9 @@
 import { button, card, panel, empty } from '../../kit/page'
 import { html } from 'lit-html'
 import { priceTrend } from '../../../api/warehouse/price-trend'
-import { kpi, kpis, tag } from '../../kit/rows'
+import { kpi, kpis, tag } from '../../kit/records'
 import { table } from '../../kit/table'
-import { backTo, drawPage, to } from '../../shell/routing'
+import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import '../warehouse.css'
 

@@ -1,8 +1,8 @@
 /** The material master as this page sees it. */
 import { toldApart } from '../../../api/namesakes'
 import type { Material } from '../../../api/warehouse/materials'
-import { tag } from '../../kit/rows'
-import { mirror } from '../../shell/mirrors'
+import { tag } from '../../kit/records'
+import { mirror } from '../../shell/requests/mirrors'
 import type { Colour } from '../../kit/colours'
 import { categoryName } from '../stock/records'
 

@@ -1,8 +1,8 @@
 /** From which store the material for a work order is taken. */
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { askWhich } from '../../kit/dialogs'
-import { loadLists } from '../../shell/mirrors'
-import { here } from '../../shell/routing'
+import { loadLists } from '../../shell/requests/mirrors'
+import { here } from '../../shell/routing/routing'
 import { WAREHOUSES, whOf, WSTOCK } from './records'
 
 const ANY = ''

@@ -6,8 +6,8 @@ import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockLevel, StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { dotted } from '../../kit/page'
-import { worded } from '../../shell/industry-words'
-import { mirror } from '../../shell/mirrors'
+import { worded } from '../../shell/words/industry-words'
+import { mirror } from '../../shell/requests/mirrors'
 
 export const WSTOCK = mirror('stock')
 export const WAREHOUSES = mirror('warehouses')

@@ -1,8 +1,8 @@
 /** What has been said. It lasts as long as the page, which loads anew for another user or company. */
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/page'
-import { endings } from '../../shell/endings'
-import { nav, type PlainScreen, show } from '../../shell/routing'
+import { endings } from '../../shell/routing/endings'
+import { nav, type PlainScreen, show } from '../../shell/routing/routing'
 import type { Opening } from './understanding/replies'
 
 export interface Choice {

@@ -3,7 +3,7 @@ import { toBase64 } from '../../kit/base64'
 import { capture, stopTracks } from '../../kit/media'
 import { newRecogniser, transcriptOf } from '../../kit/speech'
 import { blobToWav } from '../../messaging/chats/voice/wav'
-import { apiPost, settled } from '../../shell/rest'
+import { apiPost, settled } from '../../shell/requests/rest'
 import { device } from '../../shell/storage/device'
 
 export const LANGUAGES = {

@@ -6,12 +6,12 @@ import { INTENT_NAMES, type Intent, INTENTS } from '../../../api/workbench/assis
 import { button, empty } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
-import { kpi, kpisInLine, row, rows } from '../../kit/rows'
-import { worded } from '../../shell/industry-words'
-import { apiGet, apiPost } from '../../shell/rest'
-import { chosenHere, show } from '../../shell/routing'
-import { saved, service } from '../../shell/service'
-import { roleName } from '../../shell/company'
+import { kpi, kpisInLine, row, rows } from '../../kit/records'
+import { worded } from '../../shell/words/industry-words'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { chosenHere, show } from '../../shell/routing/routing'
+import { saved, service } from '../../shell/requests/service'
+import { roleName } from '../../shell/session/user'
 
 const TABS = [
   ['un', '没听懂的话'],

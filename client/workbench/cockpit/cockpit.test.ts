@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Cockpit } from '../../../api/workbench/cockpit'
-import { show } from '../../shell/routing'
-import { state } from '../../shell/company'
+import { show } from '../../shell/routing/routing'
+import { state } from '../../shell/session/user'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
 

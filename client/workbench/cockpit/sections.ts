@@ -5,7 +5,7 @@ import { goodRate, together, type Tried } from '../../../api/warehouse/units'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedEver, QUALITY_LOG } from '../../equipment/quality/records'
 import { amountsText, kpiOf } from '../../kit/amounts'
-import { fmt, kpi, rateText } from '../../kit/rows'
+import { fmt, kpi, rateText } from '../../kit/records'
 import type { View } from '../../kit/page'
 import {
   FINISHED_GOODS,
@@ -14,8 +14,8 @@ import {
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, daysToEnd, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { made } from '../../shell/industry-words'
-import { show } from '../../shell/routing'
+import { made } from '../../shell/words/industry-words'
+import { show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Those that are left out stand as `undefined`. */

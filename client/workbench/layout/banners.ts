@@ -5,7 +5,7 @@ import type { Banner } from '../../../api/workbench/workbench'
 import { type Parts, part } from '../../kit/drawing'
 import { pictureUrl } from '../../kit/links'
 import type { View } from '../../kit/page'
-import { leaving } from '../../shell/routing'
+import { leaving } from '../../shell/routing/routing'
 
 const lessMotion = matchMedia('(prefers-reduced-motion: reduce)')
 const parts: Parts = new Set()

@@ -7,8 +7,8 @@ import type { Card } from '../../../api/workbench/workbench'
 import { actionBar, button, moveButtons, callout, toast } from '../../kit/page'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { saved } from '../../shell/service'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { saved } from '../../shell/requests/service'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { DASHBOARD, loadDashboard } from '../dashboard'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */

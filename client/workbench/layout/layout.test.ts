@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { Permission } from '../../../api/modules'
 import type { Layout } from '../../../api/workbench/workbench'
-import { state } from '../../shell/company'
+import { state } from '../../shell/session/user'
 import { enter } from '../../testing/page'
 import { opening } from './industry-cards'
 import { placed, type Tile } from './layout'

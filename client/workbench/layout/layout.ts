@@ -1,6 +1,6 @@
 /** Which tiles the workbench shows, and in which order. */
 import type { Layout } from '../../../api/workbench/workbench'
-import type { PlainScreen } from '../../shell/routing'
+import type { PlainScreen } from '../../shell/routing/routing'
 
 export interface Tile {
   key: string

@@ -5,11 +5,11 @@ import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
 import { jobKey, waitingKey } from '../../production/floor/record-keys'
 import { $ } from '../../kit/dom'
-import { fmt } from '../../kit/rows'
-import { bringIntoSight } from '../../shell/in-sight'
-import { may } from '../../shell/company'
-import { doNav, show } from '../../shell/routing'
-import { mayOpen } from '../../shell/screen-rights'
+import { fmt } from '../../kit/records'
+import { bringIntoSight } from '../../shell/routing/in-sight'
+import { may } from '../../shell/session/user'
+import { doNav, show } from '../../shell/routing/routing'
+import { mayOpen } from '../../shell/routing/screen-rights'
 
 /** Opens the screen where such things are settled. */
 export const openKind = (type: string) => kindOf(type).open()

@@ -14,7 +14,7 @@ import { CONTRACTS } from '../../../server/sales/customers/records'
 import { ORDERS } from '../../../server/sales/orders/orders'
 import { PAYMENTS } from '../../../server/sales/orders/records'
 import { newId } from '../../../server/base/database'
-import { MATERIALS } from '../../../server/warehouse/materials'
+import { MATERIALS } from '../../../server/warehouse/masters/materials'
 import { copy, overYears } from './years'
 
 /** 10,000 orders a year with their payments, 5,000 field punches and 100,000 entries of the audit log. */

@@ -7,7 +7,7 @@ import { addCustomer } from '../../../server/sales/customers/parties'
 import { storeOrder } from '../../../server/sales/orders/chain-store'
 import { PRODUCT_BILLS } from '../../../server/sales/orders/product-bills'
 import { material } from '../../../server/testing/materials'
-import { MATERIALS } from '../../../server/warehouse/materials'
+import { MATERIALS } from '../../../server/warehouse/masters/materials'
 import { stockShelf } from '../../../server/testing/shelf'
 import { overYears } from './years'
 

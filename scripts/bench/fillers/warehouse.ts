@@ -1,10 +1,10 @@
 /** 5,000 materials, and 100,000 stock documents a year. */
 import type { Acting } from '../../../server/base/lists'
 import { material } from '../../../server/testing/materials'
-import { MATERIALS } from '../../../server/warehouse/materials'
+import { MATERIALS } from '../../../server/warehouse/masters/materials'
 import { stockShelf } from '../../../server/testing/shelf'
-import { addDocument } from '../../../server/warehouse/document-log'
-import { NO_COST } from '../../../server/warehouse/papers'
+import { addDocument } from '../../../server/warehouse/documents/document-log'
+import { NO_COST } from '../../../server/warehouse/costs/document-costs'
 import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`

@@ -6,7 +6,7 @@ import { openCompany } from '../../testing/company'
 import { FAN } from '../../testing/devices'
 import { LINES } from '../../production/structure/records'
 import { DEVICES } from './records'
-import { stockAt } from '../../warehouse/stock-rows'
+import { stockAt } from '../../warehouse/stock/rows'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()

@@ -28,7 +28,7 @@ import { dependOnPeople } from '../../org/duties'
 import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
-import { bookStock } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock/stock'
 import { startAgain, stopLineOf } from './lines'
 import {
   DEVICE_CHECKS,

@@ -8,9 +8,9 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
-import { droppedSince, originsLeft } from '../../warehouse/origins'
-import { stockRowOf } from '../../warehouse/stock-rows'
-import { inUnitOfRow } from '../../warehouse/stock-units'
+import { droppedSince, originsLeft } from '../../warehouse/stock/origins'
+import { stockRowOf } from '../../warehouse/stock/rows'
+import { inUnitOfRow } from '../../warehouse/stock/units'
 
 export const inspectionTables = madeIn(
   2,

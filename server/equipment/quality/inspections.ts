@@ -17,7 +17,7 @@ import { states } from '../../base/database'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
-import { keepersOf, warehouseOf } from '../../warehouse/warehouses'
+import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
 import { inspectedEver, inspectedSince } from './board'
 import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
 

@@ -3,7 +3,7 @@ import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from './door'
-import { addToDay } from '../../production/output'
+import { addToDay } from '../../production/work/daily-output'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

@@ -23,7 +23,7 @@ import type { InCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
 import { kwhPricesOf, setKwhPrice } from '../../production/structure/factories'
 import { declared, edited } from '../../base/edits'
-import { WEIGHTS } from '../../warehouse/weights'
+import { WEIGHTS } from '../../warehouse/stock/weights'
 import { CONFIG, FINANCE, FINANCE_EDIT, LINE, ONLY } from './records'
 
 export const settings: Endpoints<ConfigApi> = {

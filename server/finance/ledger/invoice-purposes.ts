@@ -8,7 +8,7 @@ import { common, roundedYuan, sum, toCents, toYuan, yuan } from '../../../api/mo
 import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
-import type { Delivery } from '../../warehouse/invoiced'
+import type { Delivery } from '../../warehouse/costs/invoiced'
 import type { VoucherLine } from './vouchers'
 
 /** By which share an invoice may differ from its goods because of their price. Whatever is more than that is for other goods. */

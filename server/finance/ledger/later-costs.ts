@@ -6,9 +6,9 @@ import { IN_WORK, MATERIAL, PAYABLE, type SubjectCode } from '../../../api/finan
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { correctPicked } from '../../production/orders/pick-costs'
-import { type Costing, papersOf, returnedTo } from '../../warehouse/papers'
-import { type More, reprice } from '../../warehouse/repriced'
-import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/values'
+import { type Costing, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
+import { type More, reprice } from '../../warehouse/costs/repriced'
+import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
 import { postLateCost } from './automatic'
 import { dayInBooks } from './balances'
 import {

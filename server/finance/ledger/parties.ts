@@ -18,7 +18,7 @@ import type { InCompany } from '../../base/lists'
 import { employeesOf } from '../../org/employees'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
-import { VENDORS } from '../../warehouse/vendors'
+import { VENDORS } from '../../warehouse/masters/vendors'
 import type { Balance } from './balances'
 import type { VoucherLine } from './vouchers'
 

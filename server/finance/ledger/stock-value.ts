@@ -22,9 +22,15 @@ import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { tollSales } from '../../commerce/toll-bills'
-import { waitingCountsOf } from '../../warehouse/counts'
-import { awaitedCents } from '../../warehouse/invoiced'
-import { everHeld, settleUnbooked, stockCents, type Unbooked, unbookedSince } from '../../warehouse/values'
+import { waitingCountsOf } from '../../warehouse/documents/counts'
+import { awaitedCents } from '../../warehouse/costs/invoiced'
+import {
+  everHeld,
+  settleUnbooked,
+  stockCents,
+  type Unbooked,
+  unbookedSince,
+} from '../../warehouse/costs/values'
 import { balancesOf, movedIn, openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher, type VoucherLine } from './vouchers'

@@ -3,9 +3,9 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
-import { MATERIALS } from '../../warehouse/materials'
-import { bookStock } from '../../warehouse/stock'
-import { stockAt } from '../../warehouse/stock-rows'
+import { MATERIALS } from '../../warehouse/masters/materials'
+import { bookStock } from '../../warehouse/stock/stock'
+import { stockAt } from '../../warehouse/stock/rows'
 import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()

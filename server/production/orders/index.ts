@@ -2,7 +2,7 @@
 import { joined } from '../../../api/joined'
 import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
-import { outputTables } from '../output'
+import { outputTables } from '../work/daily-output'
 import { costs } from './costs'
 import { operations } from './operations'
 import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'

@@ -5,7 +5,7 @@ import { isOpen, sharesOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { notify, wasTold } from '../../messaging/notices'
-import type { Booker } from '../../warehouse/stock'
+import type { Booker } from '../../warehouse/stock/stock'
 import { STEP_DISPATCHES } from '../floor/records'
 import { workOrderOf } from './records'
 

@@ -1,7 +1,7 @@
 /** What a work order has paid for its material turns out to have been more, or less. */
 import { round, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
-import type { Costing } from '../../warehouse/papers'
+import type { Costing } from '../../warehouse/costs/document-costs'
 import { PICKS } from './records'
 
 /** By the pick of that paper, or by another one of the same work order. */

@@ -12,7 +12,7 @@ import { isOpen, lastOf, plannedAt, sharesOf } from '../../../api/production/ord
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
-import type { Booker } from '../../warehouse/stock'
+import type { Booker } from '../../warehouse/stock/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { afterReport, begunAt } from './after-report'
 import { isWanted, keepMoved } from './progress'

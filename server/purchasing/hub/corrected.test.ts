@@ -4,7 +4,7 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
-import { openDeliveries } from '../../warehouse/invoiced'
+import { openDeliveries } from '../../warehouse/costs/invoiced'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())

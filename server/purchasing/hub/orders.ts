@@ -19,8 +19,8 @@ import { awaitedByStore } from '../orders/orders'
 import { goodsOrdered } from '../requested'
 import { askIfOrdered } from '../same-purchase'
 import { SUPPLIERS } from '../suppliers'
-import { codesNamed, stockRowOf } from '../../warehouse/stock-rows'
-import { inStockUnit } from '../../warehouse/stock-units'
+import { codesNamed, stockRowOf } from '../../warehouse/stock/rows'
+import { inStockUnit } from '../../warehouse/stock/units'
 import {
   countOrders,
   creditsBeside,

@@ -61,8 +61,8 @@ import { PAYMENTS } from '../../sales/orders/records'
 import { bookPayment, takeBackPayment } from '../../sales/orders/receipts'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../base/files'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
-import { forgetInvoice, noteInvoice } from '../../warehouse/invoiced'
+import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/documents/entered-anew'
+import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
 import { atInvoicedPrice, costingMore } from './priced'
 import {
   fileOf,
@@ -83,7 +83,7 @@ import {
   takeOverpaid,
   unpaid,
 } from './requests'
-import { tellBuyersAndPayers } from './telling'
+import { tellBuyersAndPayers } from './notices'
 
 type Own = Exclude<
   Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,

@@ -11,7 +11,7 @@ import { dayText } from '../../../api/times'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { edited } from '../../base/edits'
 import type { Posting } from '../../finance/ledger/vouchers'
-import { correctBought, repriceBought } from '../../warehouse/prices'
+import { correctBought, repriceBought } from '../../warehouse/costs/prices'
 import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
 import { followReceipts } from './requests'
 

@@ -24,7 +24,7 @@ import { monthly } from '../../base/numbers'
 import { postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { fileOf, PREPAYMENTS, saveOrder, SUPPLIER_PAYMENTS } from './records'
-import { tellBuyersAndPayers } from './telling'
+import { tellBuyersAndPayers } from './notices'
 
 export const requests: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
   'POST /pur/pay/withdraw': {

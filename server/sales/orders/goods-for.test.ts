@@ -6,7 +6,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { stockAt, stockRows } from '../../warehouse/stock-rows'
+import { stockAt, stockRows } from '../../warehouse/stock/rows'
 
 const app = await shareTestApp()
 let companies = 7800

@@ -9,7 +9,7 @@ import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/coming'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { usableLevels } from '../../warehouse/levels'
+import { usableLevels } from '../../warehouse/stock/levels'
 import { openDemand } from './demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 

@@ -7,8 +7,8 @@ import { openCompany } from '../../testing/company'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { valueOf } from '../../warehouse/values'
-import { stockAt } from '../../warehouse/stock-rows'
+import { valueOf } from '../../warehouse/costs/values'
+import { stockAt } from '../../warehouse/stock/rows'
 import { SHIPMENTS } from './records'
 
 const app = await shareTestApp()

@@ -6,7 +6,7 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material, newStore } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { stockAt } from '../../warehouse/stock-rows'
+import { stockAt } from '../../warehouse/stock/rows'
 import { CHAIN_WORK } from './records'
 
 const app = await shareTestApp()

@@ -5,11 +5,11 @@ import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
 import { doubtfulGoods } from '../../equipment/quality/door'
-import { STOCK_TRANSFERS } from '../../warehouse/in-transit'
-import { originsLeft } from '../../warehouse/origins'
-import { inUnitOfRow } from '../../warehouse/stock-units'
-import { usableRowsOf } from '../../warehouse/taken'
-import { WAREHOUSES } from '../../warehouse/warehouses'
+import { STOCK_TRANSFERS } from '../../warehouse/stock/in-transit'
+import { originsLeft } from '../../warehouse/stock/origins'
+import { inUnitOfRow } from '../../warehouse/stock/units'
+import { usableRowsOf } from '../../warehouse/stock/usable'
+import { WAREHOUSES } from '../../warehouse/masters/warehouses'
 
 /** Goods that lie together, and the work order that has made them. Those in 别仓 may be `doubtful` as well. */
 export type Lot = Omit<Fitting, 'item' | 'ordered'> & { work?: string; doubtful?: Fitting['kept'] }

@@ -8,8 +8,8 @@ import { singleUnit } from '../../../api/measures'
 import { WO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
-import { stockRows } from '../../warehouse/stock-rows'
-import { WEIGHTS } from '../../warehouse/weights'
+import { stockRows } from '../../warehouse/stock/rows'
+import { WEIGHTS } from '../../warehouse/stock/weights'
 import { CHAIN_ORDERS } from './records'
 
 export const PRODUCT_BILLS = list('productBills', {

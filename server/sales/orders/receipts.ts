@@ -21,7 +21,7 @@ import {
 import { dayInBooks } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { dayOf, isSame } from '../../base/twins'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/corrected'
+import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/documents/entered-anew'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, PAYMENTS } from './records'
 import { type Bill, billOf, openReceivables, receivableRows, replaceBill } from './bill-rows'

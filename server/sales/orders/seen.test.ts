@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import type { Api } from '../../../api/contract'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { bookStock } from '../../warehouse/stock'
-import { stockAt } from '../../warehouse/stock-rows'
+import { bookStock } from '../../warehouse/stock/stock'
+import { stockAt } from '../../warehouse/stock/rows'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

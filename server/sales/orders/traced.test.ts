@@ -4,7 +4,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openFactory, OWNER } from '../../testing/factory'
 import { material } from '../../testing/materials'
-import { bookStock } from '../../warehouse/stock'
+import { bookStock } from '../../warehouse/stock/stock'
 import { addCustomer } from '../customers/parties'
 
 const app = await shareTestApp()

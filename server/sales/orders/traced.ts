@@ -4,8 +4,8 @@
  */
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
-import { usersOfBatch } from '../../warehouse/batches'
-import { originsFor, usersBeforeBatch, usersOf } from '../../warehouse/origins'
+import { usersOfBatch } from '../../warehouse/stock/batches'
+import { originsFor, usersBeforeBatch, usersOf } from '../../warehouse/stock/origins'
 import { SHIPMENTS } from './records'
 
 /** A shipment's goods leave the store for itself, or for its order. */

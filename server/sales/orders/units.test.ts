@@ -4,9 +4,9 @@ import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
 import { stockShelf } from '../../testing/shelf'
-import { MATERIALS } from '../../warehouse/materials'
-import { stockAt } from '../../warehouse/stock-rows'
-import { WEIGHTS } from '../../warehouse/weights'
+import { MATERIALS } from '../../warehouse/masters/materials'
+import { stockAt } from '../../warehouse/stock/rows'
+import { WEIGHTS } from '../../warehouse/stock/weights'
 
 const app = await shareTestApp()
 let companies = 7300

@@ -23,10 +23,10 @@ import { attendanceNow } from '../../hr/statistics'
 import { employeesOf, ownRecord } from '../../org/employees'
 import { recordOn } from '../../org/former'
 import { workerId, workersOf } from '../../production/floor/steps'
-import { type Made, madeSince, qualityOf } from '../../production/output'
+import { type Made, madeSince, qualityOf } from '../../production/work/daily-output'
 import { contractsEndingSoon } from '../../sales/customers/contracts-due'
-import { stockLevels } from '../../warehouse/levels'
-import { MATERIALS } from '../../warehouse/materials'
+import { stockLevels } from '../../warehouse/stock/levels'
+import { MATERIALS } from '../../warehouse/masters/materials'
 
 const SCOPES = { admin: 'company', manager: 'dept', staff: 'mine' } as const
 

@@ -1,7 +1,7 @@
 /** What the side ways share. */
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import type { ScreenName } from '../../../client/shell/routing'
+import type { ScreenName } from '../../../client/shell/routing/routing'
 import { type House, signIn } from '../../browser'
 import { person } from '../../company'
 

@@ -5,10 +5,10 @@ import type { Status } from '../../../../api/approval/documents/record'
 import type { Reply } from '../../../../api/contract'
 import type { Colour } from '../../../kit/colours'
 import { today } from '../../../kit/dates'
-import { tag } from '../../../kit/rows'
-import { reach } from '../../../shell/reach'
-import { apiGet } from '../../../shell/rest'
-import { chosenHere } from '../../../shell/routing'
+import { tag } from '../../../kit/records'
+import { reach } from '../../../shell/requests/reach'
+import { apiGet } from '../../../shell/requests/rest'
+import { chosenHere } from '../../../shell/routing/routing'
 
 export type Filter = Partial<Record<'scope' | 'type' | 'st' | 'search' | 'text' | 'sort', string>>
 

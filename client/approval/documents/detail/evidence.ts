@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { fmt } from '../../../kit/rows'
+import { fmt } from '../../../kit/records'
 import { card, type View } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
 import { isDemoCompany } from '../../../shell/storage/lists'

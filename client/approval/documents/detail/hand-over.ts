@@ -5,8 +5,8 @@ import { namesOf } from '../../../../api/approval/flows'
 import { bareName } from '../../../../api/names'
 import { toldApart } from '../../../../api/namesakes'
 import { askText, menu } from '../../../kit/dialogs'
-import { apiPost } from '../../../shell/rest'
-import { saved } from '../../../shell/service'
+import { apiPost } from '../../../shell/requests/rest'
+import { saved } from '../../../shell/requests/service'
 
 interface Turn {
   no: string

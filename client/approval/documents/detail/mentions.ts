@@ -4,8 +4,8 @@ import { actionBar, button } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { say, sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
-import { row, rows } from '../../../kit/rows'
-import { asDrawn } from '../../../shell/demo-words'
+import { row, rows } from '../../../kit/records'
+import { asDrawn } from '../../../shell/words/demo-words'
 
 /** Answers the chosen people in the list's order; none when the sheet was only closed. */
 export function openMention(people: Candidate[]): Promise<Candidate[]> {

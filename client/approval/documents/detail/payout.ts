@@ -7,10 +7,10 @@ import { isClaim } from '../../../../api/approval/templates'
 import { actions, button, notes, toast } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
-import { fmt } from '../../../kit/rows'
+import { fmt } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { apiPost } from '../../../shell/rest'
-import { saved } from '../../../shell/service'
+import { apiPost } from '../../../shell/requests/rest'
+import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 
 /** The dialog stays open, with what was entered, until `pay` closes it. */

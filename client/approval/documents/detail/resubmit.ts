@@ -3,9 +3,9 @@ import { nothing } from 'lit-html'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { button } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
-import { apiPost } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { apiPost } from '../../../shell/requests/rest'
+import { show } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 
 /** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */

@@ -2,10 +2,10 @@
 import { type ApprovalDocument, awaited, isMyTurn } from '../../../../api/approval/documents/record'
 import { actions, button } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
-import { ifMay } from '../../../shell/company'
-import { apiPost } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { ifMay } from '../../../shell/session/user'
+import { apiPost } from '../../../shell/requests/rest'
+import { show } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 import { me } from './document'
 
 export const takeOverButtons = (doc: ApprovalDocument) =>

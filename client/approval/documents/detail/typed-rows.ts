@@ -3,7 +3,7 @@ import { valueText } from '../../../../api/approval/documents/overviews'
 import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
 import { yuan } from '../../../../api/money'
 import { marginText } from '../../../../api/sales/orders/quote-rules'
-import { rowOf } from '../../../shell/mirrors'
+import { rowOf } from '../../../shell/requests/mirrors'
 
 /** A value with its label on the detail screen and on the flow screen. It isn't shown where its label is empty. */
 type Fact = [onDetail: string, onFlow: string, value: string | undefined]

@@ -12,7 +12,7 @@ import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
 import { button, link, callout, card, panel, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
-import { fmt, tag } from '../../../kit/rows'
+import { fmt, tag } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { invoiceCheck } from './invoice-check'
 

@@ -8,7 +8,7 @@ import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { link, callout, card, note } from '../../../kit/page'
-import { myUser } from '../../../shell/company'
+import { myUser } from '../../../shell/session/user'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
 

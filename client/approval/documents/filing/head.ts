@@ -4,7 +4,7 @@ import { chips } from '../../../kit/choices'
 import { menu } from '../../../kit/dialogs'
 import { copyText } from '../../../kit/links'
 import type { View } from '../../../kit/page'
-import { show } from '../../../shell/routing'
+import { show } from '../../../shell/routing/routing'
 
 /** The three small actions. `content` is the text that the first of them copies. */
 export function headTools(content: () => string) {

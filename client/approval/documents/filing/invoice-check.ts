@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type InvoiceFault, invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import { callout, type View } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
-import { apiGet, settled } from '../../../shell/rest'
+import { apiGet, settled } from '../../../shell/requests/rest'
 import { isDemoCompany } from '../../../shell/storage/lists'
 
 interface InvoiceForm<Invoice> {

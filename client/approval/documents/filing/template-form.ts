@@ -6,7 +6,7 @@ import type { Field } from '../../../../api/approval/model'
 import { choicesOf, isChoice } from '../../../../api/approval/templates'
 import { dataAddress } from '../../../kit/files'
 import { form } from '../../../kit/form'
-import { apiPost, settled } from '../../../shell/rest'
+import { apiPost, settled } from '../../../shell/requests/rest'
 import { valueText, formFieldOf } from './controls/controls'
 import type { Entry } from './controls/entry'
 

@@ -6,7 +6,7 @@ import { ask } from '../../../kit/dialogs'
 import { pictureUrl } from '../../../kit/links'
 import { printPage, printTable } from '../../../kit/print'
 import { minuteOf } from '../../../kit/page'
-import { BRAND, PRODUCT } from '../../../shell/company'
+import { BRAND, PRODUCT } from '../../../shell/session/user'
 import { LOG_HEADINGS, logCells, resultOf } from './log'
 import './trace.css'
 

@@ -10,8 +10,8 @@ import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { handOver, typing } from '../../../kit/half-written'
 import { loadDepts } from '../../../org/departments/departments'
-import { formSaved } from '../../../shell/giving-way'
-import { drawPage, show } from '../../../shell/routing'
+import { formSaved } from '../../../shell/routing/giving-way'
+import { drawPage, show } from '../../../shell/routing/routing'
 import {
   captioned,
   chipRow,

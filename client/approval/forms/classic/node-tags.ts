@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
 import { isPayout, stopsAt } from '../../../../api/approval/flows'
-import { tag } from '../../../kit/rows'
+import { tag } from '../../../kit/records'
 
 export const KINDS: NodeKind[] = ['审批', '传阅', '抄送']
 export const MODES: NodeMode[] = ['单人', '多人会签', '多人或签']

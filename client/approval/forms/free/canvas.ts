@@ -6,7 +6,7 @@ import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows
 import { nodeFault } from '../../../../api/approval/forms/rules'
 import { round } from '../../../../api/money'
 import { type View, toast } from '../../../kit/page'
-import { state } from '../../../shell/company'
+import { state } from '../../../shell/session/user'
 import { claimNotice, FORK } from '../pieces'
 import { conditionText, joinedText, standInText } from '../texts'
 import { addColumn, branchAddMenu, nodeAddMenu, openNode } from './add-menus'

@@ -4,7 +4,7 @@ import { DEPT_MARK } from '../../../../api/approval/forms/rules'
 import type { PermissionGroup, Permissions } from '../../../../api/approval/forms/settings'
 import { actions, button, link, callout, card, facts, note, toast } from '../../../kit/page'
 import { ask, say, sheet } from '../../../kit/dialogs'
-import { tag } from '../../../kit/rows'
+import { tag } from '../../../kit/records'
 import { typing } from '../../../kit/half-written'
 import { DEPTS } from '../../../org/departments/departments'
 import {

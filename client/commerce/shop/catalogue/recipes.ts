@@ -8,12 +8,12 @@ import { type Layer, sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
 import type { Field } from '../../../kit/fieldset'
 import { field, type Form, form } from '../../../kit/form'
-import { row, rows } from '../../../kit/rows'
+import { row, rows } from '../../../kit/records'
 import { typedNumber } from '../../../../api/money'
-import { ifMay } from '../../../shell/company'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { here, show } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { ifMay } from '../../../shell/session/user'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { here, show } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 
 /** A line with its quantity as it is typed. */
 type Line = Omit<RecipeLine, 'qty'> & { qty: string }

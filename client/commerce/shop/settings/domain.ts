@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { actions, button, link, callout, card, facts, notes, type View } from '../../../kit/page'
 import { ask, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { ifMay } from '../../../shell/company'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { saved } from '../../../shell/service'
+import { ifMay } from '../../../shell/session/user'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
+import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office, shopAddress } from '../office'
 
 export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string }> {

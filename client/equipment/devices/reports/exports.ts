@@ -5,9 +5,9 @@ import { isUsable } from '../../../../api/equipment/devices/rules'
 import { today, todayShort } from '../../../kit/dates'
 import { saveCsv } from '../../../kit/files'
 import { printPage, printTable } from '../../../kit/print'
-import { logAudit } from '../../../shell/audit'
-import { ready } from '../../../shell/service'
-import { simulated } from '../../../shell/simulated'
+import { logAudit } from '../../../shell/session/audit'
+import { ready } from '../../../shell/requests/service'
+import { simulated } from '../../../shell/session/simulated'
 import { powerOf, valueOf, wan } from '../figures'
 import {
   brandAndModel,

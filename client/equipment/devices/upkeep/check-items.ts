@@ -1,6 +1,6 @@
 /** What a point check looks at, by the device's category and the industry in whose words it is shown. */
-import { INDUSTRY } from '../../../shell/industry'
-import { inTrade } from '../../../shell/industry-words'
+import { INDUSTRY } from '../../../shell/words/industry'
+import { inTrade } from '../../../shell/words/industry-words'
 
 const COMMON = '润滑与油位 传动皮带/链条 气路与气压 电气线路 清洁与异响'
 

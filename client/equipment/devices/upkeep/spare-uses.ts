@@ -3,8 +3,8 @@ import type { SpareUse } from '../../../../api/equipment/devices/records'
 import { roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
 import { table } from '../../../kit/table'
-import { windowOf } from '../../../shell/mirrors'
-import { reach } from '../../../shell/reach'
+import { windowOf } from '../../../shell/requests/mirrors'
+import { reach } from '../../../shell/requests/reach'
 
 const usesReach = reach()
 export const loadSpareUses = () => windowOf('spareUses', { newest: usesReach.newest })

@@ -1,9 +1,9 @@
 /** "同事聊天": the colleagues, and the chats with them that go on. */
 import { html } from 'lit-html'
 import { card, locked } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
-import { may, whyNot } from '../../../shell/company'
-import { drawPage, here, show } from '../../../shell/routing'
+import { row, rows } from '../../../kit/records'
+import { may, whyNot } from '../../../shell/session/user'
+import { drawPage, here, show } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
 import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, followChats, myId } from '../chats'
 import { takeChats } from '../exchange'

@@ -4,9 +4,9 @@
  */
 import type { Reader, Remind } from '../../../../api/messaging/chat-tools'
 import { say } from '../../../kit/dialogs'
-import { logAudit } from '../../../shell/audit'
-import { myName } from '../../../shell/company'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { logAudit } from '../../../shell/session/audit'
+import { myName } from '../../../shell/session/user'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { type Chat, chatsChanged } from '../chats'
 import { membershipOf } from '../demo-groups'
 import { saveMessages, type Message } from '../messages'

@@ -2,8 +2,8 @@
 import { hitsIn } from '../../../../api/messaging/screening'
 import { ask, say } from '../../../kit/dialogs'
 import { pause } from '../../../kit/pause'
-import { inTime } from '../../../shell/connections'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { inTime } from '../../../shell/requests/connections'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import type { Chat } from '../chats'
 import { wayOf } from '../delivery'
 

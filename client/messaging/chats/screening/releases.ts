@@ -3,11 +3,11 @@ import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
 import { RELEASE_STATES } from '../../../../api/messaging/states'
 import { button, decision, panel, empty, note, page, minuteOf } from '../../../kit/page'
-import { tag, row, rows } from '../../../kit/rows'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { decidesOn } from '../../../shell/company'
-import { here } from '../../../shell/routing'
-import { saved, service } from '../../../shell/service'
+import { tag, row, rows } from '../../../kit/records'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { decidesOn } from '../../../shell/session/user'
+import { here } from '../../../shell/routing/routing'
+import { saved, service } from '../../../shell/requests/service'
 
 export function vReleases() {
   return service({

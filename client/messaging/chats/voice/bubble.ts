@@ -1,7 +1,7 @@
 /** A voice message in the chat, and playing it. */
 import { html } from 'lit-html'
 import { link, toast } from '../../../kit/page'
-import { leaving } from '../../../shell/routing'
+import { leaving } from '../../../shell/routing/routing'
 import { type Chat, chatsChanged } from '../chats'
 import type { Message } from '../messages'
 import { transcribing, voiceToText } from './transcription'

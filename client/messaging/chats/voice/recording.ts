@@ -4,7 +4,7 @@ import { fmtSize } from '../../../kit/file-kinds'
 import { capture, stopTracks } from '../../../kit/media'
 import { newRecogniser, transcriptOf } from '../../../kit/speech'
 import { toast } from '../../../kit/page'
-import { leaving } from '../../../shell/routing'
+import { leaving } from '../../../shell/routing/routing'
 import type { Chat } from '../chats'
 import { send } from '../delivery'
 

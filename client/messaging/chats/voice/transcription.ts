@@ -1,7 +1,7 @@
 /** Having the back end write down what a voice message says. The text stays on this device. */
 import { toBase64 } from '../../../kit/base64'
 import { say } from '../../../kit/dialogs'
-import { apiPost, settled } from '../../../shell/rest'
+import { apiPost, settled } from '../../../shell/requests/rest'
 import { type Chat, chatsChanged } from '../chats'
 import { saveMessages, type Message } from '../messages'
 import { blobToWav } from './wav'

@@ -1,7 +1,7 @@
 /** How each kind of message looks. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { link, type View, toast } from '../../../kit/page'
-import { tag } from '../../../kit/rows'
+import { tag } from '../../../kit/records'
 import { fileMeta, isPictureName } from '../../../kit/file-kinds'
 import { mapLink, safeUrl } from '../../../kit/links'
 import { previewImg } from '../../../kit/pictures'

@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
 import type { Shift } from '../../../../api/production/floor/shifts'
-import { kpi, kpis, tag, toned, row, rows } from '../../../kit/rows'
+import { kpi, kpis, tag, toned, row, rows } from '../../../kit/records'
 import { callout, card, notes } from '../../../kit/page'
-import { may } from '../../../shell/company'
-import { ready } from '../../../shell/service'
-import { apiGet } from '../../../shell/rest'
-import { backTo, drawPage, show } from '../../../shell/routing'
+import { may } from '../../../shell/session/user'
+import { ready } from '../../../shell/requests/service'
+import { apiGet } from '../../../shell/requests/rest'
+import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { clockOf } from '../pieces'
 
 const [LONG, TOO_LONG] = [8, 12]

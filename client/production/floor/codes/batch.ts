@@ -1,8 +1,8 @@
 /** One PDF with the step codes of several routings. */
 import { actionBar, actions, button, empty } from '../../../kit/page'
-import { fmt, kpi, kpis, row, rows } from '../../../kit/rows'
-import { ready } from '../../../shell/service'
-import { backTo, drawPage, to } from '../../../shell/routing'
+import { fmt, kpi, kpis, row, rows } from '../../../kit/records'
+import { ready } from '../../../shell/requests/service'
+import { backTo, drawPage, to } from '../../../shell/routing/routing'
 import { onReload } from '../../../shell/storage/lists'
 import { routingOf, ROUTINGS } from '../../structure/records'
 import { downloads, pagesOf } from './downloads'

@@ -19,13 +19,13 @@ import type {
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
 import { button, callout, card, panel, notes } from '../../../kit/page'
-import { fmt, toned } from '../../../kit/rows'
+import { fmt, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { loadLists, newestIn } from '../../../shell/mirrors'
-import { ready, saved } from '../../../shell/service'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { drawPage, here, to } from '../../../shell/routing'
+import { loadLists, newestIn } from '../../../shell/requests/mirrors'
+import { ready, saved } from '../../../shell/requests/service'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { drawPage, here, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
 import {

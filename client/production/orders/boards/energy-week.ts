@@ -1,7 +1,7 @@
 /** The demonstration company's week of energy figures, and the alerts that follow from such a week. */
 import { exact, round, sum } from '../../../../api/money'
 import { dayText, monthDay } from '../../../../api/times'
-import { fmt } from '../../../kit/rows'
+import { fmt } from '../../../kit/records'
 
 export interface EnergyDay {
   d: string

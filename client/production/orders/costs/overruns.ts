@@ -1,13 +1,13 @@
 /** The operations that took longer than their standard hours. */
-import { fmt, kpi, kpis, tag, toned } from '../../../kit/rows'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/records'
 import { card, notes } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { worded } from '../../../shell/industry-words'
-import { may } from '../../../shell/company'
-import { reach } from '../../../shell/reach'
-import { ready } from '../../../shell/service'
-import { apiGet } from '../../../shell/rest'
-import { drawPage } from '../../../shell/routing'
+import { worded } from '../../../shell/words/industry-words'
+import { may } from '../../../shell/session/user'
+import { reach } from '../../../shell/requests/reach'
+import { ready } from '../../../shell/requests/service'
+import { apiGet } from '../../../shell/requests/rest'
+import { drawPage } from '../../../shell/routing/routing'
 import { toList, wholeYuan } from '../pieces'
 
 const overrunsReach = reach()

@@ -1,6 +1,6 @@
 /** The demonstration's schedule and materials: of printing, of electronics, or of machining for any other industry. */
 import { dayText } from '../../../../api/times'
-import { INDUSTRY } from '../../../shell/industry'
+import { INDUSTRY } from '../../../shell/words/industry'
 import type { LocalMaterial, PlannedOrder } from './types'
 
 const industry = INDUSTRY === 'print' || INDUSTRY === 'electron' ? INDUSTRY : 'machining'

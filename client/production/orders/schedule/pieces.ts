@@ -3,7 +3,7 @@ import { button, locked, page, type View, toast } from '../../../kit/page'
 import { askText } from '../../../kit/dialogs'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { typedNumber } from '../../../../api/money'
-import { c, redraw } from '../../../shell/routing'
+import { c, redraw } from '../../../shell/routing/routing'
 import { askUnlock } from '../../../shell/storage/unlock'
 import { isLocked } from './records'
 

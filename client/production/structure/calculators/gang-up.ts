@@ -16,12 +16,12 @@ import {
 } from '../../../kit/page'
 import { chips } from '../../../kit/choices'
 import { ask, askText, say } from '../../../kit/dialogs'
-import { fmt, toned, row, rows } from '../../../kit/rows'
+import { fmt, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { doNav } from '../../../shell/routing'
-import { saved, service } from '../../../shell/service'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { doNav } from '../../../shell/routing/routing'
+import { saved, service } from '../../../shell/requests/service'
 import { note, stack } from '../pieces'
 
 const PRESETS = [

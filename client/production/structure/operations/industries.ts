@@ -3,10 +3,10 @@ import type { Reply } from '../../../../api/contract'
 import type { Industry } from '../../../../api/shell/industries'
 import { button, type View, toast } from '../../../kit/page'
 import { sheet } from '../../../kit/dialogs'
-import { row, rows } from '../../../kit/rows'
-import { apiGet } from '../../../shell/rest'
-import { here } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { row, rows } from '../../../kit/records'
+import { apiGet } from '../../../shell/requests/rest'
+import { here } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 
 interface Offer {
   title: string

@@ -4,9 +4,9 @@ import { yuan } from '../../../../api/money'
 import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { SEES_WAGES } from '../../../../api/production/duties'
-import { fmt } from '../../../kit/rows'
+import { fmt } from '../../../kit/records'
 import { callout, type View } from '../../../kit/page'
-import { may } from '../../../shell/company'
+import { may } from '../../../shell/session/user'
 import { routingOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {

@@ -10,7 +10,7 @@ import { part, type Parts } from '../../../kit/drawing'
 import { field, form } from '../../../kit/form'
 import { usualPrices } from '../../energy-price'
 import { isTouched, note, stack, subheading } from '../pieces'
-import { inTrade, worded } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/words/industry-words'
 
 export interface StepCard {
   /** The number in its title, which stays when another card is removed. */

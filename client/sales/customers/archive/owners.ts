@@ -7,10 +7,10 @@ import { partyName } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
-import { may } from '../../../shell/company'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { here, redraw } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { may } from '../../../shell/session/user'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { here, redraw } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 
 /** A line of `facts`. */
 export function ownerFact(party: Party) {

@@ -5,10 +5,10 @@ import { type ContractFilter, isSale, kindWord } from '../../../../api/sales/cus
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
 import { link } from '../../../kit/page'
-import { tag, countedRows, row } from '../../../kit/rows'
-import { ready } from '../../../shell/service'
-import { apiGet } from '../../../shell/rest'
-import { show } from '../../../shell/routing'
+import { tag, countedRows, row } from '../../../kit/records'
+import { ready } from '../../../shell/requests/service'
+import { apiGet } from '../../../shell/requests/rest'
+import { show } from '../../../shell/routing/routing'
 import { type From, showRecord } from '../archive/context'
 
 export const stateTag = (st: ContractState) => tag(st, CONTRACT_STATES[st].tone)

@@ -4,10 +4,10 @@ import { DUE_DAYS, isDueSoon } from '../../../../api/sales/customers/contract-ru
 import { adding, button, card, spread, dotted, toast } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
-import { kpi, kpis, tag, row, rows } from '../../../kit/rows'
+import { kpi, kpis, tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
-import { worded } from '../../../shell/industry-words'
-import { drawPage, nav, to } from '../../../shell/routing'
+import { worded } from '../../../shell/words/industry-words'
+import { drawPage, nav, to } from '../../../shell/routing/routing'
 import { companysOwn, onlyHere } from '../../../shell/storage/only-here'
 import { followWindows } from '../../../shell/storage/lists'
 import {

@@ -1,9 +1,9 @@
 /** Who reviews a contract: an optional legal review, then up to three levels of leaders. */
 import { field, form } from '../../../kit/form'
 import { panel, notes } from '../../../kit/page'
-import { ready, saved } from '../../../shell/service'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { drawPage, show } from '../../../shell/routing'
+import { ready, saved } from '../../../shell/requests/service'
+import { apiGet, apiPost } from '../../../shell/requests/rest'
+import { drawPage, show } from '../../../shell/routing/routing'
 
 export async function vCtrFlowSet() {
   const [{ flow, members }] = await ready([], apiGet('/ctrreview/flow'))

@@ -2,9 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { type CheckResult, scoreBand } from '../../../../api/sales/customers/contract-check'
 import type { ReviewVersion } from '../../../../api/sales/customers/reviews'
-import { tag, tinted, row, rows } from '../../../kit/rows'
+import { tag, tinted, row, rows } from '../../../kit/records'
 import { card, type View, minuteOf } from '../../../kit/page'
-import { show } from '../../../shell/routing'
+import { show } from '../../../shell/routing/routing'
 import '../customers.css'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 

@@ -5,10 +5,10 @@ import type { CustomerList } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
-import { tinted } from '../../../kit/rows'
-import { apiGet } from '../../../shell/rest'
-import { chosenHere } from '../../../shell/routing'
-import { saved } from '../../../shell/service'
+import { tinted } from '../../../kit/records'
+import { apiGet } from '../../../shell/requests/rest'
+import { chosenHere } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 
 /** Asks the back end again for what the screen shows, after a change. */
 export type Reload = () => unknown

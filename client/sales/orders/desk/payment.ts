@@ -1,14 +1,14 @@
 /** Registering what a customer has paid. */
-import { may } from '../../../shell/company'
+import { may } from '../../../shell/session/user'
 import { roundedYuan } from '../../../../api/money'
 import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { panel } from '../../../kit/page'
-import { ready, savedAfterAsking } from '../../../shell/service'
-import { apiPost } from '../../../shell/rest'
-import { backTo, drawPage, show } from '../../../shell/routing'
+import { ready, savedAfterAsking } from '../../../shell/requests/service'
+import { apiPost } from '../../../shell/requests/rest'
+import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { customerField, toCustomers } from '../pieces'
 import { loadCustomerNames } from '../records'
 

@@ -12,13 +12,13 @@ import { ORDER_STATES, SHIPMENT_STATES, type ShipmentState } from '../../../../a
 import { seenOf } from '../../../kit/edits'
 import { ymd } from '../../../kit/dates'
 import { type Draft, field, type Form, form, type Values } from '../../../kit/form'
-import { fmt } from '../../../kit/rows'
+import { fmt } from '../../../kit/records'
 import { callout, panel, notes } from '../../../kit/page'
-import { inTrade } from '../../../shell/industry-words'
-import { newestIn } from '../../../shell/mirrors'
-import { ready, savedAfterAsking } from '../../../shell/service'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { drawPage, show } from '../../../shell/routing'
+import { inTrade } from '../../../shell/words/industry-words'
+import { newestIn } from '../../../shell/requests/mirrors'
+import { ready, savedAfterAsking } from '../../../shell/requests/service'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
+import { drawPage, show } from '../../../shell/routing/routing'
 import {
   goodsStores,
   goodsInStock,
@@ -35,9 +35,9 @@ import { billSent } from '../chain/delivery'
 import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
 import { loadCustomerNames, loadOrdersOf } from '../records'
-import { may } from '../../../shell/company'
+import { may } from '../../../shell/session/user'
 import { askWhich, say } from '../../../kit/dialogs'
-import { bringIntoSight } from '../../../shell/in-sight'
+import { bringIntoSight } from '../../../shell/routing/in-sight'
 
 interface Shipping {
   customers: CustomerName[]

@@ -2,7 +2,7 @@
 import type { NoticeKind } from '../../../../api/messaging/notice-kinds'
 import type { OfficeDevice } from '../../../../api/park/office'
 import type { DeviceType } from '../../../../api/park/office/catalogue'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { confirmFirst, declining, tell, wayTo } from '../conversation'
 
 /** Of several words in one sentence, the one that stands last here decides. So it is with the rooms. */

@@ -4,8 +4,8 @@ import type { StockSummary } from '../../../../api/warehouse/ledger'
 import { type Amount, together } from '../../../../api/warehouse/units'
 import type { DayFigures, Goods, Ranked, Ranking } from '../../../../api/workbench/assistant'
 import { amountsText, figuresText } from '../../../kit/amounts'
-import { fmt } from '../../../kit/rows'
-import { made, worded } from '../../../shell/industry-words'
+import { fmt } from '../../../kit/records'
+import { made, worded } from '../../../shell/words/industry-words'
 import type { Topic } from '../understanding/replies'
 
 type Lines = (string | false | 0 | undefined)[]

@@ -3,8 +3,8 @@ import type { Reply } from '../../../../api/contract'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
 import { singleUnit } from '../../../../api/measures'
 import { inUnit } from '../../../../api/warehouse/units'
-import { may } from '../../../shell/company'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { may } from '../../../shell/session/user'
+import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import {
   commandKind,
   goodsIn,

@@ -1,6 +1,6 @@
 /** How to connect a device, and the screen on which it is done. */
-import type { PlainScreen } from '../../../shell/routing'
-import { mayOpen } from '../../../shell/screen-rights'
+import type { PlainScreen } from '../../../shell/routing/routing'
+import { mayOpen } from '../../../shell/routing/screen-rights'
 import { declining, tell, wayTo } from '../conversation'
 
 export type Guide = 'ac' | 'light' | 'cam' | 'access' | 'home'

@@ -1,5 +1,5 @@
 /** The screens that a keyword opens. The longest keyword in a sentence wins; among equals, the earliest here. */
-import type { Role } from '../../../shell/company'
+import type { Role } from '../../../shell/session/user'
 import type { Opening } from './replies'
 
 const MANAGERS: Role[] = ['admin', 'manager']

@@ -2,9 +2,9 @@
 import type { Ranking } from '../../../../api/workbench/assistant'
 import type { Intent } from '../../../../api/workbench/assistant/intents'
 import type { FieldKind } from '../../../../api/production/floor/field-records'
-import type { PlainScreen } from '../../../shell/routing'
-import { type Role, roleName } from '../../../shell/company'
-import type { VIEWS } from '../../../shell/views'
+import type { PlainScreen } from '../../../shell/routing/routing'
+import { type Role, roleName } from '../../../shell/session/user'
+import type { VIEWS } from '../../../shell/routing/views'
 import type { GoodsCommand } from './commands'
 import type { Guide } from '../answers/guides'
 

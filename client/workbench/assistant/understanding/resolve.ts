@@ -1,7 +1,7 @@
 /** From a sentence to its reply: industry terms, taught phrases, patterns and keywords are tried in this order. */
 import type { Vocabulary } from '../../../../api/workbench/assistant'
 import { stripped } from '../../../../api/workbench/assistant/intents'
-import type { Role } from '../../../shell/company'
+import type { Role } from '../../../shell/session/user'
 import { commandKind } from './commands'
 import { DESTINATIONS } from './keywords'
 import { ONLY_TODAY, PATTERNS } from './patterns'

@@ -21,15 +21,15 @@ import {
   disposeOfBatch,
   partOfBatch,
   undecidedBatches,
-} from '../../../warehouse/batches'
-import { STOCK_TRANSFERS } from '../../../warehouse/in-transit'
-import { originsOfBatch } from '../../../warehouse/origins'
-import { MATERIALS, materialsByCode } from '../../../warehouse/materials'
-import { documentNumber } from '../../../warehouse/document-log'
-import { bookStock } from '../../../warehouse/stock'
-import { freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock-rows'
-import { handOut } from '../../../warehouse/wanted'
-import { keepersOf, warehouseOf } from '../../../warehouse/warehouses'
+} from '../../../warehouse/stock/batches'
+import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
+import { originsOfBatch } from '../../../warehouse/stock/origins'
+import { MATERIALS, materialsByCode } from '../../../warehouse/masters/materials'
+import { documentNumber } from '../../../warehouse/documents/document-log'
+import { bookStock } from '../../../warehouse/stock/stock'
+import { freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock/rows'
+import { handOut } from '../../../warehouse/documents/wanted'
+import { keepersOf, warehouseOf } from '../../../warehouse/masters/warehouses'
 import { demoLots } from '../recipes/demo'
 
 const read = { module: 'wms' } as const

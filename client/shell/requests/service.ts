@@ -1,0 +1,232 @@
+import { formsSentBy, handOver, takeBack } from '../../kit/half-written'
+import { $ } from '../../kit/dom'
+import { ask, say } from '../../kit/dialogs'
+import { back } from '../routing/system-back'
+import { lastPress } from '../routing/press'
+import { formSaved } from '../routing/giving-way'
+import { laterAnswer } from './unanswered'
+import { isQuestion, type Question } from '../../../api/question'
+import { loadLists } from './mirrors'
+import { bringBack } from '../routing/content'
+import type { Reply } from '../../../api/contract'
+import { goesOn, onThisScreen, opened } from '../routing/openings'
+import { rightsFollowed, settled } from './rest'
+import { c, latest, framed, here, isDrawn, redraw, showWaiting, screenNow } from '../routing/routing'
+import { state } from '../session/user'
+import { link, callout, failed, lacksRight, loading, page, type Head, type View, toast } from '../../kit/page'
+
+interface Shown {
+  /** Draws again from memory: another tab, a filter, what the device holds. */
+  redraw(): void
+  /** Asks the back end again; what stands there stays until the reply is there. */
+  reload(): Promise<void>
+}
+
+interface Screen<Data> {
+  /** The page's head, where nothing but the content follows it. */
+  head?: Head
+  /** What stands there from the start: the page with its head, search box or tabs, around the content. */
+  frame?: (content: View, screen: Shown) => View
+  /** What stands there in place of "加载中…". */
+  waiting?: string
+  load: () => Promise<Reply<Data>>
+  /** What the reply becomes. */
+  content: (data: Data, screen: Shown) => View
+}
+
+/**
+ * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". Once data
+ * are drawn, they stay where a `reload` gets none. A reply that comes after the user has left is dropped, and so is one
+ * that a newer request has overtaken. Nor does a `reload` or `redraw` do anything by then, so an action may call them
+ * whenever its own reply comes.
+ */
+export function service<Data>({
+  head = {},
+  frame = (content) => page(head, content),
+  waiting,
+  load,
+  content,
+}: Screen<Data>): Promise<void> {
+  const key = `service ${state.v}`
+  const mine = opened()
+  let view: () => View
+  /** The newest data that came. They stay where a later request gets none. */
+  let drawn: (() => View) | undefined
+  const screen: Shown = {
+    redraw: onThisScreen(() => c(frame(view(), screen))),
+    async reload() {
+      if (mine !== opened() && !(await goesOn(mine))) return
+      const reply = await latest(key, load().finally(rightsFollowed))
+      if (reply.ok) view = drawn = () => content(reply.data, screen)
+      else {
+        const why = reply.msg || '加载失败'
+        // Who may no longer see it doesn't.
+        const kept = lacksRight(why) ? undefined : drawn
+        view = () => (kept ? [outdated(why, screen.reload), kept()] : failed(why, begin))
+        if (kept && mine === opened()) toast(why, false)
+      }
+      screen.redraw()
+    },
+  }
+  const begin = () => {
+    view = () => loading(waiting)
+    screen.redraw()
+    return screen.reload()
+  }
+  return begin()
+}
+
+const outdated = (why: string, again: () => unknown) =>
+  callout([`${why}，显示的是此前的数据 `, link('重试', again)], 'amber')
+
+type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
+
+/** Several requests at once as one: their data in the same order, or the first refusal. */
+export async function together<const Requests extends readonly Promise<Reply>[]>(
+  ...requests: Requests
+): Promise<Reply<{ [At in keyof Requests]: DataOf<Requests[At]> }>> {
+  const replies = await Promise.all(requests.map(settled))
+  const refusal = replies.find((reply) => !reply.ok)
+  if (refusal) return refusal as Reply<never>
+  return { ok: true, data: replies.map((reply) => reply.data) as never }
+}
+
+/**
+ * A screen begins with this, and so is never drawn before what it draws from is there, however it was reached:
+ *
+ *     const [moved] = await ready([WSTOCK, WAREHOUSES], apiGet('/wms/moved'))
+ *
+ * It brings the mirrors up to date and answers the data of the requests. After a refusal it shows the reason with
+ * "重试" and doesn't go on; nor does it when the user has left meanwhile. A button may begin with it too: the screen
+ * stands again under the sheet that follows.
+ */
+export async function ready<const Requests extends readonly Promise<Reply>[]>(
+  lists: readonly (readonly object[])[],
+  ...requests: Requests
+): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
+  const mine = opened()
+  const forSheet = isDrawn()
+  const waiting = setTimeout(() => mine === opened() && showWaiting(framed(loading())), 200)
+  const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
+  // Rows that came with or without their prices must meet a page that knows of the new right.
+  await rightsFollowed()
+  clearTimeout(waiting)
+  const refusal = [loaded, ...replies].find((reply) => !reply.ok)
+  if (!(await goesOn(mine))) return new Promise(() => {})
+  if (refusal) {
+    c(framed(failed(refusal.msg || '加载失败', redraw)))
+    return new Promise(() => {})
+  }
+  if (forSheet) bringBack()
+  if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
+  return replies.map((reply) => reply.data) as never
+}
+
+/** What a sheet or a form opens with. When it can't be had, the user is told and nothing comes back. */
+export async function loaded<Data>(request: Promise<Reply<Data>>) {
+  const reply = await here(request)
+  if (!reply.ok || !reply.data) toast(reply.msg || (reply.ok ? '单据不存在' : '加载失败'), false)
+  return reply.data ?? undefined
+}
+
+interface Saying<Data> {
+  /** What the user reads after success. */
+  done?: string | ((data: Data) => string)
+  /** What the user reads when the back end refuses without a reason. */
+  failed?: string
+  /** Tells success and refusal by an alert in place of a toast. `next` runs when the user has closed it. */
+  alert?: boolean
+  /** What comes after success, if the user is still there: closing the sheet, loading the list again. */
+  next?: (data: Data) => unknown
+  /** What comes after a refusal, if the user is still there. */
+  refused?: () => unknown
+}
+
+/**
+ * Waits for a request that changes something and tells the user how it went, wherever they are by then. After a failure
+ * the form stays as it is. True after success.
+ *
+ * Where no answer comes, the user is told so and can go on. The request is sent until it is answered, and then all goes
+ * on as if the answer had come at once.
+ */
+export function saved<Data>(request: Promise<Reply<Data>>, saying: Saying<Data> = {}): Promise<boolean> {
+  return follow(request, saying, formNow())
+}
+
+/** As `saved`. Where the back end has a question first, the user is asked, and a yes sends the request again. */
+export function savedAfterAsking<Data>(
+  send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
+  saying: Saying<Exclude<Data, Question>>,
+): Promise<boolean> {
+  return follow(
+    send(false) as Promise<Reply<Exclude<Data, Question>>>,
+    saying,
+    formNow(),
+    () => send(true) as never,
+  )
+}
+
+/**
+ * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
+ * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
+ */
+export const savedOrRefreshed = <Data>(
+  request: Promise<Reply<Data>>,
+  saying: Saying<Data>,
+  refresh: () => unknown,
+) => saved(request, { ...saying, refused: refresh })
+
+/** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
+function formNow() {
+  const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
+  const parts = formsSentBy(lastPress()?.button, sheet ?? document)
+  parts.forEach(handOver)
+  return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, parts }
+}
+
+/** Nothing has to be entered any more: the form goes, as by the browser's Back. */
+function closeForm(isPage: boolean) {
+  if (isPage) formSaved()
+  back()
+}
+
+async function follow<Data>(
+  request: Promise<Reply<Data>>,
+  saying: Saying<Data>,
+  form: ReturnType<typeof formNow>,
+  confirm?: () => Promise<Reply<Data>>,
+  isLate = false,
+): Promise<boolean> {
+  const { done, failed = '操作失败', alert, next, refused } = saying
+  const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
+  const reply: Reply<Data> = await settled(request)
+  if (!reply.ok && reply.dropped) {
+    toast(reply.msg!, true)
+    if (reply.dropped === 'cancelled') form.parts.forEach(takeBack)
+    else if (form.isShown()) closeForm(form.isPage)
+    return false
+  }
+  if (!reply.ok) {
+    const later = laterAnswer<Data>(reply)
+    // Whoever isn't at the device when it comes reads it afterwards.
+    if (later)
+      void follow(later, { ...saying, done: done ?? '已完成', alert: alert || !!done }, form, confirm, true)
+    const why = reply.msg || failed
+    // The form stands there as if nothing had been sent: a passing word would be missed, and the next tap count twice.
+    await (isLate && !reply.offline ? say(`❌ 之前的提交没有成功：${why}`) : tell(why, false))
+    if (!later) form.parts.forEach(takeBack)
+    if (!reply.offline && form.isShown()) await refused?.()
+    return false
+  }
+  if (confirm && isQuestion(reply.data)) {
+    if (await ask(reply.data.question)) return follow(confirm(), saying, form)
+    form.parts.forEach(takeBack)
+    return false
+  }
+  form.parts.forEach(handOver)
+  if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
+  if (!form.isShown()) return true
+  if (form.isPage) formSaved()
+  await next?.(reply.data)
+  return true
+}

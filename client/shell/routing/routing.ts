@@ -1,0 +1,398 @@
+/** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
+import { $ } from '../../kit/dom'
+import { failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
+import type { screens } from '../../subsystems'
+import { bringBack, drawContent, drawInstead, isInSight } from './content'
+import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
+import { whyNot, state, type Tab } from '../session/user'
+import {
+  beginOpening,
+  endOpening,
+  goesOn,
+  leaving,
+  opened,
+  type Opening,
+  screenNow,
+  takePlace,
+} from './openings'
+import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
+import { findPlace, notePlace } from './place'
+import { nameOfOpener } from './press'
+import { isOfChange, overNewOne, settled } from '../requests/rest'
+import { explainsItself, mayOpen, rightFor } from './screen-rights'
+import { addStep, isReturn, type Step, trail } from './trail'
+import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
+
+type Screens = typeof screens
+export type ScreenName = keyof Screens
+type Draw<Name extends ScreenName> = Screens[Name] extends () => Promise<infer Module>
+  ? Module[Name & keyof Module]
+  : never
+type Arguments<Name extends ScreenName> =
+  Draw<Name> extends (...values: infer Values) => unknown ? Values : never
+/** The screens that open without being told what to show. */
+export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? Name : never }[ScreenName]
+
+type AnyScreen = (...values: unknown[]) => unknown
+
+/** Screens by name, each with the module that exports it. */
+export type ScreenTable = Record<string, () => Promise<object>>
+
+export interface Table {
+  screens: () => Promise<ScreenTable>
+  /** Runs after each drawing by `render`, and each time the bars are built. */
+  afterDraw: () => void
+  buildBars: () => void
+}
+
+let table: Table
+const loaded = new Map<string, AnyScreen>()
+
+export function useScreens(given: Table) {
+  table = given
+  trail.length = 0
+}
+
+export { leaving, screenNow }
+
+/** Opens a screen by name. The newest call wins over one whose module is still loading. */
+export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
+  await open({ name, values })
+}
+
+/** The way to a screen, for a button, a row or a tile: it isn't drawn for who may not open that. */
+export const to = <Name extends ScreenName>(name: Name, ...values: Arguments<Name>) =>
+  mayOpen(name) ? () => show(name, ...values) : undefined
+
+const keyOf = (name: string, views: object = VIEWS) =>
+  Object.entries(views).find(([, screen]) => screen === name)?.[0]
+
+const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
+
+/**
+ * The way back that a page names at its head. Who would only be refused there gets back to the workbench. A page that is
+ * opened from further lists names them too: whoever works through one of them gets back there.
+ */
+export function backTo(
+  text: string,
+  name: ScreenName,
+  others: Partial<Record<ScreenName, string>> = {},
+): [text: string, open: () => Promise<void>] {
+  const from = trail.findLast((each) => each.name === name || others[each.name])
+  const other = from && others[from.name]
+  if (other) return [other, () => returnTo(from)]
+  if (!mayOpen(name)) return TO_WORKBENCH
+  const key = keyOf(name)
+  return [text, () => (key ? nav(key) : open({ name, values: [] }))]
+}
+
+/** Whoever works through these gets back to the next one, whatever the page names that one of them has opened. */
+const WORKED_THROUGH: Partial<Record<ScreenName, string>> = {
+  vSysNotices: '返回通知',
+  vNoticeAll: '返回播报',
+  vTodo: '返回待办',
+}
+
+const hasNoWayBack = (name: string) => isEmbedded() || TAB_SCREENS.includes(name)
+
+/** A page that names none leads to the workbench, unless it is a tab's. */
+useWayBack((given) => {
+  const { step } = opened()
+  const named = given ?? (hasNoWayBack(step.name) ? undefined : TO_WORKBENCH)
+  const isDrawn = trail.at(-1) === step || trail.at(-1)?.name === step.name
+  const from = trail.at(isDrawn ? -2 : -1)
+  const text = from && WORKED_THROUGH[from.name]
+  return named && text ? [text, () => returnTo(from)] : named
+})
+
+/** The screen that another page embeds as a part of its own. */
+let part: PlainScreen | undefined
+
+export function embed(name: PlainScreen) {
+  part = name
+  trail.length = 0
+  return show(name)
+}
+
+/** Loads and draws the shown screen again, as what it draws from has changed. The user stays where they are on it. */
+export async function redraw() {
+  const { name, values, kept } = opened().step
+  const step = { name, values, kept }
+  const place = notePlace()
+  await open(step)
+  if (opened().step === step) findPlace(place)
+}
+
+/**
+ * What the user has chosen on this screen, such as a filter. Whoever comes back finds it as they left it; opened anew,
+ * the screen begins with `first`.
+ */
+export function chosenHere<Chosen extends object>(first: Chosen): Chosen {
+  const { step } = opened()
+  return (step.kept = Object.assign(first, step.kept))
+}
+
+async function open(step: Step): Promise<void> {
+  const { name, values } = step
+  const { step: shown } = opened()
+  // Whoever holds a device that was signed out from afar sees nothing more than what was in sight.
+  if (isKeptForCopying() && name !== shown.name) return reloadPage()
+  // A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
+  // they left it. That screen may have been opened without naming what it begins with.
+  const behind = trail.at(-2)
+  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
+  const earlier = (tappedBack() || hasSaved()) && trail.findLast((each) => each !== shown && isNamed(each))
+  if (earlier) return returnTo(earlier)
+  const last = trail.at(-1)
+  if (last && last === shown) {
+    last.place = notePlace()
+    last.passed ||= givesWay()
+  }
+  // Its key is that of its view, else its name; a few screens set another one as they draw.
+  const before = last ?? shown
+  const key =
+    step.key ??
+    (name === before.name ? before.key : undefined) ??
+    keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ??
+    name
+  state.v = key
+  const mine = beginOpening(step)
+  mine.leadsAway = !isReturn(step, shown)
+  leadsOn()
+  setBusy(true)
+  // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
+  $('#content')!.dataset.opened = name
+  const screen =
+    mayOpen(name) || explainsItself(name)
+      ? (loaded.get(name) ?? (await loadInSight(mine)))
+      : () => showLock(name)
+  if (!screen || !(await goesOn(mine))) return endOpening(mine)
+  await screen(...values)
+  const drewNothing = mine.before !== undefined
+  const isNewest = mine === opened()
+  endOpening(mine)
+  if (!isNewest) return
+  endLeadingOn()
+  // The screen from before may still be loading itself.
+  const isLoading = opened().before !== undefined
+  setBusy(isLoading)
+  if (!isLoading) bringBack()
+  // After a refusal or under a sheet, the screen from before is still in sight.
+  if (drewNothing && last && last === trail.at(-1) && state.v === key) state.v = last.key!
+}
+
+/** Stands in place of a screen that its user may not see at all. */
+function showLock(name: ScreenName) {
+  state.v = keyOf(name) ?? name
+  drawPage({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name))))
+}
+
+/** Tells screen readers that the screen in sight is about to be replaced. */
+function setBusy(busy: boolean) {
+  $('#content')!.ariaBusy = String(busy)
+}
+
+/** No screen has been drawn, and none is on its way. */
+export function isBlank() {
+  return !trail.length && $('#content')!.ariaBusy !== 'true'
+}
+
+/** What stands there until a screen can draw itself has a title and a way back, too. */
+export const framed = (content: unknown) =>
+  page(
+    { back: hasNoWayBack(opened().step.name) ? undefined : ['返回', goBack], title: nameOfOpener() },
+    content,
+  )
+
+/** Loads a screen's module; the user sees when that takes long or fails. */
+async function loadInSight(mine: Opening) {
+  const waiting = setTimeout(() => mine === opened() && showWaiting(framed(loading())), 200)
+  try {
+    // Nothing else ends the wait for a part of the application.
+    return await overNewOne(
+      () => load(mine.step.name),
+      () => stop(),
+    )
+  } catch {
+    if (await goesOn(mine)) c(framed(failed('网络错误，页面没有加载出来', redraw)))
+    return undefined
+  } finally {
+    clearTimeout(waiting)
+  }
+}
+
+async function load(name: string): Promise<AnyScreen> {
+  const module = await (await table.screens())[name]!()
+  const screen = (module as Record<string, AnyScreen>)[name]!
+  loaded.set(name, screen)
+  return screen
+}
+
+/** Makes the tabs and the chats ready, so that they open at once, also where the network comes and goes. */
+export function loadTabs() {
+  for (const name of ['vChatList', 'vTodo', 'vNewChat', 'vMine', 'renderChat'] satisfies ScreenName[])
+    if (!loaded.has(name)) load(name).catch(() => {})
+}
+
+/**
+ * Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. Who has left
+ * is told how a change went.
+ */
+export function here<T>(work: Promise<T>): Promise<T> {
+  const mine = opened()
+  return new Promise(
+    (go) =>
+      void settled(work).then(async (answer) => ((await goesOn(mine)) ? go(answer) : tellOfChange(answer))),
+  )
+}
+
+function tellOfChange(answer: unknown) {
+  if (!isOfChange(answer)) return
+  const { ok, msg } = answer
+  toast(ok ? '刚才的操作已完成' : msg || '操作失败', ok)
+}
+
+const newestOf = new Map<string, unknown>()
+
+/** Goes on only for the newest request of that name: for a search whose replies may overtake each other. */
+export function latest<T>(name: string, work: Promise<T>): Promise<T> {
+  newestOf.set(name, work)
+  return new Promise((go) => void settled(work).then((answer) => newestOf.get(name) === work && go(answer)))
+}
+
+/** As `latest`, and only while this screen is still shown. */
+export const newest = <T>(name: string, work: Promise<T>) => here(latest(name, work))
+
+/** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
+export const isDrawn = () => isInSight(opened())
+
+/** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
+export const showWaiting = (view: unknown) => drawInstead(() => draw(view))
+
+/**
+ * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
+ * and scroll position; a newly opened one begins afresh at the top.
+ */
+export function c(view: unknown) {
+  const mine = opened()
+  if (mine.leadsAway) closeSheets()
+  mine.leadsAway = false
+  takePlace()
+  draw(view)
+}
+
+/** Draws a screen that is one page: its head, and its parts one below the other. */
+export const drawPage = (...parts: Parameters<typeof page>) => c(page(...parts))
+
+function draw(view: unknown) {
+  const mine = opened()
+  const { step: shown } = mine
+  const isNew = !isInSight(mine)
+  Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
+  if (shown !== trail.at(-1)) addStep(shown)
+  drawContent(mine, view, shown.name)
+  setBusy(false)
+  if (isNew) {
+    scrollTo(0, 0)
+    takeFocus()
+  }
+  document.documentElement.classList.toggle('at-part', shown.name === part)
+  table.afterDraw()
+  showBottomBar(!FULL_SCREEN.has(state.v))
+}
+
+/** The keyboard and screen readers go on at the new screen's title. */
+function takeFocus() {
+  const content = $('#content')!
+  if ($('dialog[open]')) return
+  const start = content.querySelector('h1') ?? content
+  start.tabIndex = -1
+  start.focus({ preventScroll: true })
+}
+
+export function showBottomBar(shown: boolean) {
+  $('#bottom')!.hidden = !shown
+}
+
+/** Opens a view by its key. */
+export function nav(key: string) {
+  if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
+  state.v = key
+  state.order = ''
+  $('#ptitle')!.textContent = ''
+  state.tab = 'wk'
+  showBottomBar(true)
+  table.buildBars()
+  return openByKey()
+}
+
+/** Switches to a bottom tab. */
+export function doNav(tab: Tab): Promise<void> {
+  if (tab === 'wk') {
+    const key = state.role === 'staff' ? 'mytask' : 'dashboard'
+    // Every way begins at the workbench, so nothing lies behind it.
+    trail.length = tappedBack() && trail[0]?.key === key ? 1 : 0
+    return nav(key)
+  }
+  state.tab = tab
+  $('#ptitle')!.textContent = ''
+  showBottomBar(true)
+  table.buildBars()
+  switch (tab) {
+    case 'msg':
+      return show('vChatList')
+    case 'addr':
+      return show('vNewChat')
+    case 'mine':
+      return show('vMine')
+    case 'todo':
+      return show('vTodo')
+  }
+}
+
+/** Draws the current view. */
+export async function render(): Promise<void> {
+  if (state.v !== trail.at(-1)?.key) await openByKey()
+  else if (!opened().step.passed) await redraw()
+}
+
+/** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */
+async function openByKey() {
+  const views: Record<string, ScreenName | undefined> = { ...VIEWS, ...INNER_VIEWS }
+  const name = views[state.v]
+  if (name && !NEED_A_RECORD.includes(name)) return open({ name, values: [] })
+  const earlier = trail.findLast(({ key, passed }) => key === state.v && !passed)
+  if (earlier) return open({ name: earlier.name, values: earlier.values, key: earlier.key })
+  if (!name) return open({ name: 'vDashboard', values: [] })
+}
+
+/** For a screen whose opening starts something, such as a call or a recording: going back never opens it again. */
+export function passOver() {
+  opened().step.passed = true
+}
+
+/** How often the user can go back before nothing is left but to leave the application. */
+export function stepsBack() {
+  const first = trail[0]?.name
+  if (!first) return 0
+  return trail.length - (first === part || TAB_SCREENS.includes(first) ? 1 : 0)
+}
+
+/** Returns to the screen before this one, with its record and at its place, or to the current tab when there is none. */
+export async function goBack(): Promise<void> {
+  trail.pop()
+  const step = trail.at(-1)
+  if (!step) return part ? open({ name: part, values: [] }) : doNav(state.tab)
+  await returnTo(step)
+}
+
+async function returnTo(step: Step) {
+  trail.length = trail.indexOf(step) + 1
+  const { key, tab, chat = state.chat, place } = step
+  Object.assign(state, { v: key, tab, chat })
+  $('#ptitle')!.textContent = ''
+  table.buildBars()
+  stay()
+  await open(step)
+  if (opened().step === step && place) findPlace(place)
+}

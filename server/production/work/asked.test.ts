@@ -1,0 +1,93 @@
+/**
+ * A month in which six workers report their own pieces and a leader types some for them. Now and then both enter the same. MONTHS=30
+ * tries so many months.
+ */
+import { afterEach, expect, test, vi } from 'vitest'
+import { sum } from '../../../api/money'
+import type { Worker } from '../../../api/production/floor/steps'
+import { DAY, HOUR, instantOf, isWorkDay, MINUTE } from '../../../api/times'
+import type { Refusal } from '../../base/refusal'
+import { entryOf } from '../../base/twins'
+import { shareTestApp } from '../../testing/app'
+import { openPlant } from '../../testing/plant'
+import { stepAt } from '../orders/at-step'
+import { PROCESS_LOGS } from '../structure/process-logs'
+import { bookWork } from './book-work'
+
+const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+
+const START = instantOf('2026-11-02 08:00')
+const PEOPLE = [11, 12, 13, 14, 15, 16]
+const LEADER = 2
+
+/** Of 100 reports, so many are typed by the leader. */
+test.each(
+  Array.from({ length: Number(process.env.MONTHS ?? 1) }, (_, at) => [at + 1, at % 2 ? 50 : 10] as const),
+)(
+  'whoever reports is asked about others’ pieces in at most 3 of 100 reports, and always where they are the same: month %i, %i of 100 by the leader',
+  async (seed, typed) => {
+    let state = seed * 7919
+    const below = (end: number) => {
+      state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
+      return Math.floor((state / 2_147_483_648) * end)
+    }
+    vi.useFakeTimers({ toFake: ['Date'], now: START })
+    const { inside, dispatch, rt } = await openPlant(app, 7800 + seed, '货架', [{}])
+    const reports = { all: 0, askedInVain: 0 }
+    let made = 0
+
+    async function report(user: number, by: Worker, wo: string, qty: number, isKnown = false) {
+      const twins: Record<string, 'same' | 'other'> = {}
+      const road = user === LEADER ? '/proc/report' : '/floor/quick-report'
+      const enter = () =>
+        inside(async (change) => {
+          const session = { ...change.session, user }
+          const at = (await stepAt(change, rt, 1))!
+          await bookWork({ ...change, session, entry: entryOf(road, { twins }) }, { at, wo, by, qty })
+        }).then(
+          () => undefined,
+          (refusal: Refusal) => refusal,
+        )
+      let refusal = await enter()
+      const isAsked = Boolean(refusal)
+      for (; refusal?.twin; refusal = await enter()) twins[refusal.twin.id] = isKnown ? 'same' : 'other'
+      // What is dropped is noted all the same.
+      await inside((change) => Promise.resolve(refusal?.note?.(change as never)))
+      reports.all++
+      if (isKnown) expect([by.id, qty, isAsked]).toEqual([by.id, qty, true])
+      else if (isAsked) reports.askedInVain++
+    }
+
+    let order = { no: '', left: 0 }
+    let nextMorning: (() => Promise<void>)[] = []
+    for (let day = START; day < START + 26 * DAY; day += DAY) {
+      if (!isWorkDay(new Date(day).toISOString())) continue
+      const rounds: (typeof nextMorning)[] = [nextMorning, [], [], []]
+      nextMorning = []
+      for (const user of PEOPLE)
+        for (const round of [1, 2, 3]) {
+          const qty = 20 + below(61)
+          if (order.left < qty) order = { no: await dispatch('货架', 500), left: 500 }
+          order.left -= qty
+          made += qty
+          const [{ no }, by] = [order, { id: `u${user}`, name: `工人${user}` }]
+          const [first, second] = below(100) < typed ? [LEADER, user] : [user, LEADER]
+          rounds[round]!.push(() => report(first, by, no, qty))
+          if (below(50) === 0)
+            (rounds[round + 1] ?? nextMorning).push(() => report(second, by, no, qty, true))
+        }
+      for (const [round, all] of rounds.entries()) {
+        vi.setSystemTime(day + round * 2.5 * HOUR)
+        for (const each of all) {
+          await each()
+          vi.setSystemTime(Date.now() + MINUTE)
+        }
+      }
+    }
+    for (const each of nextMorning) await each()
+    expect(reports.askedInVain / reports.all).toBeLessThan(0.03)
+    const logs = await inside((change) => PROCESS_LOGS.all(change))
+    expect(sum(logs, ({ qty }) => qty)).toBe(made)
+  },
+)

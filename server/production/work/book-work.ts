@@ -1,0 +1,228 @@
+/**
+ * The one door for work done: whoever says that pieces were made calls `bookWork`, in its own transaction. It logs them
+ * with their wage, and moves the work order, the dispatches, the picked material and the day's sums by them.
+ */
+import { round } from '../../../api/money'
+import { neededOf } from '../../../api/production/floor/needs'
+import { isRunning } from '../../../api/production/orders/rules'
+import type { Consumed, Known, ProcessLog } from '../../../api/production/structure/process-logs'
+import {
+  asksForHours,
+  batchAt,
+  goodOutput,
+  inStepUnit,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
+import type { StepInput } from '../../../api/production/structure/routings'
+import { timeText } from '../../../api/times'
+import { measureOf, piecesIn } from '../../../api/warehouse/units'
+import type { InCompany } from '../../base/lists'
+import { askIfCorrected } from '../../warehouse/documents/entered-anew'
+import type { Booker } from '../../warehouse/stock/stock'
+import { takePicked, type Use, useAtLine } from '../floor/picked'
+import { countOnDispatches, plannedHours } from '../floor/progress'
+import { chargeOrder } from '../floor/report-picks'
+import { countedElsewhere, countedUnpaid } from './counted-unpaid'
+import { countOn } from './count-on-order'
+import { type AtStep, NOBODY } from '../orders/at-step'
+import { tellNext } from '../orders/next-operation'
+import { payOnOrder } from '../orders/progress'
+import { WHOLE_ORDER } from './daily-output'
+import { type Earlier, reportedBefore } from './same-work'
+import { countInDay, dayOfReport } from './shift-pieces'
+import { keepLog } from '../structure/process-logs'
+import { type Pay, payFor } from './wages'
+import { keepWorkMoves } from './work-moves'
+import { type Entered, type Target, targetOf, type Work } from './target'
+
+/** What tells the correction of a report from other work. */
+export function enteredWork(step: string, wo: string, worker: string | undefined, qty: number) {
+  return { as: 'work', goods: step, record: wo, worker, qty }
+}
+
+export interface BookedWork {
+  log: ProcessLog
+  /** What it has used, and how much of that had been picked for its work order. */
+  uses: Use[]
+  /** What has left the line-side store. */
+  consumed: Consumed[]
+  /** What is left to be drawn of the material that its worker has named. */
+  named: StepInput[]
+  /** These pieces were reported before, as `log` tells, and nothing was booked again. */
+  isSame?: true
+}
+
+/** What is left of the entered work once its user has said which pieces were reported before. */
+interface NewWork extends Entered {
+  day: string
+  known?: Known
+  within?: Earlier['within']
+}
+
+/** Finds out how much of the work is new, and books that. */
+export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
+  const target = await targetOf(change, given)
+  const { key, wo = '' } = target
+  const teller = { filedBy: given.filedBy ?? change.session.user, road: change.entry?.road }
+  const entered = { ...inStepOf(target, given), ...teller }
+  const { by, dispatch, corrects } = entered
+  const isForAny = by && !dispatch && !given.op && !corrects
+  const other = isForAny && (await countedElsewhere(change, target, entered))
+  if (other) return bookWork(change, { ...given, wo: other })
+
+  // Work that names its day stays there.
+  if (!given.day) await askIfCorrected(change, [enteredWork(key, wo, by?.id, entered.qty)])
+  const day = await dayOfReport(change, key, entered)
+
+  const earlier = await reportedBefore(change, target, { ...entered, day })
+  // What only this worker has used is drawn, though the pieces count no more.
+  const { named = entered.named ?? [] } = earlier ?? {}
+  if (earlier && earlier.qty >= entered.qty && !named.length)
+    return { log: earlier.log, uses: [], consumed: [], named, isSame: true }
+  const work = earlier ? partOf(entered, Math.max(0, 1 - earlier.qty / entered.qty)) : entered
+  const known = by && (await countedUnpaid(change, target, work))
+  const { within } = earlier ?? corrects ?? {}
+  return bookNew(change, target, { ...work, day, known, within, named })
+}
+
+/** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
+async function bookNew(change: Booker, target: Target, work: NewWork): Promise<BookedWork> {
+  const { order, op, at, name, key, wo = '' } = target
+  const { by, qty, bad, unit, day, dispatch, record, corrects, named = [] } = work
+  // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
+  const { uses, used, consumed, line } = await useMaterial(change, target, work)
+  const entry = {
+    rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
+    stepId: at?.step.id ?? 0,
+    qty,
+    by: by?.name || NOBODY,
+    worker: by?.id || undefined,
+  }
+  const counted = { ...entry, wo, until: corrects?.at }
+  const planned = by && at && asksForHours(at.step) ? await plannedHours(change, counted) : undefined
+  const pay = by
+    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours || planned, day })))
+    : UNPAID
+  const hours = hoursOf(pay, work.hours)
+  await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
+  const onOrder = await countOn(change, target, work, record)
+  // Whoever corrects a report compares the order with what it was before that.
+  if (order && !corrects) await tellNext(change, order)
+
+  // A step may count in sheets what leaves production as books.
+  const { product = { qty: piecesIn(unit), unit: measureOf(unit) }, newAtStep, finished, ...moved } = onOrder
+  const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
+  const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
+  const onDay = await countInDay(change, day, { newAtStep, finished, bad, unit, product }, ofDay)
+  const dispatches = by ? await countOnDispatches(change, counted, dispatch?.of) : {}
+  const log = await keepLog(
+    change,
+    {
+      ...entry,
+      wo: dispatch?.no ?? record?.no ?? (wo || '—'),
+      order: dispatch && (wo || undefined),
+      seq: at?.step.seq ?? op?.seq ?? 1,
+      step: name || WHOLE_ORDER,
+      ...pay,
+      unit,
+      out: at && goodOutput(at.step, qty),
+      bad,
+      ...onDay,
+      ...moved,
+      date: day,
+      filedBy: work.filedBy,
+      report: work.report,
+      used: Object.keys(used).length ? used : undefined,
+      dispatch: dispatch?.no ?? Object.keys(dispatches)[0],
+      at: corrects?.at ?? timeText(),
+      road: work.road ?? corrects?.road,
+      told: corrects?.told,
+      within: work.within,
+    },
+    corrects?.no,
+  )
+  // What another record has counted is taken back there.
+  if (!record)
+    await keepWorkMoves(change, log.no, {
+      ...row,
+      op: op?.id ?? 0,
+      isRunning: op && isRunning(op),
+      pieces: newAtStep,
+      finished,
+      product,
+      hours,
+      dispatches: dispatch ? { ...dispatches, [dispatch.no]: qty } : dispatches,
+      line,
+      inputs: work.inputs,
+      worked: work.hours || undefined,
+    })
+  const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost }))
+  await chargeOrder(change, log, costing)
+  return { log, uses, consumed, named }
+}
+
+/** Uses what was picked for the work order, and what the worker has named of the line-side store. */
+async function useMaterial(change: Booker, { at, name, wo = '' }: Target, work: NewWork) {
+  const { inputs, day, corrects } = work
+  const { uses, used } = await takePicked(change, wo, inputs ?? needsAt(at, work), corrects?.at)
+  const atLine = inputs
+    ? uses
+    : uses.map(({ input, picked }) => ({ input: { ...input, qty: picked }, picked }))
+  return { uses, used, ...(await useAtLine(change, wo, { step: name, day }, atLine)) }
+}
+
+/** So much of the material. */
+export const scaled = (inputs: readonly StepInput[], part: number) =>
+  inputs.map((input) => ({ ...input, qty: round(input.qty * part, 6) })).filter(({ qty }) => qty)
+
+/** The same work, but only so much of it. */
+function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
+  const qty = round(work.qty * part, 6)
+  return {
+    ...work,
+    qty,
+    hours: work.hours && round(work.hours * part),
+    inputs: inputs && scaled(inputs, part),
+    pay: pay && { ...pay, wage: pay.mode === '计件' ? round(qty * pay.rate) : round(pay.wage * part) },
+  }
+}
+
+/** What tells the correction of this work from other work. */
+export async function eventOf(reading: InCompany, work: Work) {
+  const target = await targetOf(reading, work)
+  const { key, wo = '' } = target
+  return enteredWork(key, wo, work.by?.id, inStepOf(target, work).qty)
+}
+
+/** What this work earns by the prices of its day. */
+export async function payOfDay(reading: InCompany, work: Work) {
+  const target = await targetOf(reading, work)
+  const { op, at, name } = target
+  const { unit, qty, hours, day } = inStepOf(target, work)
+  return payFor(reading, { at, op, name, unit, qty, hours, day })
+}
+
+/** The hours that were reported, or else those that time pay stands for. */
+const hoursOf = ({ mode, rate, wage }: Pay, hours?: number) =>
+  hours || (mode === '计时' && rate ? round(wage / rate) : 0)
+
+const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
+
+/** The log adds up what was reported at a step, so it counts in the step's unit, whatever the work order counts in. */
+function inStepOf({ at, order }: Target, work: Work) {
+  const { qty, bad = 0 } = work
+  const own = at && stepUnit(at.routing, at.step)
+  const unit = work.unit ?? own ?? order?.unit ?? '件'
+  const given = { ...work, bad, unit }
+  // A mistyped report was logged in that unit already.
+  if (!own || !work.unit || work.corrects) return given
+  const [good, spoilt] = [qty, bad].map((pieces) => inStepUnit(at, pieces, unit))
+  if (good === undefined) return given
+  return { ...given, unit: own, qty: good, bad: spoilt! }
+}
+
+/** What a step's routing says that this much work has used. */
+function needsAt(at: AtStep | undefined, work: Pick<Work, 'qty' | 'hours'>) {
+  const needs = at?.step.ins.map((input) => ({ ...input, qty: neededOf(input, batchAt(at), work) ?? 0 }))
+  return needs?.filter(({ qty }) => qty) ?? []
+}

@@ -1,0 +1,253 @@
+/**
+ * A mistyped report is taken back, whichever screen it came from: each figure that `bookWork` has moved is moved back, on the
+ * report's own day. The report leaves the log, so nobody has to leave it out.
+ */
+import type { Stored } from '../../../api/lists'
+import { round, figureText } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { userOf } from '../../../api/production/floor/crews'
+import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
+import type { Correction } from '../../../api/production/structure/process-logs'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import { audit, demand, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { dayInBooks } from '../../finance/ledger/balances'
+import { notify } from '../../messaging/notices'
+import { countFinished } from '../../sales/orders/chain-work'
+import { noteMistake } from '../../warehouse/documents/entered-anew'
+import { bookStock, type StockLine } from '../../warehouse/stock/stock'
+import { stockAt } from '../../warehouse/stock/rows'
+import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
+import { drawAgain, takeBackPick } from '../floor/report-picks'
+import { settleReport } from '../floor/reports'
+import { reporterMeant } from '../floor/steps'
+import { onlyOnOrder } from './count-on-order'
+import { NOBODY, stepAt } from '../orders/at-step'
+import { chainedOf, eitherWorkOrder } from '../orders/chained'
+import { uncountReport } from '../orders/recount'
+import { payOnOrder } from '../orders/progress'
+import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
+import { tellNext, tellNotYet } from '../orders/next-operation'
+import { WHOLE_ORDER } from './daily-output'
+import { onToldTwice } from './same-work'
+import { enteredQty, sharedAnew } from './told-by-others'
+import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
+import { LINE_DISPATCHES } from '../structure/records'
+import { moveInDay, moveOthers } from './corrected-days'
+import { bookWork, enteredWork, scaled } from './book-work'
+import {
+  dropWorkMoves,
+  lackingSince,
+  keepWorkMoves,
+  type Kept,
+  type WorkMoves,
+  workMovesOf,
+  workMovesSince,
+} from './work-moves'
+import type { Work } from './target'
+
+type Log = Stored<'procLogs'>
+type Moves = Kept<WorkMoves>
+
+type Undo = (change: Acting, log: Log) => Promise<unknown>
+let undoSegment: Undo | undefined
+/** Says how the report at a segment's end is taken back, of which its work order keeps a record. */
+export const onSegmentTakenBack = (undo: Undo) => void (undoSegment = undo)
+
+/** Without a right quantity, the work was never done. Answers the quantity that stands now. */
+export async function takeBackWork(change: Acting, correction: Correction) {
+  const found = (await PROCESS_LOGS.get(change, correction.no)) ?? refuse('这条报工不存在，可能已撤回')
+  if (!isOwnOfToday(found, change.session.user)) demand(change.session, PLANNING)
+  return correct(change, found, correction)
+}
+onToldTwice(async (change, no) => correct(change, (await PROCESS_LOGS.get(change, no))!, { no, qty: 0 }))
+
+async function correct(change: Acting, found: Log, { no, qty: right, by, hours }: Correction) {
+  const { session } = change
+  const moves = await workMovesOf(change, no)
+  if (!moves) return takeBackRecord(change, found)
+  // Nobody is asked whether it is the same as what a colleague has entered.
+  const own = { ...change, entry: undefined }
+  const { log, qty } = await sharedAnew(own, found, moves, { right, user: session.user })
+  const [was, now] = [enteredQty(found), enteredQty({ ...log, qty })]
+  const before = await WORKORDERS.get(change, log.order ?? log.wo)
+
+  await replace(own, log, moves, qty, { by: by && (await reporterMeant(change, by)), hours })
+  await countOthersAgain(own, moves, before)
+  if (log.report) await correctReport(change, log.report, { was, now })
+  const chained = await chainedOf(own, log.order ?? log.wo)
+  if (chained) await countFinished(own, chained)
+  if (before) {
+    const order = await workOrderOf(change, before.no)
+    const received = order.inDone && !qty ? (order.receipt?.qty ?? 0) : 0
+    // What was delivered was made, whoever reports it anew.
+    if (order.done < received) await WORKORDERS.put(change, { ...order, done: received })
+    await followOrder(change, await workOrderOf(change, before.no))
+    await tellNext(change, before)
+    await tellNotYet(change, before)
+  }
+
+  const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
+  await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
+  // What is entered in its place counts on its day.
+  const less = round(found.qty - qty, 6)
+  if (less > 0) {
+    const gone = enteredWork(moves.step, orderNumberOf(log, moves), log.worker, less)
+    const told = `报工 ${no}（${log.by} ${what}）${now ? `减去了 ${figureText(less)}${log.unit}` : '已撤回'}`
+    await noteMistake(change, gone, { day: log.date, told, by: found.filedBy, isRest: now > 0 })
+  }
+  const worker = userOf({ id: log.worker ?? '', name: log.by })
+  const people = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
+  const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
+  return { qty: now }
+}
+
+/** Takes back what another record has counted, or says where that is done. */
+async function takeBackRecord(change: Acting, log: Log) {
+  const { no, step, qty, unit, by } = log
+  const record = takenBackWith(log)
+  if (record === 'goods') refuse('完工入库请在「出入库管理」撤回入库单，工单随之更正')
+  if (record !== 'segment' || !undoSegment) refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
+  await undoSegment(change, log)
+  await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`)
+  return { qty: 0 }
+}
+
+/** The number of its work order, if any. */
+const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
+  order ?? (wo in dispatches || wo === '—' ? '' : wo)
+
+/** Whose work it really was, and how long it took, where that was mistyped. */
+type Right = Pick<Work, 'by' | 'hours'>
+
+/** Takes a report off all that it has moved, and enters the right one in its place, if any. */
+async function replace(change: Acting, log: Log, moves: Moves, qty: number, right: Right = {}) {
+  const usedUp = await takeOffOrder(change, log, moves)
+  await takeOffDispatches(change, log, moves)
+  await bringBack(change, log, moves, usedUp)
+  await dropLog(change, log, { keepsPlace: qty > 0 })
+  await (qty ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
+}
+
+/** Other reports may have found too little of its material at the line, or only paid for pieces that it had counted. */
+async function countOthersAgain(change: Acting, moves: Moves, order?: WorkOrder) {
+  const ofOrder = order ? await PROCESS_LOGS.all(change, { of: order.no }) : []
+  const paying = ofOrder.filter(({ known }) => known).map(({ no }) => no)
+  const lies = async ({ sku }: Moves['line'][number]) => (await stockAt(change, sku, LINE_STORE))?.qty
+  for (const no of new Set([...(await lackingSince(change, moves)), ...paying])) {
+    if (no === moves.report) continue
+    // Those that lacked material find more only while some still lies there.
+    if (paying.includes(no) || (await Promise.all(moves.line.map(lies))).some(Boolean))
+      await countAgain(change, no)
+  }
+}
+
+/** Enters a colleague's report once more as it is. No goods are awaited anew of an order that ends with as many as before. */
+async function countAgain(change: Acting, no: string) {
+  const [log, moves] = [await PROCESS_LOGS.get(change, no), await workMovesOf(change, no)]
+  if (!log || !moves) return
+  const order = await WORKORDERS.get(change, log.order ?? log.wo)
+  await replace(change, log, moves, log.qty)
+  const now = order?.inDone && (await workOrderOf(change, order.no))
+  if (now && now.st === order.st && now.done === order.done)
+    await WORKORDERS.put(change, { ...now, inDone: true })
+}
+
+/** The worker's own list shows a confirmed report as it counts now. */
+const correctReport = (change: InCompany, id: number, { was, now }: { was: number; now: number }) =>
+  was && now
+    ? change.sql`update prod_reports set good_qty = good_qty * ${now} / ${was}
+        where company = ${change.session.company} and id = ${id}`
+    : settleReport(change, id, '已撤回')
+
+/** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
+async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, right: Right) {
+  const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
+  const part = log.qty ? qty / log.qty : 1
+  const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
+  // Whoever was paid by the hour has worked as long as they said.
+  const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
+
+  const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
+  const dispatch = log.wo in moves.dispatches ? { of, no: log.wo } : undefined
+  if (dispatch) await countOnDispatch(change, { no: log.wo, stepId }, qty)
+  const booked = await bookWork(change, {
+    at,
+    wo: orderNumberOf(log, moves),
+    op: moves.op || undefined,
+    by: right.by ?? (name === NOBODY ? undefined : { id, name }),
+    dispatch,
+    qty,
+    bad: log.bad,
+    unit: log.unit,
+    hours: right.hours ?? moves.worked,
+    machine: moves.machine,
+    inputs: moves.inputs && scaled(moves.inputs, part),
+    day: log.date,
+    filedBy: log.filedBy,
+    report: log.report,
+    pay: right.hours === undefined && name !== NOBODY ? { mode, rate, wage, unset, unpaid } : undefined,
+    corrects: log,
+  })
+  if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
+}
+
+/**
+ * Takes it off its work order and its day. What colleagues have reported since may count now. Answers what lies at the line
+ * again where that has opened the order.
+ */
+async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
+  const { counted, step, order: wo = log.wo } = log
+  await payOnOrder(change, wo, { op: moves.op, step, wage: -log.wage, hours: -moves.hours })
+  const { usedUp, own, others } = counted
+    ? await uncountReport(change, { ...log, counted }, moves.isRunning)
+    : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
+  const newAtStep = round(own.newAtStep - (counted ? onlyOnOrder(log.known) : 0), 6)
+  await moveInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
+  await moveOthers(change, others)
+  return usedUp
+}
+
+/** What its worker has reported there since may have found no room, so it is counted once more. */
+async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
+  const { rt, stepId, by } = log
+  if (!Object.keys(moves.dispatches).length) return
+  const free = []
+  for (const later of await workMovesSince(change, moves)) {
+    const report = await PROCESS_LOGS.get(change, later.report)
+    // Those that were reported on a dispatch stay there.
+    if (report?.by === by && report.rt === rt && !(report.wo in later.dispatches))
+      free.push({ report, later })
+  }
+  for (const { dispatches } of [moves, ...free.map(({ later }) => later)].toReversed())
+    await uncountOnDispatches(change, stepId, dispatches)
+  for (const { report, later } of free) {
+    const counted = { ...report, wo: orderNumberOf(report, later), until: report.at }
+    const dispatches = await countOnDispatches(change, counted)
+    await PROCESS_LOGS.put(change, { ...report, dispatch: Object.keys(dispatches)[0] })
+    await keepWorkMoves(change, report.no, { ...later, dispatches })
+  }
+}
+
+/** Brings back the material that was taken with the report, as far as it hadn't been picked before. */
+async function bringBack(change: Acting, log: Log, moves: Moves, usedUp: WorkOrder['usedUp'] = []) {
+  const wo = log.order ?? log.wo
+  const order = await eitherWorkOrder(change, wo)
+  const lines: StockLine[] = usedUp.map((share) => ({ ...share, wh: LINE_STORE, wo }))
+  for (const { sku, qty, cost, wo } of moves.line.filter((each) => each.qty)) {
+    lines.push({ sku, wh: LINE_STORE, qty, wo, paid: wo ? undefined : (cost ?? 0) })
+  }
+  if (lines.length)
+    await bookStock(change, lines, {
+      as: 'line',
+      order: order?.order,
+      rel: `撤回报工 ${log.no}`,
+      record: wo,
+      date: await dayInBooks(change, log.date),
+    })
+  await takeBackPick(change, log, moves)
+  for (const pick of order ? await PICKS.all(change, { of: order.no }) : [])
+    if (pick.report === log.no) await PICKS.remove(change, pick.no)
+}

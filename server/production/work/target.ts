@@ -1,0 +1,149 @@
+/** What reported work belongs to: a work order and its operation, one of the chain's, another record, or nothing. */
+import type { Stored } from '../../../api/lists'
+import { isOpenFor, userOf } from '../../../api/production/floor/crews'
+import { stepCode } from '../../../api/production/floor/step-codes'
+import type { Reporter } from '../../../api/production/floor/steps'
+import { isOpen, lastOf } from '../../../api/production/orders/rules'
+import type { Operation } from '../../../api/production/orders/work-orders'
+import type { Teller } from '../../../api/production/structure/process-logs'
+import {
+  inStepUnit,
+  isLastStep,
+  operationsAt,
+  routingsOfOrder,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
+import type { StepInput } from '../../../api/production/structure/routings'
+import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
+import type { InCompany } from '../../base/lists'
+import type { AtStep, Meant } from '../orders/at-step'
+import { onlyOrderAt, orderMeant, orderNamed, routingsFor, stepOfOrder } from '../orders/at-step'
+import { WHOLE_ORDER } from './daily-output'
+import type { Pay } from './wages'
+
+type Order = Stored<'workOrders'>
+
+/** What a report says of where its work belongs. */
+export interface Named {
+  /** The routing's step, or the name of an operation that no routing knows. Without it, the work order as a whole. */
+  at?: AtStep | string
+  /**
+   * The work order. An empty text is none; where it is missing, it is the only one on which the step's pieces can
+   * count, and where several fit, the user is asked.
+   */
+  wo?: string
+  /** The id of the work order's operation, where the report is about one. */
+  op?: number
+  /** Whom it pays; without it, nobody. */
+  by?: Reporter
+  /** The dispatch on which the work was reported. The caller adds the pieces to it. */
+  dispatch?: { of: 'line' | 'step'; no: string }
+  /**
+   * Another record to which the caller adds the pieces: how many of them it has finished, and what its machines ran. `op` is
+   * the work order's operation that was ended by hand.
+   */
+  record?: { no: string; finished: number; op?: number; hours?: number; kwh?: number }
+}
+
+export interface Work extends Named {
+  qty: number
+  bad?: number
+  /** In which it counts: without it, in the step's unit. */
+  unit?: string
+  /** The hours really worked. Without them, time pay goes by the step's standard hours. */
+  hours?: number
+  machine?: string
+  /** What it takes off the line-side store. Without it, what was picked for its work order. */
+  inputs?: StepInput[]
+  /** The material that its worker has named. The caller draws what `BookedWork` tells of it. */
+  named?: StepInput[]
+  /** When it was reported and by whom, where that wasn't now and by the caller. */
+  day?: string
+  filedBy?: number
+  /** The id of a worker's report that a manager has confirmed. */
+  report?: number
+  /** What it was promised when it was reported. Without it, it earns by today's prices. */
+  pay?: Pay
+  /** The mistyped report in whose place it is entered. */
+  corrects?: Stored<'procLogs'>
+}
+
+/** Work as it is entered: by whom, and with its pieces in the unit of its step. */
+export type Entered = Work & Required<Pick<Work, 'bad' | 'unit'>> & Teller
+
+export interface Target extends Meant {
+  /** Its operation, where it is one of production's own. */
+  op?: Operation
+  /** That operation has left the work order since: its pieces are paid, and move the order no more. */
+  isGone?: boolean
+  /** The routing's step, where the work is done at one. */
+  at?: AtStep
+  /** What the step or the operation is called. A whole order has none. */
+  name: string
+  /** The step's key in the sums of the day. */
+  key: string
+}
+
+export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corrects'>): Promise<Target> {
+  const { wo, order, chained } = await orderOf(change, work)
+  const op = order && operationOf(order, work)
+  const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
+  const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
+  const at = typeof work.at === 'object' ? work.at : meant
+  const name = at?.step.name ?? called
+  const key = name ? stepKey(at ?? name) : await lastKey(change, order)
+  const isGone = Boolean(order && work.op && !op)
+  return { order, op, isGone, chained, wo, at, name, key }
+}
+
+async function orderOf(
+  change: InCompany,
+  { at, wo, op, dispatch, record, corrects }: Named & Pick<Work, 'corrects'>,
+): Promise<Meant> {
+  if (record) return {}
+  const isAtStep = typeof at === 'object'
+  // An operation, a dispatch and an earlier report know their work order, in whatever state that is by now.
+  if (wo && (op || dispatch || corrects || !isAtStep)) return orderNamed(change, wo)
+  if (!isAtStep) return {}
+  // Nobody can be asked who ends a dispatch, so of several it takes none.
+  return dispatch && wo === undefined ? onlyOrderAt(change, at) : orderMeant(change, at, wo)
+}
+
+/** The operation on which the pieces count: at a step, the worker's own first. */
+export function operationOf({ ops }: Order, { at, op, by }: Named): Operation | undefined {
+  // It may have been taken out, and put in again.
+  if (op) return ops.find(({ id }) => id === op) ?? ops.find(({ name }) => name === at)
+  if (typeof at !== 'object') return undefined
+  const here = operationsAt(ops, at.routing, at.step)
+  const own = by && here.find((each) => isOpenFor(each, { ...by, id: userOf(by) }))
+  return own ?? here.find(isOpen) ?? here[0]
+}
+
+/** Whether what passes there has left the work order. */
+export const isAtEnd = ({ ops, qty }: Order, { op, at, isGone }: Pick<Target, 'op' | 'at' | 'isGone'>) =>
+  op ? lastOf({ ops, qty }).includes(op) : !isGone && (!at || isLast(at))
+
+export const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)
+
+/** How much of the product one of a step's own pieces is: five cups, where it weighs a kilogram of milk. */
+export function productOf(at: AtStep): Amount {
+  const { base } = at.routing
+  const unit = at.routing.unit || '件'
+  const batch = inStepUnit(at, base, unit)
+  const own = stepUnit(at.routing, at.step)
+  return batch
+    ? { qty: (piecesIn(unit) * base) / batch, unit: measureOf(unit) }
+    : { qty: piecesIn(own), unit: measureOf(own) }
+}
+
+export const stepKey = (at: AtStep | string) =>
+  typeof at === 'string' ? at : stepCode(at.routing.code, at.step)
+
+/** The pieces of a whole work order are those of its last operation. */
+async function lastKey(reading: InCompany, order?: Order) {
+  if (!order) return WHOLE_ORDER
+  const last = order.ops.at(-1)
+  if (last) return stepKey((await stepOfOrder(reading, order, last)) ?? last.name)
+  const [routing] = routingsOfOrder(await routingsFor(reading, order), order)
+  return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
+}

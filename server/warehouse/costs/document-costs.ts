@@ -1,0 +1,100 @@
+/** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
+import { dayText, instantOf } from '../../../api/times'
+import type { StockDocument } from '../../../api/warehouse/stock'
+import { newId } from '../../base/database'
+import type { InCompany } from '../../base/lists'
+import type { Priced } from './values'
+
+/** What moves the value of goods. */
+export interface Costing {
+  id: number
+  /** The number of its document; none where a report is the record of what was used at the line. */
+  no: string
+  /** Why they moved, as `bookStock` was told. */
+  reason: string
+  /** The sales order that bears their cost, if any. */
+  order_no: string
+  /** The work order, the shipment or the purchase that has got the goods, brings them or gives them back. */
+  record: string
+  undo: string
+  at: string
+  /** In the unit of the code's oldest row; below 0 they left, and 0 is for what only changed its place. */
+  moved: number
+  /** What they have cost, in yuan. */
+  cost: number
+  priced: Priced
+  /** What came back from a customer: this share of what production had cost for its order's deliveries is in its cost. */
+  share: number
+}
+
+/** Of a paper that doesn't move the value of any goods. */
+export const NO_COST = {
+  reason: '',
+  order_no: '',
+  record: '',
+  moved: 0,
+  cost: 0,
+  priced: '',
+  share: 0,
+} as const
+
+/** A document as it can be taken back. */
+export interface Paper
+  extends Costing, Pick<StockDocument, 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'st'> {
+  vid: string
+  /** Who has entered it. */
+  user_id?: number
+}
+
+/** The documents of one movement, one for each of the goods. */
+export type Papers = readonly [Paper, ...Paper[]]
+
+/** The documents of a movement, by its `undo` and the day on which it was entered, or anew on a later one. */
+export async function papersOf({ sql, session }: InCompany, undo: string, day: string, last = day) {
+  const [first, ...others] = await sql<Paper>`select * from stock_docs
+    where company = ${session.company} and at >= ${day} and at < ${dayText(1, instantOf(last))} and undo = ${undo}
+    order by id`
+  return first && ([first, ...others] as const)
+}
+
+/** What has moved the value of these goods, the oldest first: `since` that paper, or for one `record`. */
+export const costingOf = (
+  { sql, session: { company } }: InCompany,
+  sku: string,
+  { since = 0, record = '' } = {},
+) => sql<Costing>`
+  select id, no, reason, order_no, record, undo, at, moved, cost, priced, share from stock_docs
+    where company = ${company} and sku = ${sku} and id >= ${since} and moved <> 0 and (${record} = '' or record = ${record})
+  union all select id, '', reason, order_no, record, '', at, moved, cost, priced, 0 from stock_line_uses
+    where company = ${company} and sku = ${sku} and id >= ${since} and (${record} = '' or record = ${record})
+  order by id`
+
+/** What these goods have added to the stock's value, in cents; below 0, what they have taken out of it. */
+export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
+
+/** What customers have sent back of an order's goods, at their share of what production had cost for it. */
+export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<
+  Costing & { sku: string }
+>`
+  select * from stock_docs where company = ${company} and order_no = ${order} and share <> 0 and moved > 0`
+
+export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Costing, cost: number) =>
+  no
+    ? sql`update stock_docs set cost = ${cost} where company = ${company} and id = ${id}`
+    : sql`update stock_line_uses set cost = ${cost} where company = ${company} and id = ${id}`
+
+/** A report is the record of what is used at the line, so only its cost is kept. */
+export const noteLineUse = (
+  { sql, session: { company } }: InCompany,
+  sku: string,
+  use: Omit<Costing, 'id' | 'undo' | 'share'>,
+) =>
+  sql`insert into stock_line_uses (company, id, no, sku, at, reason, order_no, record, moved, cost, priced)
+    values (${company}, ${newId()}, ${use.no}, ${sku}, ${use.at}, ${use.reason}, ${use.order_no}, ${use.record}, ${use.moved},
+      ${use.cost}, ${use.priced})`
+
+export async function lineUseOf({ sql, session }: InCompany, { no, sku }: Record<'no' | 'sku', string>) {
+  const [use] = await sql<Costing>`select * from stock_line_uses
+    where company = ${session.company} and sku = ${sku} and no = ${no}`
+  return use
+}

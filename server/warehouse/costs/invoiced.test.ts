@@ -1,0 +1,115 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { shareTestApp } from '../../testing/app'
+import { openBooks } from '../../testing/hand-kept'
+import { material } from '../../testing/materials'
+import { PURCHASES } from '../../purchasing/orders/orders'
+import { noteInvoice, openDeliveries } from './invoiced'
+import { pricesOfInvoices } from '../upgrades'
+import { valueOf } from './values'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+test('an invoice that names its delivery leaves the others open, also where it is dearer or for a part', async () => {
+  const { post, inside, buy, supplier } = await openBooks(app, 8820)
+  const { sku } = await post('/mat/save', material({ name: '木料', price: 20 }))
+  const vid = await supplier('北林')
+  for (const qty of [10, 20, 30]) await buy(vid, sku, qty, 20, 'WH-01')
+  const owed = () => inside(async (change) => (await openDeliveries(change)).map((each) => each.owed))
+  expect(await owed()).toEqual([20_000, 40_000, 60_000])
+  const [, second, third] = await inside(openDeliveries)
+  const named = (doc: number, bought: number, cents: number) =>
+    inside((change) => noteInvoice(change, { voucher: 7, docs: [doc], bought, cents }))
+  const dearer = await named(second!.id, 44_000, 4000)
+  expect(dearer).toEqual({ corrections: new Map([[sku, new Map([[second!.id, 4000]])]]), rest: 0 })
+  await named(third!.id, 20_000, 0)
+  expect(await owed()).toEqual([20_000, 40_000])
+})
+
+test('a tax that is booked by hand is that of the deliveries whose rate it has', async () => {
+  const { post, inside, buy, supplier, voucher } = await openBooks(app, 8821)
+  const vid = await supplier('北林')
+  const skus: string[] = []
+  for (const name of ['钢板', '木料']) {
+    const { sku } = await post('/mat/save', material({ name, price: 109 }))
+    await buy(vid, sku, 10, 109, 'WH-01')
+    skus.push(sku)
+  }
+  await buy(vid, skus[0]!, 10, 113, 'WH-01')
+  const worth = () =>
+    Promise.all(skus.map((sku) => inside(async (change) => (await valueOf(change, sku)).cents / 100)))
+  await voucher('2221', '1403', 180, '进项税额 北林')
+  expect(await worth()).toEqual([2130, 1000])
+  await voucher('2221', '1403', 130, '进项税额 北林')
+  expect(await worth()).toEqual([2000, 1000])
+})
+
+/**
+ * An invoice is for wood at ¥20 and steel at ¥30. One company has ordered the wood at ¥200, and corrects that after it, while others take
+ * the wood back and enter it anew, or do so with the invoice.
+ */
+const WAYS = [
+  'use price',
+  'use price delete book',
+  'use delete book price',
+  'price undo enter',
+  'undo price enter',
+  'undo price enter delete book',
+  'undo delete price enter book',
+  'undo enter price',
+  // Data of an older version.
+  'use forget price',
+]
+let company = 8822
+test.each(WAYS)('a price is put right after its invoice has told it: %s', async (way) => {
+  const ends = []
+  for (const price of [20, 200]) {
+    vi.useRealTimers()
+    const books = await openBooks(app, ++company)
+    const { post, get, inside, buy, months } = books
+    const vid = await books.supplier('北林')
+    const goods: string[] = []
+    for (const [name, each] of [
+      ['木料', price],
+      ['钢板', 30],
+    ] as const) {
+      const { sku } = await post('/mat/save', material({ name, price: 20 }))
+      goods.push(sku)
+      await buy(vid, sku, 10, each, 'WH-01')
+    }
+    const [sku] = goods
+    const { iid } = (await inside((change) => PURCHASES.all(change))).find((line) => line.sku === sku)!
+    const docs = (await inside(openDeliveries)).map(({ id }) => id)
+    const { vno } = await books.invoice('20000001', '北林', 442.48, 57.52, () => `goods ${docs.join(' ')}`)
+    const steps: Record<string, () => Promise<unknown>> = {
+      use: () => post('/wms/doc/book', { kind: '出库', sku, qty: 4, wh: 'WH-01', loc: '', rel: '', by: '' }),
+      price: async () =>
+        price !== 20 && post('/pur/order/price', { iid, was: { price }, now: { price: 20 } }),
+      async undo() {
+        const { list } = await get(`/wms/docs?sku=${sku}`)
+        await post('/wms/doc/undo', { id: list[0].id })
+      },
+      enter: () =>
+        post('/pur/receipt/create', { iid, total: 10, good: 10, why: '其他', wh: 'WH-01', loc: '' }),
+      async delete() {
+        const { list } = await get(`/fin/voucher/list?period=${months[0]}`)
+        await post('/fin/voucher/del', { id: list.find((each: { vno: string }) => each.vno === vno).id })
+      },
+      async book() {
+        const [{ id, deliveries }] = (await get('/fin/invoice/to-book')).list
+        const keys = deliveries.map(({ key }: { key: string }) => key)
+        await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: `goods ${keys.join(' ')}` } })
+      },
+      async forget() {
+        await inside(({ sql }) => sql`update stock_invoiced set told = 0 where company = ${company}`)
+        await app.database.change((change) => pricesOfInvoices({ ...change, session: { company } }))
+      },
+    }
+    for (const step of way.split(' ')) await steps[step]!()
+    const { list } = await get(`/fin/trial?period=${months[0]}`)
+    const worth = []
+    for (const each of goods) worth.push((await inside((change) => valueOf(change, each))).cents)
+    ends.push({ worth, trial: list.map(({ code, end }: { code: string; end: number }) => [code, end]) })
+  }
+  expect(ends[1]).toEqual(ends[0])
+})

@@ -1,0 +1,154 @@
+/**
+ * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
+ * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
+ */
+import { round } from '../../../api/money'
+import { newId } from '../../base/database'
+import type { InCompany } from '../../base/lists'
+import { dayOf, type Entry } from '../../base/twins'
+import { madeIn } from '../../base/made-in'
+import { onVoucherGone } from '../../finance/ledger/vouchers'
+
+export const valueTables = madeIn(
+  5,
+  // `last` is what one had cost when the last of them left, in cents. Goods that come back are worth that.
+  `create table stock_values (
+    company bigint not null, sku text not null, qty double precision not null, cents bigint not null,
+    unpriced double precision not null, last double precision not null default 0, primary key (company, sku))`,
+  `create table stock_unbooked (
+    company bigint not null, month text not null, cause text not null, cents bigint not null,
+    primary key (company, month, cause))`,
+  `create table stock_settled (
+    company bigint not null, settlement bigint not null, month text not null, cause text not null,
+    cents bigint not null, primary key (company, settlement, month, cause))`,
+)
+
+export interface Value {
+  qty: number
+  /** Below 0 once goods went back for more than they had cost here: the next ones, or the credit note, make up for that. */
+  cents: number
+  /** What one of them had cost when the last of them left, in cents. */
+  last: number
+}
+
+/** By which price goods came in or left: that of the others in the stock, their own, or the one of the material's master. */
+export type Priced = '' | 'own' | 'master'
+
+interface Moved {
+  /** Comes in when positive, in the unit of the code's oldest row. */
+  qty: number
+  /** In cents; 0 for what the company has made, and below that where it is taken back. */
+  paid?: number
+  /** What the master says of one, in cents. It is asked only where no goods in stock tell. */
+  price: () => Promise<number>
+}
+
+export async function valueOf({ sql, session }: InCompany, sku: string): Promise<Value> {
+  const [held] = await sql<Value>`
+    select qty, cents, last from stock_values where company = ${session.company} and sku = ${sku}`
+  return held ?? { qty: 0, cents: 0, last: 0 }
+}
+
+export const storeValue = ({ sql, session }: InCompany, sku: string, { qty, cents, last }: Value) => sql`
+  insert into stock_values (company, sku, qty, cents, last) values (${session.company}, ${sku}, ${qty}, ${cents}, ${last})
+  on conflict (company, sku) do update set qty = excluded.qty, cents = excluded.cents, last = excluded.last`
+
+/** Answers what the stock gained, in cents, and by which price. */
+export async function revalue(change: InCompany, sku: string, { qty, paid, price }: Moved) {
+  const before = await valueOf(change, sku)
+  const isKnown = qty < 0 || before.cents > 0 || before.last > 0
+  const priced: Priced = paid !== undefined ? 'own' : isKnown ? '' : 'master'
+  const after = valueAfter(before, qty, priced === 'master' ? qty * (await price()) : paid)
+  await storeValue(change, sku, after)
+  return { gained: after.cents - before.cents, priced }
+}
+
+/** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */
+export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: number): Value {
+  const now = round(qty + moved, 6)
+  const each = qty > 0 && cents > 0 ? cents / qty : last
+  const isLast = moved < 0 && now <= 0
+  // What was made lies there without a cost.
+  const share = isLast ? -Math.max(0, cents) : Math.max(moved * each, -Math.max(0, cents))
+  const gained = isLast ? paid || share : (paid ?? share)
+  // A shelf that is empty forgets nothing: what comes back has cost what it did.
+  return {
+    qty: now,
+    cents: cents + Math.sign(gained) * Math.round(Math.abs(gained)),
+    last: isLast && paid === undefined ? each : last,
+  }
+}
+
+/** What one had cost when goods last left before that paper. */
+export async function lastPriceBefore({ sql, session: { company } }: InCompany, sku: string, id: number) {
+  const [left] = await sql<{ price: number }>`select -100 * cost / moved as price from stock_docs
+    where company = ${company} and sku = ${sku} and id < ${id} and moved < 0 and cost > 0 and priced = ''
+    order by id desc limit 1`
+  return left?.price ?? 0
+}
+
+/** Why the stock's value changed without a voucher: by these movements, or by a tax of goods that nobody finds. */
+const UNBOOKED = ['sale', 'repair', 'count', 'scrap', 'sentBack', 'hand'] as const
+export type Unbooked = (typeof UNBOOKED)[number] | 'tax'
+
+export const isUnbooked = (reason: string): reason is Unbooked =>
+  (UNBOOKED as readonly string[]).includes(reason)
+
+export const noteUnbooked = (
+  change: InCompany & { entry?: Entry },
+  cause: Unbooked,
+  cents: number,
+  month = dayOf(change).slice(0, 7),
+) => change.sql`
+  insert into stock_unbooked (company, month, cause, cents) values (${change.session.company}, ${month}, ${cause}, ${cents})
+  on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
+
+/** What is noted since that month, the oldest first. */
+export const unbookedSince = ({ sql, session }: InCompany, month: string) =>
+  sql<{ month: string; cause: Unbooked; cents: number }>`select month, cause, cents from stock_unbooked
+    where company = ${session.company} and month >= ${month} order by month, cause`
+
+/** Whether somebody has booked what is noted of that month, or of a later one. */
+export async function isSettled({ sql, session }: InCompany, month: string) {
+  const [settled] = await sql`
+    select 1 as one from stock_settled where company = ${session.company} and month >= ${month} limit 1`
+  return settled !== undefined
+}
+
+/**
+ * Somebody has booked all that is noted. Each part names the voucher that holds it. A row without a cause stays for good: what
+ * was written by hand before it is settled, too.
+ */
+export async function settleUnbooked(
+  { sql, session }: InCompany,
+  parts: readonly { settlement: number; month: string; cause: Unbooked; cents: number }[],
+) {
+  await sql`delete from stock_unbooked where company = ${session.company}`
+  for (const { settlement, month, cause, cents } of [
+    ...parts,
+    { settlement: newId(), month: '', cause: '', cents: 0 },
+  ])
+    await sql`insert into stock_settled (company, settlement, month, cause, cents)
+      values (${session.company}, ${settlement}, ${month}, ${cause}, ${cents})`
+}
+
+/** Lets the values that a deleted voucher had settled wait for another one. */
+onVoucherGone(async ({ sql, session: { company } }, settlement) => {
+  await sql`insert into stock_unbooked (company, month, cause, cents)
+    select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}
+    on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
+  await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
+})
+
+/** The codes of which something has ever come in. */
+export async function everHeld({ sql, session }: InCompany) {
+  const rows = await sql<{ sku: string }>`select sku from stock_values where company = ${session.company}`
+  return new Set(rows.map(({ sku }) => sku))
+}
+
+/** What all goods in stock have cost. */
+export async function stockCents({ sql, session }: InCompany) {
+  const [all] = await sql<{ cents: number | null }>`
+    select sum(cents) as cents from stock_values where company = ${session.company}`
+  return all!.cents ?? 0
+}

@@ -1,0 +1,258 @@
+/** Stock counts. Only a supervisor's approval changes the stock. */
+import { round, signed, sum } from '../../../api/money'
+import { ByNumber } from '../../../api/schemas'
+import { instantOf } from '../../../api/times'
+import {
+  type CountsApi,
+  MOST_IN_COUNT,
+  NewCount,
+  Rejection,
+  type StockCount,
+} from '../../../api/warehouse/counts'
+import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
+import { COUNT_STATES } from '../../../api/warehouse/states'
+import type { StockDocument, Warehouse } from '../../../api/warehouse/stock'
+import { mayDecideOn } from '../../base/caller'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { countOn, dayOf } from '../../base/twins'
+import { firstOf, type Waiting } from '../../base/subsystem'
+import { dayInBooks } from '../../finance/ledger/balances'
+import { notify, settleNoticesOf } from '../../messaging/notices'
+import { activeMembers, memberByName, membersWho } from '../../org/people'
+import { demoCounts } from '../demo'
+import { askIfCorrected, enteredCount, noteMistake } from './entered-anew'
+import { freeAtLine } from '../stock/line-store'
+import { addDocument } from './document-log'
+import { type Booked, bookStock } from '../stock/stock'
+import { stockAt, stockRowOf } from '../stock/rows'
+import { everHeld } from '../costs/values'
+import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
+
+/** Only a supervisor of the warehouse decides what its stock is. */
+const decide = { role: 'manager', module: 'wms', edit: true } as const
+
+const STOCK_COUNTS = list('counts', {
+  key: 'no',
+  read: { module: 'wms' },
+  open: ({ st }) => COUNT_STATES[st].undecided === true,
+  demo: demoCounts,
+})
+
+export const waitingCountsOf = (reading: InCompany) => STOCK_COUNTS.open(reading)
+
+export const waitingCounts: Waiting<'count'> = {
+  type: 'count',
+  icon: '📋',
+  name: '盘点审批',
+  title: '盘点单通过后才调整库存',
+  sub: '有盘点单待审批',
+  right: decide,
+  async find(reading, most) {
+    const { session } = reading
+    const open = await STOCK_COUNTS.open(reading)
+    const waiting = open.filter(({ byId, filedBy }) => mayDecideOn(session, byId, filedBy))
+    const stores = waiting.length ? await WAREHOUSES.all(reading) : []
+    return firstOf(waiting, most, ({ no, wh, items, by }) => {
+      return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
+    })
+  },
+}
+
+export const counts: Endpoints<CountsApi> = {
+  'POST /wms/count/submit': {
+    right: { module: 'wms', edit: true },
+    body: NewCount,
+    async run(change) {
+      const { wh, by, lines } = change.body
+      const warehouse = await warehouseOf(change, wh)
+      const diffs = lines
+        .map(({ sku, sys, real }) => ({ sku, wh, sys, real, diff: round(real - sys, 6) }))
+        .filter(({ diff }) => diff)
+      if (!diffs.length) refuse('未发现差异\n所有物料实盘数与系统一致，无需生成盘点单')
+      if (new Set(diffs.map(({ sku }) => sku)).size < diffs.length) refuse('同一物料只能盘点一次')
+      await refuseStale(change, diffs)
+      await refuseTwice(change, diffs)
+
+      await askIfCorrected(change, diffs.map(enteredCount))
+      const counts: StockCount[] = []
+      for (let from = 0; from < diffs.length; from += MOST_IN_COUNT)
+        counts.push(await submitted(change, warehouse, by, diffs.slice(from, from + MOST_IN_COUNT)))
+      const [count, ...others] = counts
+      const approvers = await approversOf(change, count!)
+      const names = (await activeMembers(change)).flatMap(({ id, name }) =>
+        approvers.includes(id) ? name : [],
+      )
+      return { count: count!, others, approver: names.join('、') }
+    },
+  },
+
+  'POST /wms/count/approve': {
+    right: decide,
+    body: ByNumber,
+    async passes(change) {
+      const { byId, filedBy } = (await STOCK_COUNTS.get(change, change.body.no)) ?? {}
+      return [byId, filedBy]
+    },
+    async run(change) {
+      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
+      if (!count.diffs.length) refuse('该盘点单无差异明细')
+      // The difference is booked, not the counted figure: goods may have moved since the count.
+      const corrections = count.diffs.map(({ sku, wh, diff }) => ({
+        sku,
+        wh,
+        qty: diff,
+        short: 'takeAll' as const,
+      }))
+      for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
+      // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
+      const held = await everHeld(change)
+      const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
+      const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
+      const lacking = corrections.filter(({ qty }) => qty < 0)
+      // What was missing then is a loss of that month, whenever somebody approves the count.
+      const date = await dayInBooks(change, count.at)
+      countOn(change, date)
+      const paper = {
+        as: 'count',
+        no: count.no,
+        by: count.by,
+        rel: '盘点调整（已审批）',
+        st: '已完成',
+        date,
+        serves: { kind: 'count', no: count.no, ends: true, from: count.since },
+      } as const
+      const booked = [
+        ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
+        ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
+        ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
+      ]
+      for (const { row, moved } of booked) {
+        if (!row || !moved) continue
+        const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
+        await noteMistake(change, enteredCount({ ...row, diff: moved }), {
+          day: date,
+          told,
+          by: count.filedBy,
+        })
+      }
+      const { name } = await warehouseOf(change, count.wh)
+      await addDocument(change, countDocument(count, name, booked))
+      await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
+      await audit(change, '审批盘点单', count.no)
+      await settleNoticesOf(change, '盘点', count.no)
+      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点', count.no)
+    },
+  },
+
+  'POST /wms/count/reject': {
+    right: decide,
+    body: Rejection,
+    async run(change) {
+      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
+      const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
+      await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
+      await audit(change, '驳回盘点单', `${count.no} ${reason}`)
+      await settleNoticesOf(change, '盘点', count.no)
+      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
+    },
+  },
+}
+
+/** The first count of these goods after that document, unless it was rejected. It has found what there really was. */
+export async function countedSince(
+  reading: InCompany,
+  { id, sku, wh, at }: Pick<StockDocument, 'id' | 'sku' | 'wh' | 'at'>,
+) {
+  const { sql, session } = reading
+  const booked = await sql<{ no: string }>`select no from stock_docs
+    where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
+      and kind in ('盘盈', '盘亏') and qty > 0`
+  const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
+  return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
+    (count) =>
+      count?.since &&
+      count.since >= instantOf(at) &&
+      count.diffs.some((diff) => diff.sku === sku && diff.wh === wh),
+  )
+}
+
+async function submitted(
+  change: Acting,
+  { id: wh, name }: Warehouse,
+  by: string,
+  diffs: StockCount['diffs'],
+) {
+  const count = await STOCK_COUNTS.put(change, {
+    no: await STOCK_COUNTS.newKey(change, (count) => `PD-${1099 + count}`),
+    wh,
+    by: by || change.session.name,
+    byId: (await memberByName(change, by))?.id ?? change.session.user,
+    filedBy: change.session.user,
+    at: dayOf(change),
+    items: diffs.length,
+    diff: signed(sum(diffs, ({ diff }) => diff)),
+    st: '待审批',
+    diffs,
+    since: Date.now(),
+  })
+  const found = `${name} ${count.items} 项差异`
+  await audit(change, '提交盘点单', found)
+  const label = `${count.no} · ${found}，净${count.diff}`
+  await notify(change, await approversOf(change, count), '📋 盘点单待审批', label, '盘点', count.no)
+  return count
+}
+
+/** Whoever decides for the stores, but not about what they have counted themselves, unless nobody else may. */
+async function approversOf(reading: InCompany, { byId, filedBy }: StockCount) {
+  const deciding = await keepersOf(reading, await warehouseOf(reading, RAW_STORE), decide)
+  const all = (await membersWho(reading, decide)).map(({ id }) => id)
+  const others = [deciding, all].map((people) => people.filter((id) => id !== byId && id !== filedBy))
+  return others.find(({ length }) => length) ?? deciding
+}
+
+/** A count that began before goods moved would book that movement once more. */
+async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
+  const moved = []
+  for (const { sku, wh, sys } of diffs) {
+    const known = (await stockAt(change, sku, wh)) ?? (await stockRowOf(change, sku))
+    const row = known ?? refuse(`该仓库没有物料 ${sku}`)
+    const qty = row.wh === wh ? row.qty : 0
+    if (qty !== sys) moved.push(`${row.name} ${sys} → ${qty} ${row.unit}`)
+  }
+  if (moved.length)
+    refuse(`盘点期间库存有变动，系统数量已更新，请核对实盘数后重新提交：\n${moved.join('\n')}`)
+}
+
+async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
+  const waiting = await STOCK_COUNTS.open(change)
+  for (const { no, by, diffs: found } of waiting)
+    for (const { sku, wh, real } of found) {
+      if (!diffs.some((each) => each.sku === sku && each.wh === wh)) continue
+      const { name = sku, unit = '' } = (await stockAt(change, sku, wh)) ?? {}
+      refuse(
+        `「${name}」${by} 已盘为 ${real} ${unit}，盘点单 ${no} 待主管审批。请与对方核对，这一项先清空，其余可以提交`,
+      )
+    }
+}
+
+const netOf = (booked: readonly Booked[]) => sum(booked, ({ moved }) => moved)
+
+function countDocument({ no, items, by }: StockCount, loc: string, booked: readonly Booked[]) {
+  const moves = booked.flatMap(({ row, moved }) => (row ? `${row.name} ${signed(moved)} ${row.unit}` : []))
+  const more = moves.length > 20 ? ' …' : ''
+  return {
+    no,
+    kind: '盘点' as const,
+    mat: `${items} 项`,
+    sku: '—',
+    qty: Math.abs(netOf(booked)),
+    unit: '',
+    loc,
+    by,
+    rel: `盘盈盘亏调整（已审批）：${moves.slice(0, 20).join('、')}${more}`,
+    st: '已完成',
+  }
+}

@@ -1,0 +1,89 @@
+/** The log of stock documents. What moves goods gets its documents from `bookStock`. */
+import type { StockDocument } from '../../../api/warehouse/stock'
+import { newId } from '../../base/database'
+import type { Caller } from '../../base/caller'
+import { type Entry, momentOf } from '../../base/twins'
+import type { InCompany } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { type Costing, NO_COST } from '../costs/document-costs'
+import type { Undo } from './undoing'
+
+/** How a movement is taken back, by the name with which its `undo` begins. `onUndo` enters it. */
+export const UNDOS = new Map<string, Undo>()
+
+interface Writing extends InCompany {
+  session: Pick<Caller, 'company' | 'user' | 'name'>
+  entry?: Entry
+}
+
+/** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'undoable'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
+    vid?: string
+    undo?: string
+    costing?: Pick<Costing, 'reason' | 'order_no' | 'record' | 'moved' | 'cost' | 'priced' | 'share'>
+  }
+
+/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. Answers its id. */
+export async function addDocument(change: Writing, document: NewDocument) {
+  const { sql, session } = change
+  const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
+  const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
+  const { reason, order_no, record, moved, cost, priced, share } = costing
+  if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
+  const no = document.no ?? (await documentNumber(change))
+  const id = newId()
+  await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
+      order_no, record, moved, cost, priced, share, demo)
+    values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
+      ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${share}, 0)`
+  if (kind !== '盘盈' && kind !== '盘亏')
+    await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
+      values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
+      on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`
+  return id
+}
+
+/**
+ * What the newest document of this movement tells has given way to another one, so it can't be taken back any more. Answers
+ * the `undo` of its movement.
+ */
+export async function settleDocument(
+  { sql, session }: InCompany,
+  { sku, wh, qty, rel }: Pick<StockDocument, 'sku' | 'wh' | 'qty' | 'rel'>,
+) {
+  const [document] = await sql<{ id: number; undo: string }>`
+    select id, undo from stock_docs where company = ${session.company} and sku = ${sku} and wh = ${wh}
+      and qty = ${Math.abs(qty)} and rel = ${rel} and undo <> '' order by id desc limit 1`
+  if (document)
+    await sql`update stock_docs set undo = '' where company = ${session.company} and id = ${document.id}`
+  return document?.undo ?? ''
+}
+
+/** The documents of a code that a movement's `undo` names, newest first. The oldest ones name it by that text alone. */
+export const documentsOf = (
+  { sql, session }: InCompany,
+  sku: string,
+  { undo, text }: { undo: string; text: string },
+) => sql<Pick<StockDocument, 'no' | 'sku' | 'mat' | 'qty' | 'unit' | 'loc'>>`
+  select no, sku, mat, qty, unit, loc from stock_docs
+  where company = ${session.company} and sku = ${sku} and (undo = ${undo} or (undo = '' and rel = ${text}))
+  order by id desc`
+
+/** The stores into which the goods of these work orders came, wherever they lie now. */
+export async function storesOfWork({ sql, session }: InCompany, sku: string, works: readonly string[]) {
+  const stores = new Set<string>()
+  for (const no of works) {
+    const rows = await sql<{ wh: string }>`
+      select distinct wh from stock_docs where company = ${session.company} and sku = ${sku}
+        and (rel = ${`完工入库 ${no}`} or rel = ${`${no} 完工入库`})`
+    for (const { wh } of rows) stores.add(wh)
+  }
+  return stores
+}
+
+/** The next number with that prefix: "W-1000", "PR-1100". */
+export async function documentNumber(change: InCompany, prefix = 'W', first = 1000) {
+  return `${prefix}-${await nextCount(change, `stock ${prefix}`, first)}`
+}

@@ -1,0 +1,231 @@
+/** The storekeeper's own bookings, and the reading of the log of stock documents. */
+import { round, yuan } from '../../../api/money'
+import { ById, Editing } from '../../../api/schemas'
+import { dayText, thisMonth } from '../../../api/times'
+import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import {
+  type Booking,
+  DocumentPrice,
+  type DocumentsApi,
+  type Moved,
+  NewBooking,
+  type StockDocument,
+} from '../../../api/warehouse/stock'
+import type { Caller } from '../../base/caller'
+import { edited } from '../../base/edits'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
+import type { Acting } from '../../base/lists'
+import { correctCosts } from '../../finance/ledger/later-costs'
+import { levelOf } from '../stock/levels'
+import { freeAtLine } from '../stock/line-store'
+import type { Costing } from '../costs/document-costs'
+import { VENDORS } from '../masters/vendors'
+import { addDocument, documentNumber } from './document-log'
+import { bookStock } from '../stock/stock'
+import { stockAt, stockRowOf } from '../stock/rows'
+import { moveBack, onUndo } from './undoing'
+import { handOut, takeBackGoods } from './wanted'
+import { WAREHOUSES } from '../masters/warehouses'
+
+const read = { module: 'wms' } as const
+const edit = { module: 'wms', edit: true } as const
+
+export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
+  'POST /wms/doc/book': {
+    right: edit,
+    body: NewBooking,
+    async stands({ sql, session, body }) {
+      const { kind, sku, wh, qty, seen } = body
+      const [same] = await sql<Columns>`
+        select * from stock_docs where company = ${session.company} and sku = ${sku} and id > ${seen.newest}
+          and kind = ${kind} and wh = ${wh} and qty = ${qty} order by id desc limit 1`
+      if (!same) return { newest: seen.newest }
+      const { id: newest, handler, no, mat, unit } = same
+      return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
+    },
+    async run(change) {
+      const row = await book(change, change.body)
+      return { ...row, all: (await levelOf(change, row.sku)).qty }
+    },
+  },
+
+  'POST /wms/doc/price': {
+    right: { ...edit, prices: true },
+    body: Editing(ById.properties, DocumentPrice),
+    async run(change) {
+      const { sql, session, body } = change
+      const [paper] = await sql<Columns>`
+        select * from stock_docs where company = ${session.company} and id = ${body.id}`
+      const { id, no, sku, mat, qty, cost } = paper ?? refuse('单据不存在')
+      const was = typedPrice(paper!) ?? refuse('这张单据没有手填的单价')
+      const { price } = edited(DocumentPrice, { price: was }, body)
+      const more = new Map([[id, Math.round((price * qty - cost) * 100)]])
+      await correctCosts(change, { sku, more, summary: `更正单价 ${no} ${mat}` })
+      await audit(change, '更正入库单价', `${no} ${mat} ${yuan(was)} → ${yuan(price)}`)
+    },
+  },
+
+  // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
+  'GET /wms/docs': {
+    right: read,
+    async run(reading) {
+      const { sql, session } = reading
+      const { company } = session
+      const {
+        query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
+      } = reading
+      const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
+      const most = limitOf(limit, 5000, 100)
+      if (sku !== undefined) {
+        const rows = await sql<Columns>`
+          select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
+        const [all] =
+          await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
+        return { list: rows.map(documentFor(session)), total: all!.total }
+      }
+      if (vid !== undefined) {
+        const rows = await sql<Columns & Total>`select *, (
+            select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
+          from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
+          order by id desc limit ${most}`
+        return { list: rows.map(documentFor(session)), total: rows[0]?.total ?? 0 }
+      }
+      const page = (rows: Columns[], total: number) => ({
+        list: rows.map(documentFor(session)),
+        total: rows.length && total,
+      })
+      // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
+      if (touching) {
+        const place = (await WAREHOUSES.get(reading, touching))?.name || touching
+        const [all] = await sql<Total>`
+          select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}
+            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
+              or replace(loc, ${place}, '') <> loc)`
+        // The whole log would be searched for what it hasn't got.
+        if (!all!.total) return page([], 0)
+        const rows = await sql<Columns>`
+          select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
+              or replace(loc, ${place}, '') <> loc)
+          order by id desc limit ${most}`
+        return page(rows, all!.total)
+      }
+      const [all] = await (rel
+        ? sql<Total>`
+          select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')
+            and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
+        : sql<Total>`
+          select coalesce(sum(documents), 0) as total from stock_doc_counts
+          where company = ${company} and (${wh} = '' or wh = ${wh})`)
+      if (!all!.total) return page([], 0)
+      const rows = await sql<Columns>`
+        select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+          and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
+        order by id desc limit ${most}`
+      return page(rows, all!.total)
+    },
+  },
+
+  'GET /wms/docs/today': {
+    right: read,
+    async run({ sql, session }) {
+      const { company } = session
+      const today = dayText()
+      const [all] = await sql<Total>`
+        select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
+      const [counts] = await sql<{ in: number; out: number }>`
+        select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
+        from stock_docs where company = ${company} and at >= ${today} and qty > 0`
+      const newest = await sql<Columns>`
+        select * from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ('入库', '出库', '调拨')
+        order by at desc, id desc limit 10`
+      return { ...all!, ...counts!, newest: newest.map(documentFor(session)) }
+    },
+  },
+
+  'GET /wms/docs/month': {
+    right: read,
+    run: ({ json, session }) => json<Moved>`
+      select sku, sum(case when kind = '入库' then qty else 0 end) as "in",
+        sum(case when kind = '出库' then qty else 0 end) as "out"
+      from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} group by sku`,
+  },
+}
+
+async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
+  const held = await stockAt(change, sku, wh)
+  const { name, unit } = held ?? (await stockRowOf(change, sku)) ?? refuse('请选择物料')
+  if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
+  const typed = loc.trim()
+  if (kind === '调拨') {
+    if (!typed) refuse('请选择目标库位')
+    if (from === typed) refuse('调拨源库位与目标库位不能相同')
+  }
+  if (kind !== '入库' && qty > (held?.qty ?? 0))
+    refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
+  if (kind === '调拨' && held!.loc !== from)
+    refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
+
+  if (order && kind === '出库') {
+    const left = await handOut(change, order, { row: held!, qty, by })
+    await audit(change, '仓储出库', `${name} -${qty}${unit} ${order}`)
+    return left
+  }
+  if (order && kind === '入库') {
+    const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
+    const now = await takeBackGoods(change, order, returned)
+    await audit(change, '仓储入库', `${name} +${qty}${unit} ${order}`)
+    return now
+  }
+  const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid }
+  let now
+  if (kind === '调拨') {
+    const way = `${from || UNPLACED}→${typed}`
+    now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
+    await addDocument(change, { ...paper, kind, wh, loc: way, st: '已调拨', mat: name, sku, qty, unit })
+    await audit(change, '仓储调拨', `${name} ${qty}${unit} ${way}`)
+  } else {
+    // What stays behind keeps its location.
+    const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
+    if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
+    // What was taken off the line may have been an order's, which has let it go.
+    const undo = wh === LINE_STORE ? undefined : 'hand'
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', undo, ...paper })
+    await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
+  }
+  return now.lines[0]!.row!
+}
+
+onUndo('hand', (change, _, papers) => moveBack(change, papers, { as: 'hand', vid: papers[0].vid }))
+
+type Total = { total: number }
+type Columns = Omit<StockDocument, 'by' | 'undoable' | 'price'> &
+  Pick<Costing, 'reason' | 'priced' | 'moved' | 'cost' | 'undo'> & { handler: string }
+
+const documentFor =
+  ({ seesPrices }: Pick<Caller, 'seesPrices'>) =>
+  ({ handler: by, undo, ...row }: Columns): StockDocument => {
+    const { id, no, kind, mat, sku, qty, unit, loc, wh, rel, at, st } = row
+    const price = seesPrices ? typedPrice(row) : undefined
+    return {
+      id,
+      no,
+      kind,
+      mat,
+      sku,
+      qty,
+      unit,
+      loc,
+      wh,
+      by,
+      rel,
+      at,
+      st,
+      undoable: undo ? true : undefined,
+      price,
+    }
+  }
+
+const typedPrice = ({ reason, priced, moved, cost, qty }: Omit<Columns, 'handler' | 'undo'>) =>
+  reason === 'hand' && priced === 'own' && moved > 0 ? round(cost / qty, 4) : undefined

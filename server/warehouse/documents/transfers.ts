@@ -1,0 +1,130 @@
+/** Goods on their way between two warehouses: sent by one side, received by the other. */
+import { round } from '../../../api/money'
+import { dayText, timeText } from '../../../api/times'
+import { mayTravel, UNPLACED } from '../../../api/warehouse/rules'
+import { TRANSFER_STATES } from '../../../api/warehouse/states'
+import {
+  NewTransfer,
+  TransferArrival,
+  TransferFields,
+  type TransfersApi,
+} from '../../../api/warehouse/transfers'
+import { declared } from '../../base/edits'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { monthly } from '../../base/numbers'
+import { firstOf, type Waiting } from '../../base/subsystem'
+import { notify, settleNoticesOf } from '../../messaging/notices'
+import { STOCK_TRANSFERS } from '../stock/in-transit'
+import { goodsFollow } from '../stock/batches-follow'
+import { bookStock } from '../stock/stock'
+import { stockAt } from '../stock/rows'
+import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
+
+export const transfers: Endpoints<TransfersApi> = {
+  'POST /wms/move/send': {
+    right: { module: 'wms', edit: true },
+    body: NewTransfer,
+    stands: (change) =>
+      STOCK_TRANSFERS.sameSince(change, ({ no, by, ...sent }) => {
+        const { sku, fromWh, toWh, qty } = change.body
+        const isSame = sent.sku === sku && sent.fromWh === fromWh && sent.toWh === toWh && sent.qty === qty
+        return isSame && `${by} 刚发出过 ${sent.name} ${qty} ${sent.unit}（${no}）`
+      }),
+    async run(change) {
+      const asked = declared(TransferFields, change.body)
+      const { sku, fromWh, toWh, qty } = asked
+      const { name, unit, loc, qty: held } = (await stockAt(change, sku, fromWh)) ?? refuse('请选择物料')
+      if (qty > held) refuse(`调拨数量超出现有库存\n当前仅 ${held} ${unit}`)
+      if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
+      const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
+      if (!mayTravel(from, to)) refuse('跨仓调拨仅限成品仓之间，或原料仓之间')
+
+      const toLoc = asked.toLoc.trim() || UNPLACED
+      const transfer = await STOCK_TRANSFERS.put(change, {
+        ...asked,
+        no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
+        name,
+        unit,
+        fromLoc: loc,
+        toLoc,
+        date: dayText(),
+        by: change.session.name,
+        carrier: '厂内转运',
+        st: '运输中',
+        note: asked.note.trim(),
+        eta: dayText(1),
+      })
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], {
+        as: 'transit',
+        rel: `调拨发出 ${transfer.no}`,
+        serves: { kind: 'transfer' },
+      })
+      await goodsFollow(change, sku, transfer.no)
+      const goods = `${name} ${qty} ${unit}`
+      await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
+      await notify(
+        change,
+        await keepersOf(change, to),
+        '🚛 调拨在途提醒',
+        `${goods} 正在转运至 ${to.name}`,
+        '调拨',
+        transfer.no,
+      )
+      return transfer
+    },
+  },
+
+  // Whoever sees the goods arrive may confirm it.
+  'POST /wms/move/receive': {
+    right: { module: 'wms' },
+    body: TransferArrival,
+    async stands(change) {
+      const transfer = await STOCK_TRANSFERS.get(change, change.body.no)
+      return transfer && { qty: transfer.qty }
+    },
+    async run(change) {
+      const { no, back, ...body } = change.body
+      const transfer = (await STOCK_TRANSFERS.get(change, no)) ?? refuse('调拨单不存在')
+      if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
+      const { sku, name, unit } = transfer
+      const qty = round(body.qty ?? transfer.qty, 6)
+      const left = round(transfer.qty - qty, 6)
+      if (left < 0) refuse(`在途只有 ${transfer.qty} ${unit}，实收不能更多`)
+      const [toWh, toLoc] = back ? [transfer.fromWh, transfer.fromLoc] : [transfer.toWh, transfer.toLoc]
+      const fresh = { name, unit, cat: '调拨入库' }
+      const loc = toLoc === UNPLACED ? undefined : toLoc
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], {
+        as: 'transit',
+        rel: `调拨${back ? '撤回' : '入库'} ${no}`,
+        serves: { kind: 'transfer', no },
+      })
+      const [recvAt, recvBy] = [timeText().slice(0, 16), change.session.name]
+      const arrived = { ...transfer, qty, toWh, toLoc, st: '已入库', recvAt, recvBy } as const
+      if (left) {
+        await STOCK_TRANSFERS.put(change, { ...transfer, qty: left })
+        await STOCK_TRANSFERS.put(change, {
+          ...arrived,
+          no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
+        })
+      } else await STOCK_TRANSFERS.put(change, arrived)
+      await goodsFollow(change, sku, toWh)
+      if (!left) await settleNoticesOf(change, '调拨', no)
+    },
+  },
+}
+
+export const movingGoods: Waiting<'transit'> = {
+  type: 'transit',
+  icon: '🚛',
+  name: '调拨待收货',
+  title: '正在转运、还没有确认入库的货',
+  sub: '有调拨等待收货',
+  right: KEEPING,
+  async find(reading, most) {
+    const moving = await STOCK_TRANSFERS.open(reading)
+    const stores = moving.length ? await WAREHOUSES.all(reading) : []
+    return firstOf(moving, most, ({ no, name, qty, unit, toWh }) => {
+      return { no, name, qty, unit, to: stores.find(({ id }) => id === toWh)?.name ?? toWh }
+    })
+  },
+}

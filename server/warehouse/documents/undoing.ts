@@ -1,0 +1,170 @@
+/**
+ * What was entered wrongly is taken back: its goods lie where they did, at their cost, with their batches and origins. Each
+ * subsystem that books goods says here how the record follows for which they moved.
+ */
+import { groupBy } from '../../../api/groups'
+import { figureText, toYuan } from '../../../api/money'
+import { ById } from '../../../api/schemas'
+import { dayText } from '../../../api/times'
+import type { StockCount } from '../../../api/warehouse/counts'
+import { COUNT_STATES } from '../../../api/warehouse/states'
+import type { DocumentsApi } from '../../../api/warehouse/stock'
+import { numbersIn } from '../../../api/warehouse/wanted'
+import { audit, type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { dayInBooks } from '../../finance/ledger/balances'
+import { correctCosts } from '../../finance/ledger/later-costs'
+import { returnToBatches } from '../stock/batches'
+import { noteMistake } from './entered-anew'
+import { notify } from '../../messaging/notices'
+import { countedSince } from './counts'
+import { UNDOS } from './document-log'
+import { forgetMoved } from '../stock/moved-lately'
+import { nameReturned } from '../stock/origins'
+import { type Paper, type Papers, papersOf } from '../costs/document-costs'
+import { bookStock, type Movement, type StockLine } from '../stock/stock'
+import { awaitAgain } from '../costs/invoiced'
+
+const TAKEN_BACK = '已撤回'
+
+/** `record` is the one that the movement's `undo` named. */
+export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
+
+/** Says how a movement is taken back whose `undo` begins with this name. It refuses what the record doesn't allow any more. */
+export const onUndo = (name: string, undo: Undo) => void UNDOS.set(name, undo)
+
+export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
+  'POST /wms/doc/undo': {
+    right: { module: 'wms', edit: true },
+    body: ById,
+    async run(change) {
+      const { sql, session, body } = change
+      const [meant] = await sql<Paper>`
+        select * from stock_docs where company = ${session.company} and id = ${body.id}`
+      const { no, at, undo, st } = meant ?? refuse('单据不存在')
+      if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
+      const day = at.slice(0, 10)
+      const [name = '', record = ''] = undo.split(' ')
+      const takeBack = UNDOS.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
+      const [first, ...others] = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
+      // Nobody is asked whether it is the same as what a colleague has entered.
+      const own = { ...change, entry: undefined }
+      await takeBack(own, record, [first!, ...others])
+      const goods = [first!, ...others].map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
+      await audit(change, '撤回单据', `${no} ${goods.join('、')}`)
+    },
+  },
+}
+
+/**
+ * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
+ * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost. Answers the
+ * number of the voucher that books it, if there is one.
+ */
+export async function moveBack(
+  change: Acting,
+  papers: Papers,
+  mistake: Omit<Movement, 'no' | 'rel' | 'undo'>,
+  parts?: readonly StockLine[],
+) {
+  const [{ no, rel, at }] = papers
+  // The books of that day are as if nobody had ever entered it.
+  const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
+  const moved = papers.filter(({ kind }) => CAME.has(kind) || LEFT.has(kind))
+  const lines: StockLine[] = []
+  for (const [sku, own] of groupBy(moved, (paper) => paper.sku)) {
+    const invoiced = new Map<number, number>()
+    for (const paper of own) {
+      const count = await countedSince(change, paper)
+      if (count) await takeBackCount(change, paper, count, movement)
+      if (movement.as === 'purchase') invoiced.set(paper.id, -(await awaitAgain(change, paper.id)))
+    }
+    // Whoever has used these goods has used others, at the cost of those.
+    const never = own.flatMap((paper) => (paper.id && paper.moved ? paper.id : []))
+    const { summary = `撤回 ${no}` } = movement
+    if (never.length) await correctCosts(change, { sku, more: invoiced, never, summary })
+    for (const { id, kind, mat, wh, qty, unit, cost } of own) {
+      const line = { sku, wh, unit, batched: 'undone' as const }
+      const paid = cost + toYuan(invoiced.get(id) ?? 0)
+      const short = (held: number) =>
+        `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
+      lines.push(LEFT.has(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short })
+    }
+  }
+  if (parts) {
+    lines.push(...parts)
+    lines.at(-1)!.paid = 'parts'
+  }
+  const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  for (const { sku, kind, mat, qty, unit } of moved) {
+    const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
+    const entered = {
+      as: movement.as,
+      goods: sku,
+      qty: CAME.has(kind) ? qty : -qty,
+      record: movement.serves?.no,
+    }
+    const told = `${kind} ${no}（${goods}）已撤回`
+    await noteMistake(change, entered, { day: movement.date, told, by: papers[0].user_id })
+  }
+  for (const { sku, wh, qty } of lines) {
+    await forgetMoved(change, { sku, wh, qty: -qty, rel })
+    for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
+      await nameReturned(change, goods)
+  }
+  for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
+  return vno
+}
+
+const CAME = new Set(['入库', '盘盈'])
+const LEFT = new Set(['出库', '盘亏'])
+
+/**
+ * A count has found how much there really was. Where goods had never come, it has missed them, and did so for that mistake: their
+ * supplier would be owed them for ever. What has left can still come back.
+ */
+async function takeBackCount(
+  change: Acting,
+  { mat, sku, wh }: Paper,
+  { no, st, byId }: StockCount,
+  { as }: Pick<Movement, 'as'>,
+) {
+  if (COUNT_STATES[st].undecided) refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
+  const { sql, session } = change
+  const [missed] = await sql<Paper>`select * from stock_docs where company = ${session.company} and no = ${no}
+    and sku = ${sku} and wh = ${wh} and kind = '盘亏' and qty > 0`
+  if (as !== 'purchase' || !missed)
+    refuse(
+      `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n${INSTEAD[as] ?? '数量以盘点为准'}`,
+    )
+  await moveBack(change, [missed], { as: 'count' })
+  const text = `${mat} 的到货有误，已撤回，${no} 的盘亏随之撤回。请重新登记到货，再盘点一次`
+  await notify(change, [session.user, byId], '📋 请重新盘点', text, '盘点', no)
+}
+
+/** How else such a mistake is put right after a count. */
+const INSTEAD: Partial<Record<Movement['as'], string>> = {
+  issue: '多领的，请把多登记的数量退料，再盘点一次',
+  sale: '应收有误的，请财务更正账单',
+}
+
+/** Documents that were a mistake stay in the log, and say so. */
+export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<Paper, 'sku' | 'no'>) {
+  const own = await sql<Paper>`
+    select id, qty, unit, rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and no = ${no} and st <> ${TAKEN_BACK}`
+  for (const { id, qty, unit, rel } of own)
+    await sql`update stock_docs
+      set qty = 0, moved = 0, owed = 0, undo = '', st = ${TAKEN_BACK}, rel = ${`${rel}（已撤回 ${figureText(qty)} ${unit}）`}
+      where company = ${session.company} and id = ${id}`
+  if (no)
+    await sql`delete from stock_line_uses where company = ${session.company} and sku = ${sku} and no = ${no}`
+}
+
+/** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */
+export async function takenBackLately({ sql, session }: InCompany, sku: string) {
+  const papers = await sql<Pick<Paper, 'rel'>>`select rel from stock_docs
+    where company = ${session.company} and sku = ${sku} and kind = '出库' and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
+    order by id desc limit 5`
+  return papers.flatMap(({ rel }) => numbersIn(rel))
+}

@@ -1,0 +1,103 @@
+/**
+ * For which order goods leave a store by hand, and from which they come back. Production and sales say which of their orders
+ * that may be, and count what is handed out as a pick or a shipment. So the order's own form doesn't take it again.
+ */
+import type { StockRow } from '../../../api/warehouse/stock'
+import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../../../api/warehouse/wanted'
+import type { Endpoints } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { refuse } from '../../base/refusal'
+import type { Movement } from '../stock/stock'
+import { stockRowOf } from '../stock/rows'
+
+export interface Handed {
+  row: StockRow
+  /** In the row's unit. */
+  qty: number
+  /** The handler's name; the caller's without it. */
+  by?: string
+  /** The batch that goes back to its supplier, and the paper that says so. */
+  batch?: number
+  paper?: Partial<Movement> & { no: string }
+}
+
+/** Goods that come back into the store `wh`. */
+export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit' | 'wh'> {
+  loc?: string
+  by: string
+  /** They come back by themselves, and the store's keeper hears of it by the caller. */
+  told?: true
+}
+
+interface Orders {
+  /** `named` are the numbers in the paper's text. */
+  wanting(reading: InCompany, goods: StockRow, named: readonly string[], text: string): Promise<WantedGoods[]>
+  /**
+   * Books what leaves the store for this order, and answers what is left there. Answers nothing where the number is none
+   * of these orders'.
+   */
+  handOut(change: Acting, no: string, handed: Handed): Promise<StockRow | undefined>
+}
+
+interface Holders {
+  /** Who has got the goods lately and may bring them back, the newest first. */
+  holding(reading: InCompany, goods: StockRow, named: readonly string[]): Promise<GoodsOut[]>
+  /** Books what comes back, as `handOut` does. */
+  takeBack(change: Acting, no: string, returned: Returned): Promise<StockRow | undefined>
+}
+
+const orders: Orders[] = []
+const holders: Holders[] = []
+
+/** A subsystem names its orders that goods are handed out for. */
+export const whoWants = (own: Orders) => void orders.push(own)
+
+/** A subsystem says who has got goods, and hears when they come back. */
+export const whoHasGoods = (own: Holders) => void holders.push(own)
+
+export const wanted: Endpoints<WantedApi> = {
+  'GET /wms/wanted': {
+    right: { module: ['wms', 'mes'] },
+    async run(reading) {
+      const { goods, named, text } = await asked(reading)
+      const found = await Promise.all(
+        orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
+      )
+      return found.flat()
+    },
+  },
+
+  'GET /wms/sent': {
+    right: { module: ['wms', 'mes'] },
+    async run(reading) {
+      const { goods, named } = await asked(reading)
+      const found = await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
+      return found.flat()
+    },
+  },
+}
+
+async function asked(reading: InCompany & { query: Record<string, string | undefined> }) {
+  const { sku = '', text = '' } = reading.query
+  return { goods: await stockRowOf(reading, sku), named: numbersIn(text), text }
+}
+
+export const handOut = (change: Acting, no: string, handed: Handed) =>
+  bookedBy(
+    no,
+    orders.map((own) => () => own.handOut(change, no, handed)),
+  )
+
+export const takeBackGoods = (change: Acting, no: string, returned: Returned) =>
+  bookedBy(
+    no,
+    holders.map((own) => () => own.takeBack(change, no, returned)),
+  )
+
+async function bookedBy(no: string, ways: (() => Promise<StockRow | undefined>)[]) {
+  for (const book of ways) {
+    const left = await book()
+    if (left) return left
+  }
+  return refuse(`没有单据 ${no}`)
+}

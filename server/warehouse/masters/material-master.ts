@@ -1,0 +1,101 @@
+/** Entering and editing materials. */
+import {
+  type Material,
+  MaterialFields,
+  type MaterialsApi,
+  NewMaterial,
+  UnitWeight,
+} from '../../../api/warehouse/materials'
+import { Editing, Filled } from '../../../api/schemas'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
+import { declared, trimmed } from '../../base/edits'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { type InCompany, isDemoCompany } from '../../base/lists'
+import { padded } from '../../base/numbers'
+import { checkedName } from '../../org/people'
+import { vendorName, VENDORS } from './vendors'
+import { MATERIALS } from './materials'
+import { storePriced } from '../costs/prices'
+import { bookStock } from '../stock/stock'
+import { rowsOf, storeRow } from '../stock/rows'
+import { WEIGHTS } from '../stock/weights'
+
+const right = { module: 'wms', edit: true } as const
+
+export const materials: Endpoints<MaterialsApi> = {
+  'POST /mat/save': {
+    right,
+    body: NewMaterial,
+    async run(change) {
+      const { kg, ...body } = declared(NewMaterial, change.body)
+      const { unit, min } = body
+      const cat = CALLED[body.cat] ?? body.cat
+      const vendor = await vendorName(change, body.vid)
+      const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
+      if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
+      const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
+      const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, cat, vendor })
+      await keepWeight(change, { sku, name, unit }, kg)
+      // Only the demonstration makes up stock for a new material.
+      const qty = isDemoCompany(change) ? 2 * min : 0
+      const line = { sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }
+      await bookStock(change, [line], { as: 'opening', rel: '' })
+      await audit(change, '新增原料档案', `${sku} ${name}`)
+      return { sku }
+    },
+  },
+
+  'POST /mat/edit': {
+    right,
+    body: Editing({ sku: Filled('物料编码'), kg: UnitWeight }, MaterialFields),
+    async run(change) {
+      const { sku, kg } = change.body
+      const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
+      const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
+      const edited = trimmed(
+        await MATERIALS.edited(change, sku, MaterialFields, change.body, {
+          vid: (id) => vendors.get(id),
+        }),
+      )
+      if (!edited.name) refuse('请输入物料名称')
+      if (edited.name !== before.name) checkedName(edited.name, '物料名称')
+      if (edited.unit !== before.unit) await refuseIfMoved(change, before)
+      if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
+      await storePriced(change, edited)
+      await keepWeight(change, edited, kg)
+      await followMaster(change, sku, before, edited)
+      await audit(change, '编辑原料档案', sku)
+      return { name: edited.name }
+    },
+  },
+}
+
+/** Keeps the weight of one unit, by which paper in sheets can be bought by the ton. 0 forgets it. */
+async function keepWeight(
+  change: InCompany,
+  { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
+  kg?: number,
+) {
+  if (kg) await WEIGHTS.put(change, { sku, name, kg, desc: `${kg} kg/${unit}` })
+  else if (kg === 0) await WEIGHTS.remove(change, sku)
+}
+
+/** What has moved was counted in that unit. */
+async function refuseIfMoved({ sql, session: { company } }: InCompany, { sku, name, unit }: Material) {
+  const [moved] = await sql`select 1 as one from stock where company = ${company} and sku = ${sku} and qty > 0
+    union all select 1 from stock_docs where company = ${company} and sku = ${sku} and qty > 0 limit 1`
+  if (moved) refuse(`「${name}」已按「${unit}」出入库，不能再改计量单位`)
+}
+
+/** Gives a code's rows the master's new name, unit and safety line. */
+export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
+  if (now.name === before.name && now.min === before.min && now.unit === before.unit) return
+  const { name, min, unit } = now
+  for (const row of await rowsOf(change, sku)) await storeRow(change, { ...row, name, min, unit })
+}
+
+type Described = Pick<StockRow, 'name' | 'min' | 'unit'>
+
+/** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
+const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }

@@ -1,0 +1,81 @@
+/** The batches and the origins of goods follow what `bookStock` has moved. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import type { InCompany } from '../../base/lists'
+import { type batchesOf, drawBatches, moveBatches, receiveBatch, takeOffBatch } from './batches'
+import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
+import { shelvesOf } from './shelves'
+import { rowsOf } from './rows'
+import type { Booker, Movement, StockLine } from './stock'
+
+/** What a line has moved, in the unit in which its batches are kept. */
+interface Moved {
+  name: string
+  qty: number
+  /** The batches from which it may have left, and how many of the goods there hadn't expired. */
+  held: Awaited<ReturnType<typeof batchesOf>>
+  usable: number
+  /** The goods stay the company's. */
+  stays?: true
+}
+
+/** Answers the number of the batch that came in, if any. */
+export async function batchesFollow(
+  change: Booker,
+  { sku, wh, batch, batched }: StockLine,
+  { name, qty, held, usable, stays }: Moved,
+  movement: Movement,
+) {
+  const { as, no, rel: why, serves, shipment } = movement
+  const rel = `${no} ${why}`.trim()
+  const record = shipment ?? serves?.no ?? ''
+  // What is bought is for nobody yet.
+  const cause = { rel, record: as === 'purchase' ? '' : record }
+  const own = typeof batch === 'number' ? batch : undefined
+  const drawn = held.length
+    ? await drawBatches(change, { sku, wh, qty: -qty, batch: own, held, usable, ...cause })
+    : []
+  const made =
+    typeof batch === 'object'
+      ? await receiveBatch(change, { ...batch, ...cause, sku, qty, wh }, { name })
+      : undefined
+  if (qty && wh !== LINE_STORE && !stays)
+    await noteOrigin(change, { sku, wh, qty, batched, record }, { drawn, made }, movement)
+  return made
+}
+
+/** Keeps where goods have come from, and for whom they leave. */
+async function noteOrigin(
+  change: Booker,
+  { batched, record, ...goods }: Pick<StockLine, 'sku' | 'wh' | 'qty' | 'batched'> & { record: string },
+  { drawn, made = '' }: { drawn: { batch_no: string; qty: number }[]; made?: string },
+  { as, no: paper = '', rel, serves, undoes }: Movement,
+): Promise<unknown> {
+  if (batched === 'undone') {
+    const gone = await noteUndone(change, goods, record)
+    // Somebody may have given them a batch since.
+    for (const part of undoes ? gone : [])
+      await takeOffBatch(change, { ...part, sku: goods.sku, rel, record })
+    return
+  }
+  // What a work order gives back still comes from its purchases.
+  if (as === 'issue' && goods.qty > 0) return noteUndone(change, goods, record)
+  if (goods.qty < 0) {
+    const leaving = { ...goods, qty: -goods.qty, batches: drawn }
+    return noteLeaving(change, { ...leaving, usedBy: record, paper })
+  }
+  const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
+  const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
+  const origin = isDemo ? BEFORE : isBrought ? record : ''
+  return noteArrival(change, { ...goods, origin, batch_no: made })
+}
+
+/**
+ * Goods that have changed their place keep their batches and origins: in the warehouse that received them, or on the
+ * transfer that carries them, where it is known.
+ */
+export async function goodsFollow(change: InCompany, sku: string, to?: string) {
+  const shelves = await shelvesOf(change, await rowsOf(change, sku))
+  await moveBatches(change, sku, shelves, to)
+  await moveOrigins(change, sku, shelves, to)
+}

@@ -1,0 +1,435 @@
+/**
+ * Stock by receipt batch, issued first in, first out. What leaves the stores by `bookStock` draws on the batches here;
+ * `batch-stock.ts` has what is entered in 批次库存 itself.
+ */
+import { round, sum } from '../../../api/money'
+import type { Disposal } from '../../../api/production/materials/usage/lots'
+import { DAY, dayText, instantOf, timeText } from '../../../api/times'
+import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../../api/warehouse/batches'
+import type { StockRow } from '../../../api/warehouse/stock'
+import { isDivisible } from '../../../api/warehouse/units'
+import type { Caller } from '../../base/caller'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/database'
+import type { Acting, InCompany } from '../../base/lists'
+import { nextCount, padded } from '../../base/numbers'
+import { isSame } from '../../base/twins'
+import { madeIn } from '../../base/made-in'
+import { inTransit } from './in-transit'
+import { displaced, type Shelf } from './shelves'
+import { stockRowOf } from './rows'
+import { MATERIALS } from '../masters/materials'
+
+export const batchTables = madeIn(
+  8,
+  // What comes first is issued first: a part that lies in another warehouse keeps its batch's `age`. `planned` is what was
+  // decided before the last day, and holds until then.
+  `create table batches (
+    company bigint not null, id bigint not null, sku text not null, mat_name text not null, batch_no text not null,
+    qty double precision not null check (qty >= 0), price double precision not null check (price >= 0),
+    loc text not null, wh text not null, prod_date text not null, exp_date text not null, demo bigint not null,
+    disposal text not null default '', age bigint not null default 0, planned text not null default '',
+    primary key (company, id));
+  create index batches_with_stock on batches (company, sku, id) where qty > 0;
+  create index batches_by_number on batches (company, batch_no);
+  create table batch_moves (
+    company bigint not null, id bigint not null, sku text not null, batch_no text not null,
+    qty double precision not null, price double precision not null, rel text not null, handler text not null,
+    at text not null, record text not null default '', primary key (company, id))`,
+  `create index batch_moves_by_batch on batch_moves (company, sku, batch_no, at)`,
+  `create index batches_that_expire on batches (company, exp_date) where qty > 0 and exp_date <> '' and disposal = ''`,
+  // The work order that has used or made the goods, or the order or shipment with which they left.
+  `create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
+)
+
+interface Booker extends InCompany {
+  session: Pick<Caller, 'company' | 'name'>
+}
+
+/** What a receipt says of the batch that it brings. */
+export type NewBatch = Omit<BatchReceipt, 'sku' | 'qty'>
+
+/** Why a batch moves, in the words of its document, and for which record. */
+interface Cause {
+  rel: string
+  record?: string
+}
+
+interface Receipt extends BatchReceipt, Partial<Cause> {
+  wh?: string
+}
+
+/**
+ * Makes a batch and answers its number. A typed number may come again, as a supplier's lot can arrive in parts. `row` is
+ * the goods' row in the stock, for those that the material master doesn't know.
+ */
+export async function receiveBatch(change: Booker, receipt: Receipt, row?: Pick<StockRow, 'name'>) {
+  const { sku, loc = '', wh = '', rel = '', record } = receipt
+  const qty = checkedQuantity(receipt.qty)
+  const { prod_date, exp_date } = checkedDates(receipt)
+  const material = await MATERIALS.get(change, sku)
+  const { name } = material ?? row ?? refuse(`没有这种物料：${sku}`)
+  const price = receipt.price ?? material?.price ?? 0
+  const batch_no = receipt.batch_no?.trim() || (await batchNumber(change))
+  // The id is a count, not a time: it decides what is issued first, whichever back end took the receipt.
+  const id = await nextCount(change, 'batches')
+  await change.sql`insert into batches (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo)
+    values (${change.session.company}, ${id}, ${id}, ${sku}, ${name}, ${batch_no}, ${qty}, ${price},
+      ${loc.trim()}, ${wh}, ${prod_date}, ${exp_date}, 0)`
+  await logMove(change, { sku, batch_no, qty, price, rel, record })
+  return batch_no
+}
+
+/**
+ * Whoever types the number of a batch that is there may only want to say more of it: the shelf life of what was made here, or
+ * the right date. Answers whether that was so. What has left already gets the same date, as it may come back.
+ */
+export async function describeBatch(change: Acting, receipt: BatchReceipt) {
+  const { sql, session } = change
+  const { sku, price = null, loc = '' } = receipt
+  const batch_no = receipt.batch_no?.trim()
+  const held = await batchesOf(change, sku)
+  if (!held.some((each) => each.batch_no === batch_no)) return false
+  const question = `批次 ${batch_no} 的货已在库存里。是为这批货更新日期，还是又到了一批？`
+  const found = { id: `batch ${sku} ${batch_no}`, question, same: '这批货', again: true } as const
+  if (!(await isSame(change, found))) return false
+  const { prod_date, exp_date } = checkedDates(receipt)
+  await sql`update batches set price = coalesce(${price}, price), loc = coalesce(nullif(${loc.trim()}, ''), loc),
+      prod_date = coalesce(nullif(${prod_date}, ''), prod_date), exp_date = coalesce(nullif(${exp_date}, ''), exp_date)
+    where company = ${session.company} and sku = ${sku} and batch_no = ${batch_no!}`
+  return true
+}
+
+/**
+ * Takes the quantity from the oldest batches, each at its own price, or refuses the whole action. The answer holds
+ * prices whoever the caller is: don't pass it on unchecked.
+ */
+export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
+  const wanted = checkedQuantity(qty)
+  const held = await batchesOf(change, sku)
+  const total = sum(held, ({ qty }) => qty)
+  if (total < wanted) refuse(`批次库存不足：${sku} 仅 ${total}，需要 ${wanted}`)
+  const used = await takeFrom(change, held, wanted, { rel: '' })
+  const cost = sum(used, ({ qty, price }) => qty * price)
+  return { cost: round(cost), avg_price: round(cost / wanted, 4), used }
+}
+
+/**
+ * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
+ * batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
+ * came in with a batch, so they give only as much as they hold. What has expired stays as long as the `usable` goods there
+ * were enough.
+ */
+export async function drawBatches(
+  change: Booker,
+  {
+    sku,
+    qty,
+    wh,
+    batch,
+    usable = 0,
+    held,
+    ...cause
+  }: Cause & {
+    sku: string
+    qty: number
+    wh?: string
+    batch?: number
+    usable?: number
+    /** What `batchesOf` has answered, where the caller has asked already. */
+    held?: readonly Held[]
+  },
+) {
+  const all = held ?? (await batchesOf(change, sku))
+  const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
+  const own = there.filter(({ id }) => id === batch)
+  if (batch) return takeFrom(change, own, qty, cause)
+  const isNamed = ({ batch_no }: Held) => names(cause.rel, batch_no)
+  const others = there.filter((each) => !isNamed(each))
+  const good = [...there.filter(isNamed), ...others.filter(({ spoilt }) => !spoilt)]
+  const used = await takeFrom(change, good, qty, cause)
+  const taken = sum(used, (each) => each.qty)
+  const rest = Math.max(0, round(qty - Math.max(usable, taken), 6))
+  const spoilt = others.filter((each) => each.spoilt)
+  return [...used, ...(await takeFrom(change, spoilt, rest, cause))]
+}
+
+/** Whether a text has the number as a whole: "退回 ZD-26" names no batch ZD-2. */
+function names(text: string, no: string) {
+  const isWithin = (letter = '') => /[\w-]/.test(letter)
+  const around = text.split(no)
+  return around.slice(1).some((after, at) => !isWithin(around[at]!.at(-1)) && !isWithin(after[0]))
+}
+
+/** After goods have changed their warehouse, the first batches that one can't hold any more lie in another. */
+export async function moveBatches(change: InCompany, sku: string, shelves: readonly Shelf[], to?: string) {
+  const held = await batchesOf(change, sku)
+  for (const { each, shelf } of displaced(held.slice(), shelves, to))
+    await movePart(change, each, held, shelf)
+}
+
+/** A part of a batch joins what lies of it there already. */
+async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], { wh, loc, qty }: Shelf) {
+  const { company } = session
+  const setQty = (each: Held, now: number) => {
+    each.qty = round(now, 6)
+    return sql`update batches set qty = ${each.qty} where company = ${company} and id = ${each.id}`
+  }
+  const there = held.find((each) => each.age === batch.age && each.wh === wh)
+  if (there) await setQty(there, there.qty + qty)
+  else {
+    const id = await addPart({ sql, session }, batch.id, { wh, loc, qty })
+    held.push({ ...batch, id, wh, qty })
+  }
+  await setQty(batch, batch.qty - qty)
+}
+
+/** A further row of the batch, as old as its first. Answers its id. */
+async function addPart({ sql, session }: InCompany, batch: number, { wh, loc, qty }: Shelf) {
+  const id = await nextCount({ sql, session }, 'batches')
+  await sql`insert into batches
+      (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal, planned)
+    select company, ${id}, age, sku, mat_name, batch_no, ${qty}, price, ${loc}, ${wh}, prod_date, exp_date, demo, disposal, planned
+    from batches where company = ${session.company} and id = ${batch}`
+  return id
+}
+
+/**
+ * How much of a batch can leave a warehouse when the stores hold `stored` of its material: never what the other batches
+ * hold. A batch whose place isn't known may lie in any.
+ */
+export async function leftOfBatch(
+  reading: InCompany,
+  { sku, wh, batch, stored }: { sku: string; wh: string; batch: number; stored: number },
+) {
+  const held = await batchesOf(reading, sku)
+  const own = held.find(({ id }) => id === batch)
+  if (!own || (own.wh && own.wh !== wh)) return 0
+  const others = sum(held, ({ qty }) => qty) - own.qty
+  return Math.min(own.qty, Math.max(round(stored - others, 6), 0))
+}
+
+interface Held extends Pick<
+  BatchRow,
+  'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'exp_date'
+> {
+  /** 1 once it has expired, unless somebody has decided that it is used all the same. */
+  spoilt: number
+}
+
+/** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
+export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
+  select id, age, sku, batch_no, qty, price, wh, exp_date,
+    case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
+  from batches where company = ${session.company} and sku = ${sku} and qty > 0
+  order by spoilt, exp_date = '', exp_date, age, id`
+
+/** Where the batches lie that expire, in the order in which they are to be used. */
+export const datedShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
+
+/** Where the batches lie that have expired: they are sent back or scrapped, unless somebody decides otherwise. */
+export const spoiltShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ spoilt }) => spoilt)
+
+/** How much of each code has expired. */
+export async function spoiltTotals({ sql, session }: InCompany) {
+  const totals = await sql<{ sku: string; qty: number }>`
+    select sku, sum(qty) as qty from batches
+    where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
+    group by sku`
+  return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
+}
+
+async function takeFrom(change: Booker, held: readonly Held[], wanted: number, cause: Cause) {
+  const { sql, session } = change
+  const used = []
+  let missing = wanted
+  for (const { id, sku, batch_no, qty: there, price } of held) {
+    if (!missing) break
+    const qty = Math.min(there, missing)
+    missing = round(missing - qty, 6)
+    await sql`update batches set qty = ${round(there - qty, 6)} where company = ${session.company} and id = ${id}`
+    await logMove(change, { sku, batch_no, qty: -qty, price, ...cause })
+    used.push({ batch_no, qty, price })
+  }
+  return used
+}
+
+/** So many goods of the batch never came. */
+export async function takeOffBatch(
+  change: Booker,
+  { sku, batch_no, qty, ...cause }: Pick<BatchMove, 'sku' | 'batch_no' | 'qty'> & Cause,
+) {
+  const own = (await batchesOf(change, sku)).filter((each) => each.batch_no === batch_no)
+  return takeFrom(change, own, qty, cause)
+}
+
+/**
+ * Each batch has its goods again: what a paper has taken from the store `wh` by mistake, or else this share of what a work
+ * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number. They lie in
+ * the store `to` from now on.
+ */
+export async function returnToBatches(
+  change: Booker,
+  { no, sku, wh = '', to = wh, as }: { no: string; sku: string; wh?: string; to?: string; as: string },
+  share = 1,
+) {
+  const { sql, session } = change
+  const drawn = await sql<{ batch_no: string; qty: number; price: number; record: string }>`
+    select batch_no, -sum(qty) as qty, max(price) as price, max(record) as record from batch_moves
+    where company = ${session.company} and sku = ${sku}
+      and case when ${wh} = '' then record = ${no} else rel like ${`${no} %`} end
+    group by batch_no having sum(qty) < 0 order by min(id)`
+  // Whole pieces stay whole: 3 of 5 and 5 are 2 and 1.
+  const isWhole = drawn.every(({ qty }) => Number.isInteger(qty))
+  const digits = isWhole && !isDivisible((await stockRowOf(change, sku))?.unit ?? '') ? 0 : 6
+  let all = 0
+  const shares = drawn.map(({ qty, ...batch }) => {
+    const before = round(all * share, digits)
+    all += qty
+    return { ...batch, sku, qty: round(round(all * share, digits) - before, 6) }
+  })
+  const returned = shares.filter(({ qty }) => qty)
+  for (const each of returned) {
+    const [part] = await sql<{ id: number; wh: string }>`
+      select id, wh from batches where company = ${session.company} and sku = ${sku} and batch_no = ${each.batch_no}
+      order by case when wh = ${to} then 0 else 1 end, id desc limit 1`
+    const isThere = !part!.wh || part!.wh === to
+    const id = isThere ? part!.id : await addPart(change, part!.id, { wh: to, loc: '', qty: 0 })
+    // Its rest may have been sent back or scrapped since.
+    await sql`update batches set qty = qty + ${each.qty},
+        disposal = case when disposal in ('退货', '报废') then '' else disposal end
+      where company = ${session.company} and id = ${id}`
+    await logMove(change, { ...each, rel: `${no} ${as}` })
+  }
+  return returned
+}
+
+/** The batches that a material left the stores from for a work order, oldest first. */
+export async function batchesUsed({ sql, session }: InCompany, wo: string, sku = '') {
+  const used = await sql<{ batch_no: string }>`
+    select batch_no, min(id) as first from batch_moves
+    where company = ${session.company} and sku = ${sku} and record = ${wo} and qty < 0
+    group by batch_no order by first`
+  return used.map(({ batch_no }) => batch_no)
+}
+
+/** Who has got goods of a batch, and the work order that has made it. */
+export const usersOfBatch = ({ sql, session }: InCompany, batch_no: string) =>
+  sql<{ usedBy: string; sku: string }>`
+    select distinct record as "usedBy", sku from batch_moves
+    where company = ${session.company} and batch_no = ${batch_no} and record <> ''
+      and sku in (select sku from batches where company = ${session.company} and batch_no = ${batch_no})`
+
+/** What all batches of each code hold together. */
+export async function batchTotals({ sql, session }: InCompany) {
+  const totals = await sql<{ sku: string; qty: number }>`
+    select sku, sum(qty) as qty from batches where company = ${session.company} and qty > 0 group by sku`
+  return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
+}
+
+/**
+ * The batches that expire, oldest first, with the days that they have left. Of those that are gone, only what was sent
+ * back or scrapped.
+ */
+export async function datedBatches({ sql, session }: InCompany) {
+  const rows = await sql<BatchRow & { disposal: string; planned: string; received: string | null }>`
+    select batches.*, (
+        select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
+          and moves.batch_no = batches.batch_no) as received
+    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal in ('退货', '报废'))
+    order by age, id`
+  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, planned, received }) => {
+    const left = daysUntil(exp_date)
+    return {
+      id,
+      sku,
+      batch_no,
+      mat_name,
+      qty,
+      loc,
+      wh,
+      in: received?.slice(0, 10) ?? '',
+      left,
+      way: (disposal || (left < 0 ? '' : planned)) as Disposal['way'] | '',
+    }
+  })
+}
+
+/** The batches that expire by that day and for which nobody has decided anything, the first to expire first. */
+export function undecidedBatches({ sql, session }: InCompany, until: string, most: number) {
+  return sql<Pick<BatchRow, 'id' | 'sku' | 'batch_no' | 'mat_name' | 'exp_date'> & { count: number }>`
+    select id, sku, batch_no, mat_name, exp_date, count(*) over () as count from batches
+    where company = ${session.company} and qty > 0 and exp_date <> '' and disposal = '' and exp_date <= ${until}
+      and (planned = '' or exp_date < ${dayText()})
+    order by exp_date, age, id limit ${most}`
+}
+
+/** So much of a batch is decided on by itself: it becomes a row of its own, whose id is answered. */
+export async function partOfBatch(change: InCompany, id: number, qty: number) {
+  const { sql, session } = change
+  const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
+  await sql`update batches set qty = ${round(batch!.qty - qty, 6)} where company = ${session.company} and id = ${id}`
+  return addPart(change, id, { ...batch!, qty })
+}
+
+/**
+ * Notes what becomes of a batch. One that `leaves` the company is issued whole, except for what may be on its way between
+ * two warehouses: that can only leave after its arrival. Who wants a batch to be used first doesn't release it for the time
+ * after its last day: then somebody has to decide anew.
+ */
+export async function disposeOfBatch(change: Booker, id: number, way: Disposal['way'], leaves: boolean) {
+  const { sql, session } = change
+  const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
+  const { sku, batch_no, qty, price, wh, exp_date } = batch ?? refuse('批次不存在')
+  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, await stockRowOf(change, sku))) : 0
+  const gone = leaves ? round(qty - moving, 6) : 0
+  const isEarly = !leaves && exp_date >= dayText()
+  await sql`update batches set disposal = ${moving || isEarly ? '' : way}, planned = ${isEarly ? way : ''}, qty = ${round(qty - gone, 6)}
+    where company = ${session.company} and id = ${id}`
+  if (gone) await logMove(change, { sku, batch_no, qty: -gone, price, rel: `${way} 保质期处置` })
+}
+
+export const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY
+
+export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'qty' | 'loc' | 'wh'> {
+  id: number
+  age: number
+  price: number
+  exp_date: string
+}
+
+function checkedDates({ prod_date = '', exp_date = '' }: NewBatch) {
+  if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
+  if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
+  return { prod_date, exp_date }
+}
+
+function checkedQuantity(qty: number) {
+  return Number.isFinite(qty) && round(qty, 6) > 0 ? round(qty, 6) : refuse('数量要大于 0')
+}
+
+/** "B261226-001". It passes over numbers that somebody has typed. */
+async function batchNumber(change: InCompany) {
+  for (;;) {
+    const no = `B${dayText().slice(2).replaceAll('-', '')}-${padded(await nextCount(change, 'batch numbers'))}`
+    const [taken] =
+      await change.sql`select 1 as one from batches where company = ${change.session.company} and batch_no = ${no} limit 1`
+    if (!taken) return no
+  }
+}
+
+const logMove = (
+  { sql, session }: Booker,
+  {
+    sku,
+    batch_no,
+    qty,
+    price,
+    rel,
+    record = '',
+  }: Pick<BatchRow, 'sku' | 'batch_no' | 'qty' | 'price'> & Cause,
+) => sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, record, handler, at)
+  values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${record}, ${session.name},
+    ${timeText()})`

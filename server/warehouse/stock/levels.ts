@@ -1,0 +1,65 @@
+/** What there is of all goods, against their safety lines. Every warning and every plan asks here. */
+import { round } from '../../../api/money'
+import { isLow, isNear, SCARCE } from '../../../api/warehouse/rules'
+import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
+import { groupBy } from '../../../api/groups'
+import type { InCompany } from '../../base/lists'
+import { reckonedFrom } from '../../base/reports'
+import { spoiltTotals } from './batches'
+import { STOCK_TRANSFERS } from './in-transit'
+import { freeRowsOf, stockByCode, stockNearItsLine } from './rows'
+import { inStockUnitIfKnown } from './units'
+
+/**
+ * The level of each code, in the unit of its oldest row; expired goods count. An action asks `levelOf` in its place: who reads
+ * the whole stock collides with everybody who changes it.
+ */
+export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) =>
+  levelsFrom(reading, await stockByCode(reading)),
+)
+
+async function levelsFrom(reading: InCompany, stock: ReadonlyMap<string, readonly StockRow[]>) {
+  const moving = groupBy(await STOCK_TRANSFERS.open(reading), ({ sku }) => sku)
+  const levels = new Map<string, StockLevel>()
+  for (const [code, rows] of stock) levels.set(code, await levelFrom(reading, rows, moving.get(code)))
+  return levels
+}
+
+/** The level of one code. */
+export async function levelOf(reading: InCompany, code: string) {
+  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ sku }) => sku === code)
+  return levelFrom(reading, await freeRowsOf(reading, code), moving)
+}
+
+async function levelFrom(
+  reading: InCompany,
+  rows: readonly StockRow[],
+  moving: readonly { qty: number; unit: string }[] = [],
+): Promise<StockLevel> {
+  const { sku, name, cat, unit, min, loc } = rows[0]!
+  let qty = 0
+  for (const part of [...rows, ...moving])
+    qty += part.unit === unit ? part.qty : ((await inStockUnitIfKnown(reading, part, { sku, unit })) ?? 0)
+  return { sku, name, cat, unit, qty: round(qty, 6), min, loc }
+}
+
+/** The levels without what has expired, which nobody may use. */
+export const usableLevels = async (reading: InCompany) => withoutSpoilt(reading, await stockLevels(reading))
+
+/** It is asked all day long, so it looks only at what may be low. */
+export async function lowLevels(reading: InCompany) {
+  const levels = await levelsFrom(reading, await stockNearItsLine(reading))
+  return [...(await withoutSpoilt(reading, levels)).values()].filter(isLow)
+}
+
+export const scarceLevels = async (reading: InCompany) =>
+  [...(await usableLevels(reading)).values()].filter((level) => isLow(level) || isNear(level, SCARCE))
+
+async function withoutSpoilt(reading: InCompany, all: ReadonlyMap<string, StockLevel>) {
+  const levels = new Map(all)
+  for (const [sku, spoilt] of await spoiltTotals(reading)) {
+    const level = levels.get(sku)
+    if (level) levels.set(sku, { ...level, qty: Math.max(0, round(level.qty - spoilt, 6)) })
+  }
+  return levels
+}

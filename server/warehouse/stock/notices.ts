@@ -1,0 +1,69 @@
+/** Who hears that goods have moved: the keepers of their stores, and subsystems whose finished goods have left. */
+import { groupBy } from '../../../api/groups'
+import { mayUse } from '../../../api/rights'
+import { holdsGoods, LINE_STORE } from '../../../api/warehouse/rules'
+import type { Caller } from '../../base/caller'
+import { notify } from '../../messaging/notices'
+import { holdersIn, seeingTo } from '../../org/people'
+import type { Booked, Booker, Movement } from './stock'
+import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
+
+/** `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost, if any. */
+type Listener = (
+  change: Booker,
+  skus: readonly string[],
+  left: { record?: string; bearer?: string },
+) => Promise<unknown>
+
+const listeners: Listener[] = []
+
+/** `listener` hears of the goods by their codes, in the transaction that books them. */
+export function onGoodsLeft(listener: Listener) {
+  listeners.push(listener)
+}
+
+export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], { serves, order }: Movement) {
+  const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
+  if (!left.length) return
+  const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
+  const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
+  const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
+  if (skus.size)
+    for (const listener of listeners) await listener(change, [...skus], { record: serves?.no, bearer })
+}
+
+/** How much has come into the stores of each code, in the unit of its oldest row. */
+type Arrivals = ReadonlyMap<string, number>
+const awaiting: ((change: Booker, arrivals: Arrivals) => Promise<unknown>)[] = []
+/** `listener` hears of goods that weren't in any store before. */
+export const onGoodsIn = (listener: (typeof awaiting)[number]) => void awaiting.push(listener)
+
+export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {
+  const arrivals = new Map<string, number>()
+  for (const { row, converted } of booked)
+    if (row && converted > 0) arrivals.set(row.sku, converted + (arrivals.get(row.sku) ?? 0))
+  if (arrivals.size) for (const listener of awaiting) await listener(change, arrivals)
+}
+
+/** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */
+export async function tellKeepers(
+  change: Booker,
+  moves: readonly Booked[],
+  { rel, no, undoes }: Pick<Movement, 'rel' | 'no' | 'undoes'>,
+) {
+  const { user, name, role } = change.session
+  // Who keeps the stores, and isn't of 管理层, needs no look at the others.
+  if (role && role !== 'admin' && mayUse(change.session as Caller, KEEPING)) return
+  const stores = groupBy(moves, ({ row }) => row!.wh)
+  stores.delete(LINE_STORE)
+  if (!stores.size || !user) return
+  const members = await holdersIn(change)
+  if (seeingTo(members, KEEPING).includes(user)) return
+  for (const [id, own] of stores) {
+    const warehouse = (await WAREHOUSES.get(change, id))!
+    const goods = own.map(({ row, moved }) => `${row!.name} ${Math.abs(moved)} ${row!.unit}`).join('、')
+    const title = undoes ? '↩ 出入库单已撤回' : own[0]!.moved > 0 ? '📥 有货入库' : '📤 有货出库'
+    const keepers = keepersAmong(members, warehouse).filter((keeper) => keeper !== user)
+    await notify(change, keepers, title, `${warehouse.name} ${goods} · ${rel} · ${name}`, '仓储', no)
+  }
+}

@@ -1,0 +1,54 @@
+/** Where the goods of a code lie: in the stores, or on a transfer between two of them. */
+import { round, sum } from '../../../api/money'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
+import type { InCompany } from '../../base/lists'
+import { STOCK_TRANSFERS } from './in-transit'
+import { inUnitOfRow } from './units'
+
+/** In the unit of the code's oldest row, in which its batches and origins are kept. */
+export interface Shelf {
+  wh: string
+  loc: string
+  qty: number
+}
+
+export async function shelvesOf(reading: InCompany, rows: readonly StockRow[]) {
+  const [oldest] = rows
+  const shelves: Shelf[] = []
+  // What lies at the line has left the stores.
+  for (const row of rows.filter(({ wh }) => wh !== LINE_STORE))
+    shelves.push({ ...row, qty: await inUnitOfRow(reading, row.qty, row, oldest) })
+  // What is on its way lies at its transfer, so that it arrives with its own batches.
+  for (const { no: wh, ...moving } of await STOCK_TRANSFERS.open(reading))
+    if (moving.sku === oldest?.sku)
+      shelves.push({ wh, loc: '调拨在途', qty: await inUnitOfRow(reading, moving.qty, moving, oldest) })
+  return shelves
+}
+
+/** What all of them hold together. */
+export const stored = async (reading: InCompany, rows: readonly StockRow[]) =>
+  sum(await shelvesOf(reading, rows), ({ qty }) => qty)
+
+/**
+ * After goods have changed their warehouse, the first of the `held` ones that it can't hold any more lie in the warehouse
+ * `to`, or where there is room if nobody knows where they went. Whoever asks moves each part before the next one.
+ */
+export function* displaced<Each extends { wh: string; qty: number }>(
+  held: readonly Each[],
+  shelves: readonly Shelf[],
+  to?: string,
+) {
+  const room = new Map(shelves.map(({ wh, qty }) => [wh, qty]))
+  const fill = (wh: string, qty: number) => room.set(wh, round((room.get(wh) ?? 0) - qty, 6))
+  for (const { wh, qty } of held) if (wh) fill(wh, qty)
+  const open = shelves.filter(({ wh }) => !to || wh === to)
+  for (const each of held)
+    for (const shelf of open) {
+      const qty = Math.min(each.qty, -(room.get(each.wh) ?? 0), room.get(shelf.wh)!)
+      if (qty <= 0) continue
+      fill(each.wh, -qty)
+      fill(shelf.wh, qty)
+      yield { each, shelf: { ...shelf, qty } }
+    }
+}

@@ -1,0 +1,367 @@
+/** What books the stock. Every subsystem that moves goods does it by `bookStock`. */
+import { DEMO_COMPANY } from '../../../api/demo'
+import { groupBy } from '../../../api/groups'
+import { round, toCents, toYuan } from '../../../api/money'
+import { timeText } from '../../../api/times'
+import type { StockDocument, StockRow } from '../../../api/warehouse/stock'
+import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import type { Caller } from '../../base/caller'
+import { refuse } from '../../base/endpoints'
+import { type InCompany, nextVersion } from '../../base/lists'
+import { type Entry, momentOf } from '../../base/twins'
+import { postIssue, postLateCost, postPurchase, type StockEvent } from '../../finance/ledger/automatic'
+import type { Posted } from '../../finance/ledger/vouchers'
+import { batchesOf, leftOfBatch, type NewBatch } from './batches'
+import { batchesFollow } from './batches-follow'
+import { askIfCorrected } from '../documents/entered-anew'
+import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
+import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
+import { noteBought } from '../costs/invoiced'
+import { freeFor, moveShare } from './shares'
+import { stored } from './shelves'
+import { noteLineUse } from '../costs/document-costs'
+import { priceOf, takeFirstPrice } from '../costs/prices'
+import { reprice } from '../costs/repriced'
+import { rowsOf, storeRow } from './rows'
+import { inStockUnit, inUnitOfRow } from './units'
+import { spoiltIn, spoiltNote } from './usable'
+import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './notices'
+import { noteUnbooked, type Priced, revalue, type Unbooked } from '../costs/values'
+import { WAREHOUSES } from '../masters/warehouses'
+
+/** One change of one row. */
+export interface StockLine {
+  sku: string
+  wh: string
+  /** Comes in when positive, goes out when negative; 0 only makes or relocates the row. */
+  qty: number
+  /**
+   * The unit in which the quantity was ordered, used or typed; the stock's own where nobody could name another. One
+   * that can't be converted to the stock's unit refuses the action.
+   */
+  unit?: string
+  /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
+  loc?: string
+  /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
+  fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min'>>
+  /** When less is there than should go out: the words of the refusal, or 'takeAll' for what has been used up already. */
+  short?: 'takeAll' | ((held: number) => string)
+  /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
+  wo?: string
+  /**
+   * What the line cost, in yuan; 0 for what came out of production, 'parts' for goods that were put together from the
+   * lines before it. What is taken back leaves at what it had cost, below 0.
+   */
+  paid?: number | 'parts'
+  /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
+  batch?: NewBatch | number
+  /**
+   * The batches have moved already, with the movement that this one replaces. 'undone' marks the taking back of that
+   * one.
+   */
+  batched?: boolean | 'undone'
+}
+
+/** Why goods move, which decides what is recorded beside their quantity. */
+const MOVES = {
+  /** Bought. Each line says what was paid. */
+  purchase: { log: true, post: postPurchase },
+  /** Into production, also what is laid at the line for a work order. */
+  issue: { log: true, post: postIssue, uses: true },
+  /** Used, made or given back at the line, where a report is its record. */
+  line: { post: postIssue },
+  /** Sold from stock. */
+  sale: { log: true, unbooked: 'sale', uses: true },
+  repair: { log: true, unbooked: 'repair', uses: true },
+  count: { log: true, unbooked: 'count' },
+  scrap: { log: true, unbooked: 'scrap' },
+  /** Back to its supplier, long after it was accepted. */
+  sentBack: { log: true, unbooked: 'sentBack' },
+  /** A paper by hand, which may be about anything. */
+  hand: { log: true, unbooked: 'hand' },
+  /** Made, put together, taken to the line. */
+  other: { log: true, uses: true },
+  /** Between two warehouses. The transfer is its record. */
+  transit: { stays: true },
+  /** The first stock of the demonstration, which brings documents of its own. */
+  opening: {},
+} satisfies Record<string, Move>
+
+interface Move {
+  /** Whether each line gets a document. */
+  log?: true
+  post?: (change: InCompany, event: StockEvent) => Promise<Posted | undefined>
+  /** It posts no voucher: its value is noted under this cause, and the accountant books it at the month's end. */
+  unbooked?: Unbooked
+  /** Whether the goods stay the company's, with their batches. */
+  stays?: true
+  /** Whether somebody uses them, so that they mustn't have expired. */
+  uses?: true
+}
+
+/** What happened, in the words of its documents and its voucher. */
+export interface Movement
+  extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>>, Pick<Moving, 'serves' | 'filed'> {
+  as: keyof typeof MOVES
+  /** The source, order or reason. */
+  rel: string
+  /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
+  no?: string
+  /** The sales order that bears the cost, or whose goods come back. */
+  order?: string
+  /** Goods that come back have taken this share of what production had cost for all that the order has delivered. */
+  share?: number
+  /** The supplier that delivered the goods, and its name. */
+  vid?: string
+  vendor?: string
+  /** The voucher's day; today without it. */
+  date?: string
+  /** The voucher's text, where the document's number and `rel` don't say enough. */
+  summary?: string
+  /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
+  shipment?: string
+  /** The caller notifies the store's keeper by itself. */
+  told?: true
+  /** The record that gets the goods, brings them or gives them back, where neither `shipment` nor `serves` names it. */
+  record?: string
+  /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */
+  undo?: string
+  /** It takes back what the documents of its number have moved. They tell of it themselves. */
+  undoes?: true
+}
+
+export interface Booked {
+  /** The row as it stands after the line; none when 'takeAll' found no row. */
+  row: StockRow | undefined
+  /** What really came in or went out, with its sign, in the row's unit. */
+  moved: number
+  /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
+  converted: number
+  /** The number of the batch that came in. */
+  batch?: string
+  /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
+  cost?: number
+  priced?: Priced
+}
+
+export interface Booker extends InCompany {
+  session: Pick<Caller, 'company' | 'user' | 'name'> & Partial<Caller>
+  entry?: Entry
+}
+
+/**
+ * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
+ * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
+ * Where somebody else, or another screen, has just moved the same, the user is asked first. `replaced` names the movements
+ * that have given way to this one, by their `undo`.
+ */
+export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
+  const { log, post, unbooked, stays }: Move = MOVES[movement.as]
+  const { rel, order, date, vid = '', vendor } = movement
+  if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
+  const { replaced, there } = await sameLately(change, lines, movement)
+  const settled = []
+  for (const move of replaced) settled.push(await settleDocument(change, move))
+  // Goods that left come back first, so that there are enough. Those that came in are taken out last.
+  const hadLeft = replaced.some(({ qty }) => qty < 0)
+  if (hadLeft) await takeBack(change, replaced, movement)
+  const booked: Booked[] = []
+  const no = movement.no ?? (log && lines.length ? await documentNumber(change) : '')
+  const version = lines.length ? await nextVersion(change, 'stock', lines.length) : 0
+  for (const [at, line] of lines.entries()) {
+    // What has moved for another order already, and is the same, isn't moved again.
+    const stands = there.has(line.sku) && { qty: 0, batch: undefined }
+    const batched = line.batched ?? (hadLeft && replaced.some(({ sku }) => sku === line.sku))
+    const own = { ...line, ...stands, batched, version: version - lines.length + at + 1 }
+    booked.push(await bookLine(change, own, { ...movement, no }))
+  }
+  if (replaced.length && !hadLeft) await takeBack(change, replaced, movement)
+  const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
+  if (!movement.undoes) for (const each of booked) await logMove(change, each, booked, { ...movement, no })
+  const summary = movement.summary ?? `${no} ${rel}`.trim()
+  const voucher = await post?.(change, { gained, summary, order, date, party: { id: vid, name: vendor } })
+  if (unbooked && gained) await noteUnbooked(change, unbooked, gained, date?.slice(0, 7))
+  if (post === postIssue && order) await postLateCost(change, order, date)
+  await noteMoved(change, booked, movement)
+  if (!stays) await tellGoodsLeft(change, booked, movement)
+  if (!stays && !movement.undoes) await tellGoodsIn(change, booked)
+  // What a report has used up was issued before, and the keeper has heard of it then.
+  const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
+  if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
+  return { lines: booked, vno: voucher?.vno, replaced: settled }
+}
+
+/** Each movement has a document, but for what is used at the line: there, a report is its record, and only its cost is kept. */
+async function logMove(
+  change: Booker,
+  { row, moved, converted, cost = 0, priced }: Booked,
+  booked: readonly Booked[],
+  {
+    as,
+    no = '',
+    order = '',
+    share = 0,
+    serves,
+    shipment,
+    record = shipment ?? serves?.no ?? '',
+    ...movement
+  }: Movement,
+) {
+  if (!row || !moved) return
+  const { log, post }: Move = MOVES[as]
+  const goods = { reason: as, order_no: order, record, moved: converted, cost: Math.abs(cost), share }
+  const costing = priced === undefined ? undefined : { ...goods, priced }
+  if (!log || isBookedByStore(row, moved, booked)) {
+    if (costing) await noteLineUse(change, row.sku, { ...costing, no, at: movement.date ?? momentOf(change) })
+    return
+  }
+  const { name: mat, sku, unit, wh } = row
+  const { kind = moved > 0 ? '入库' : '出库', loc = row.loc, st = `已${kind}`, vid = '' } = movement
+  const { by, rel, undo } = movement
+  const paper = { no, kind, mat, sku, qty: Math.abs(moved), unit, loc, wh, by, rel, vid, st, undo, costing }
+  const id = await addDocument(change, paper)
+  if (post !== postPurchase) return
+  const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
+  if (more) await reprice(change, sku, new Map([[id, more]]))
+}
+
+/** What is entered with these lines, as far as it may correct what was taken back. */
+export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
+  lines.flatMap(({ sku, fresh, qty, unit }) => {
+    const goods = sku || fresh?.name || ''
+    return qty ? { as, goods, qty, unit, record: serves?.no } : []
+  })
+
+/** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
+async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {
+  const [{ reason, order_no: order }] = moves as [Earlier]
+  const lines = moves.map(({ sku, wh, qty, unit }): StockLine => {
+    // What lies at the line may have been used by now.
+    const short = wh === LINE_STORE ? 'takeAll' : undefined
+    return { sku, wh, unit, qty: -qty, batched: 'undone', short }
+  })
+  const as = reason as Movement['as']
+  await bookStock({ ...change, entry: undefined }, lines, { as, order, rel: `并入 ${rel}`, told: true })
+}
+
+/** What goes between the line and a store is in the store's document already. */
+const isBookedByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
+  wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
+
+async function bookLine(
+  change: Booker,
+  line: StockLine & { version: number },
+  movement: Movement,
+): Promise<Booked> {
+  const { sku, wh, short, batch, wo, version } = line
+  if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
+  const rows = await rowsOf(change, sku)
+  const [oldest] = rows
+  const before = rows.find((row) => row.wh === wh)
+  const known = before ?? { ...line.fresh, ...oldest, sku }
+  const unit = line.unit ?? (before ? undefined : line.fresh?.unit)
+  let qty = await inStockUnit(change, { qty: line.qty, unit }, known)
+  if (typeof batch === 'number') {
+    const left = await leftOfBatch(change, { sku, wh, batch, stored: await stored(change, rows) })
+    qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
+  }
+  const held = before?.qty ?? 0
+  const { stays, uses }: Move = MOVES[movement.as]
+  // Batches are those of the stores: what lies at the line has left them.
+  const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
+  const batches = leaves && before ? await batchesOf(change, sku) : []
+  const shelves = batch === undefined ? batches.filter((each) => each.spoilt) : []
+  const spoilt = shelves.length
+    ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
+    : 0
+  const expired = uses && short !== 'takeAll' ? await inUnitOfRow(change, spoilt, oldest, before) : 0
+  const free =
+    before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : round(held - expired, 6)
+  if (round(free + qty, 6) < 0) {
+    const { name = sku, unit = '' } = known
+    if (short !== 'takeAll')
+      refuse((short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`) + spoiltNote(expired, unit))
+    qty = -free
+  }
+  if (!before && line.qty < 0) return { row: undefined, moved: 0, converted: 0 }
+
+  const row = {
+    ...(before ?? (await freshRow(change, line, oldest))),
+    qty: round(held + qty, 6),
+    upd: timeText(),
+  }
+  row.loc = line.loc || row.loc || UNPLACED
+  await storeRow(change, row, version)
+  const moved = round(row.qty - held, 6)
+  const converted = await inUnitOfRow(change, moved, row, oldest)
+  if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })
+  const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
+  const goods = { name: row.name, qty: converted, held: batches, usable, stays }
+  return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
+}
+
+/**
+ * What the stock gained in value, in cents: nothing by goods that only change their warehouse. Each of the `booked` lines gets
+ * its `cost`.
+ */
+async function valueOf(
+  change: InCompany,
+  lines: readonly StockLine[],
+  booked: readonly Booked[],
+  { as }: Movement,
+) {
+  const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
+  for (const [at, { wo, paid }] of lines.entries()) {
+    const { row, moved, converted } = booked[at]!
+    if (wo || !row || !moved) continue
+    if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
+    const before = net.get(row.sku)
+    const cents =
+      typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + converted, 6), paid: cents })
+  }
+  const ofGoods = groupBy(
+    booked.filter((_, at) => !lines[at]!.wo),
+    ({ row }) => row?.sku,
+  )
+  let gained = 0
+  for (const [sku, { qty, paid }] of net) {
+    const cents = paid === 'parts' ? -gained : paid
+    if (!qty) continue
+    const worth = await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
+    gained += worth.gained
+    for (const each of ofGoods.get(sku)!) {
+      each.cost = round((-toYuan(worth.gained) * each.converted) / qty, 6)
+      each.priced = worth.priced
+    }
+  }
+  return gained
+}
+
+async function freshRow(
+  change: InCompany,
+  { sku, wh, unit: given, fresh }: StockLine,
+  known?: StockRow,
+): Promise<StockRow> {
+  if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
+  const { cat = '—' } = { ...known, ...fresh }
+  return {
+    sku,
+    wh,
+    // The papers that bring the goods may still call them by an older name.
+    name: known?.name ?? fresh?.name ?? refuse('没有这种物料'),
+    unit: known?.unit ?? fresh?.unit ?? given ?? '',
+    cat,
+    min: known?.min ?? fresh?.min ?? 0,
+    qty: 0,
+    loc: UNPLACED,
+    upd: '',
+  }
+}
+
+/**
+ * A safety line for goods that come into the stock for the first time, in the demonstration alone. A real company's
+ * lines are those of its material master: nobody could change one that was made up.
+ */
+export const madeUpLine = ({ session }: InCompany, min: number) =>
+  session.company === DEMO_COMPANY ? { min } : undefined
