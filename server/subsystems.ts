@@ -2,6 +2,7 @@
 import type { Api } from '../api/contract'
 import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
+import { letHear } from './base/hears'
 import { pruneAnswers } from './base/once'
 import { pruneJustEntered } from './base/again'
 import { pruneToldApart } from './base/twins'
@@ -48,6 +49,7 @@ const others = [
 const all = [...others, workbenchOver(others), healthOver(others)] as const
 
 export const subsystems: readonly Subsystem[] = all
+letHear(subsystems.flatMap(({ hears }) => hears ?? []))
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
 export const upgrades: Record<string, Upgrade> = joined(...subsystems.map((each) => each.upgrades ?? {}))

@@ -2,13 +2,13 @@
 import type { Condition } from '../../api/approval/model'
 import { namedBy } from '../../api/approval/conditions'
 import { type ApprovalDocument, DOCUMENT_STATES } from '../../api/approval/documents/record'
+import type { Hears } from '../base/hears'
 import { states } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { renewRows } from '../base/upgrades'
-import { onDepartmentsJoined, onPostRenamed } from '../org/departments'
 import { FLOWS, TEMPLATES } from './forms/lists'
 
-onDepartmentsJoined(async (change, gone, into) => {
+export const moveForms: Hears['departmentsJoined'] = async (change, gone, into) => {
   const { sql, session } = change
   const present = (id: number) => (id === gone ? into : id)
   const placed = <Each extends { dept?: number }>(entries: Each[]) =>
@@ -40,10 +40,10 @@ onDepartmentsJoined(async (change, gone, into) => {
   await sql`update claim_figures set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await sql`update claim_figures set filer_dept_id = ${into} where company = ${company} and filer_dept_id = ${gone}`
   await renewOpen(change, (_, deptId) => ({ deptId }))
-})
+}
 
 /** Forms and flows go on asking for whom they asked for. */
-onPostRenamed(async (change, from, to, isLeft) => {
+export const renameInForms: Hears['postRenamed'] = async (change, from, to, isLeft) => {
   const present = (posts: string[]) =>
     posts.includes(from)
       ? [...new Set(posts.flatMap((post) => (post !== from ? post : isLeft ? [from, to] : to)))]
@@ -77,7 +77,7 @@ onPostRenamed(async (change, from, to, isLeft) => {
           : settings,
     }
   })
-})
+}
 
 /** Adds something to each document that isn't approved yet. */
 async function renewOpen(

@@ -6,6 +6,7 @@ import type { TodoGroup, TodoItems } from '../../api/workbench/todos'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Change, Database } from './database'
 import type { Endpoints, Right } from './endpoints'
+import type { Hearing } from './hears'
 import type { Job } from './jobs'
 import type { Acting } from './lists'
 import type { Upgrade } from './upgrades'
@@ -33,6 +34,8 @@ export interface Subsystem<Contract = object> {
   figures?: Teller<Figure>[]
   /** What 数据体检 says of its records. */
   checks?: Check[]
+  /** What it follows of others, and who of its own does. */
+  hears?: Hearing | readonly Hearing[]
 }
 
 /** Joins the topics of a large subsystem, each of which declares what it brings. Their order is kept. */
@@ -49,6 +52,7 @@ export function joinedTopics<const Topics extends readonly Subsystem[]>(...topic
     reminders: topics.flatMap((each) => each.reminders ?? []),
     figures: topics.flatMap((each) => each.figures ?? []),
     checks: topics.flatMap((each) => each.checks ?? []),
+    hears: topics.flatMap((each) => each.hears ?? []),
   }
 }
 

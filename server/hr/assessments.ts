@@ -17,6 +17,7 @@ import { round } from '../../api/money'
 import { inScope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { ByNumber } from '../../api/schemas'
+import type { Hears } from '../base/hears'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -25,7 +26,6 @@ import { monthly } from '../base/numbers'
 import { renewRows } from '../base/upgrades'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
-import { onDepartmentsJoined } from '../org/departments'
 import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../base/files'
 import { EDIT, mayTouch, personOf, READ } from './staff'
@@ -165,11 +165,10 @@ export const assessments: Endpoints<AssessmentsApi> = {
 
 const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '月度', base: 100, note: '' }
 
-onDepartmentsJoined((change, gone, into) =>
+export const moveAssessments: Hears['departmentsJoined'] = (change, gone, into) =>
   renewRows(change, TEMPLATES, (type) =>
     type.meta?.deptId === gone ? { ...type, meta: { ...type.meta, deptId: into } } : undefined,
-  ),
-)
+  )
 
 /** Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. */
 async function findRule(change: InCompany, { type: id, rule }: Static<typeof RuleOf>) {

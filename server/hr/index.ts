@@ -2,25 +2,27 @@
 import type { HrApi } from '../../api/hr'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { assessments } from './assessments'
+import { assessments, moveAssessments } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
 import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
 import { endingContracts, lentFilesDue } from './due'
-import { approval } from './pay/approval'
+import { approval, moveCalculations, salaryDocuments } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/kept'
 import { wagesCheck } from './pay/payslips'
-import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
+import { punchRequests, waitingFieldPunches, waitingFixCards, fieldPunchDuty } from './punch-requests'
+import { requestDocuments } from './request-documents'
 import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
 import { ownLeaves } from './tellers'
-import { transfers, waitingTransfers } from './transfers'
+import { transfers, waitingTransfers, settleThoseOf } from './transfers'
+import { tellOfPaidSalary, tellOfPaidStay } from './pay/after-pay'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -42,4 +44,12 @@ export const hr: Subsystem<HrApi> = {
   waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers, endingContracts, lentFilesDue],
   reminders: [ownLeaves],
   checks: [wagesCheck],
+  hears: {
+    departmentsJoined: [moveCalculations, moveAssessments],
+    documents: [...requestDocuments, salaryDocuments],
+    leaves: [fieldPunchDuty],
+    placeChanged: [settleThoseOf],
+    salaryChanged: [tellOfPaidSalary],
+    stayChanged: [settleThoseOf, tellOfPaidStay],
+  },
 }

@@ -330,7 +330,7 @@ async function confirmerIn(reading: Acting) {
 const punchesFor = async (reading: InCompany, user = 0) =>
   (await FIELD_PUNCHES.open(reading)).filter(({ approverId }) => approverId && approverId === user)
 
-dependOnPeople('外勤确认', {
+export const fieldPunchDuty = dependOnPeople('外勤确认', {
   find: (reading, { userId }) => punchesFor(reading, userId),
   name: ({ no }) => no,
   right: 'member',

@@ -202,12 +202,14 @@ function follow<Row extends Request>(source: string, template: keyof typeof HR_F
     const employee = asked && (await kind.about(change, doc))
     return employee && kind.settle(change, { no, ...personOf(employee), ...asked, st } as Row)
   }
-  onStatus(source, listener)
-  onForm(template, listener)
+  return [onStatus(source, listener), onForm(template, listener)]
 }
-follow('leave', 'leave', LEAVE)
-follow('ot', 'overtime', OVERTIME_WORK)
-follow('transfer', 'transfer', TRANSFER)
+
+export const requestDocuments = [
+  ...follow('leave', 'leave', LEAVE),
+  ...follow('ot', 'overtime', OVERTIME_WORK),
+  ...follow('transfer', 'transfer', TRANSFER),
+]
 
 /** Whether the caller may decide about this employee. Moving people is for 管理层. */
 const leads = async (change: Acting, emp: string, isTransfer: boolean) =>

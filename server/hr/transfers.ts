@@ -5,7 +5,7 @@ import { ByNumber } from '../../api/schemas'
 import { audit, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
-import { employeeByNo, scopeOf, whenPlaceChanges, whenStayChanges } from '../org/employees'
+import { employeeByNo, scopeOf } from '../org/employees'
 import { TRANSFERS } from './request-records'
 import { EDIT } from './staff'
 
@@ -53,9 +53,7 @@ export const transfers: Endpoints<Pick<RequestsApi, 'POST /hr/transfer/done'>> =
 
 const settle = (change: Acting, transfer: Transfer) => TRANSFERS.put(change, { ...transfer, toDo: undefined })
 
-async function settleThoseOf(change: Acting, { no }: { no: string }) {
+export async function settleThoseOf(change: Acting, { no }: { no: string }) {
   for (const transfer of await TRANSFERS.open(change))
     if (transfer.toDo && transfer.emp === no) await settle(change, transfer)
 }
-whenPlaceChanges(settleThoseOf)
-whenStayChanges(settleThoseOf)

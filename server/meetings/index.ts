@@ -7,14 +7,14 @@ import { forgetOldCalls } from './calls/one-to-one'
 import { serveSignalling } from './calls/socket'
 import { callsTables } from './calls/switchboard'
 import { checkins } from './centre/checkins'
-import { bookingsTables } from './centre/booking-records'
-import { bookingReminders, bookings, waitingBookings } from './centre/bookings'
+import { bookingsTables, bookingDuty } from './centre/booking-records'
+import { bookingReminders, bookings, waitingBookings, bookingOfMeeting } from './centre/bookings'
 import { demoMeetings } from './centre/demo'
 import { replies, waitingGuests } from './centre/replies'
 import { rooms, roomsTables } from './centre/rooms'
 import { roomsInUse } from './centre/rooms-in-use'
 import { sessionsTables } from './centre/session-records'
-import { comingMeetings, sessions } from './centre/sessions'
+import { comingMeetings, sessions, meetingDuty } from './centre/sessions'
 
 export const meetings: Subsystem<MeetingsApi> = {
   endpoints: joined(ice, callHistory, rooms, bookings, roomsInUse, sessions, replies, checkins),
@@ -30,4 +30,8 @@ export const meetings: Subsystem<MeetingsApi> = {
   waiting: [waitingBookings, waitingGuests],
   reminders: [comingMeetings],
   attach: serveSignalling,
+  hears: {
+    ends: [bookingOfMeeting],
+    leaves: [meetingDuty, bookingDuty],
+  },
 }

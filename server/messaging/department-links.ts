@@ -1,14 +1,14 @@
 import type { Announcement } from '../../api/messaging/announcements'
+import type { Hears } from '../base/hears'
 import type { InCompany } from '../base/lists'
-import { onDepartmentsJoined } from '../org/departments'
 
-onDepartmentsJoined(async (change, gone, into) => {
+export const moveMessages: Hears['departmentsJoined'] = async (change, gone, into) => {
   const { sql, session } = change
   await sql`update work_logs set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`
   await renewAnnouncements(change, async (each) =>
     each.deptId === gone ? { ...each, deptId: into } : undefined,
   )
-})
+}
 
 async function renewAnnouncements(
   { sql, session: { company } }: InCompany,

@@ -6,7 +6,7 @@ import { announcementsTables, scheduledAnnouncements } from './announcements/rec
 import { chatTools } from './chat-tools'
 import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
-import './department-links'
+import { moveMessages } from './department-links'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables, oldNotices, unreadNotices } from './notices'
@@ -38,4 +38,7 @@ export const messaging: Subsystem<MessagingApi> = {
   jobs: { oldNotices, scheduledAnnouncements },
   waiting: [toConfirm, waitingReleases],
   reminders: [waitingAnnouncements, unreadNotices],
+  hears: {
+    departmentsJoined: [moveMessages],
+  },
 }

@@ -17,6 +17,7 @@ import {
 } from '../../api/org/people'
 import { isEmployee, type Who, whoIs } from '../../api/org/who'
 import { ById, Id, Saving } from '../../api/schemas'
+import { heard } from '../base/hears'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { mayUse } from '../base/caller'
@@ -169,11 +170,14 @@ export async function addDepartment(sql: Sql, company: number, dept: Omit<Server
   return id
 }
 
-type Joining = (change: Acting, gone: number, into: number) => Promise<unknown>
-const joinings: Joining[] = []
-
-/** Tells a subsystem whose records know departments when one of them is gone, and its people belong to another. */
-export const onDepartmentsJoined = (follow: Joining) => void joinings.push(follow)
+declare module '../base/hears' {
+  interface Hears {
+    /** For records that know departments: one of them is gone, and its people belong to another. */
+    departmentsJoined(change: Acting, gone: number, into: number): Promise<unknown>
+    /** For who asks for posts: one has a new name. `isLeft` says that other people still bear the old one. */
+    postRenamed(change: Acting, from: string, to: string, isLeft: boolean): Promise<unknown>
+  }
+}
 
 /** A head's people are those with the department's id, so the head can't gain any by taking over a name. */
 async function rename(change: Acting, old: ServerDept, name: string) {
@@ -187,7 +191,7 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   if (former) {
     await sql`delete from departments where company = ${company} and id = ${former.id}`
     await joinRecords(sql, company, former.id, old.id)
-    for (const follow of joinings) await follow(change, former.id, old.id)
+    for (const follow of heard('departmentsJoined')) await follow(change, former.id, old.id)
   }
   await sql`update departments set name = ${name} where company = ${company} and id = ${old.id}`
   await noteDuty(sql, company)
@@ -201,12 +205,6 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   await sql`update invite_codes set dept = ${name} where company = ${company} and dept = ${old.name}`
   await sql`update applications set dept = ${name} where company = ${company} and dept = ${old.name}`
 }
-
-type Renaming = (change: Acting, from: string, to: string, isLeft: boolean) => Promise<unknown>
-const renamings: Renaming[] = []
-
-/** Tells a subsystem that asks for posts when one has a new name. `isLeft` says that other people still bear the old one. */
-export const onPostRenamed = (follow: Renaming) => void renamings.push(follow)
 
 async function renamePost(change: Acting, { id }: ServerDept, from: string, to: string) {
   const { sql, session } = change
@@ -224,7 +222,7 @@ async function renamePost(change: Acting, { id }: ServerDept, from: string, to: 
     if (holds(employee)) await keepEmployee(sql, session.company, { ...employee, pos: to })
   await sql`update members set pos = ${to} where company = ${session.company} and dept_id = ${id} and pos = ${from}`
   const isLeft = people.some((each) => each.pos === from && !holds(each))
-  for (const follow of renamings) await follow(change, from, to, isLeft)
+  for (const follow of heard('postRenamed')) await follow(change, from, to, isLeft)
 }
 
 function find(all: ServerDept[], id: number) {
@@ -266,7 +264,7 @@ export async function tellWhatTheyHead(change: Acting, person: Employee) {
 const headed = (depts: ServerDept[], person: Leaver) =>
   depts.filter(({ heads }) => heads.some((head) => isEmployee(head, person)))
 
-dependOnPeople('部门主管', {
+export const headDuty = dependOnPeople('部门主管', {
   find: async ({ sql, session }, person) => headed(await departmentsOf(sql, session.company), person),
   name: ({ name }) => name,
   right: RUNS_COMPANY,

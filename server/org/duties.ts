@@ -2,6 +2,7 @@
 import type { Employee } from '../../api/org/people'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import { mayUse, type Right } from '../../api/rights'
+import { heard } from '../base/hears'
 import { refuse } from '../base/refusal'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/endpoints'
@@ -26,26 +27,30 @@ interface Duty<Each> {
   passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
 
-const duties = new Map<string, Duty<any>>()
-
-/** A subsystem names what depends on people, so that whoever lets somebody go hands it over. */
-export function dependOnPeople<Each>(what: string, duty: Duty<Each>) {
-  duties.set(what, duty)
+declare module '../base/hears' {
+  interface Hears {
+    /** `dependOnPeople` makes it. */
+    leaves: Duty<any> & { what: string }
+  }
 }
+
+/** Names what of a subsystem depends on people, so that whoever lets somebody go hands it over. */
+export const dependOnPeople = <Each>(what: string, duty: Duty<Each>) => ({ what, ...duty })
 
 /** Call this once the new owner is the owner. */
 export async function handOverCompany(change: Acting, next: Person, former: Person) {
-  for (const { passOwned } of duties.values()) await passOwned?.(change, next, former)
+  for (const { passOwned } of heard('leaves')) await passOwned?.(change, next, former)
 }
 
 const mayPass = ({ session }: Acting, { right }: Duty<any>) => right !== undefined && mayUse(session, right)
 
 export async function dutiesOf(reading: Acting, person: Leaver) {
   const found = []
-  for (const [what, duty] of duties) {
+  for (const duty of heard('leaves')) {
     const own = await duty.find(reading, person)
     const names = own.slice(0, 5).map((each) => duty.name(each, reading))
-    if (names.length) found.push({ what, names, count: own.length, passes: mayPass(reading, duty) })
+    if (names.length)
+      found.push({ what: duty.what, names, count: own.length, passes: mayPass(reading, duty) })
   }
   return found
 }
@@ -54,7 +59,8 @@ export async function dutiesOf(reading: Acting, person: Leaver) {
 export async function handOver(change: Acting, person: Leaver, to: number) {
   const next = await memberById(change, to)
   if (!next || to === person.userId) return refuse('接手的同事不存在或已离职，请重新选择')
-  for (const [what, duty] of duties) {
+  for (const duty of heard('leaves')) {
+    const { what } = duty
     const own = mayPass(change, duty) ? await duty.find(change, person) : []
     for (const each of own) await duty.pass!(change, each, next, person)
     if (!own.length) continue

@@ -6,6 +6,7 @@ import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/emplo
 import type { Employee, EmployeeState } from '../../api/org/people'
 import { isEmployee, type Who } from '../../api/org/who'
 import { dayText, isDay } from '../../api/times'
+import { heard } from '../base/hears'
 import { type Caller, mayUse } from '../base/caller'
 import { type Sql, newId } from '../base/database'
 import { refuse } from '../base/endpoints'
@@ -31,22 +32,23 @@ export const employeesTables = [
   create index employees_by_contract on employees (company, contract_end) where contract_end > ''`,
 ]
 
-type Following = (change: Acting, person: Employee, day: string) => Promise<unknown>
-const [ofStay, ofSalary, ofPlace]: [Following[], Following[], Following[]] = [[], [], []]
-/** A subsystem names what follows from somebody's last day, or from that of their return. */
-export const whenStayChanges = (follow: Following) => void ofStay.push(follow)
-/** The same for another salary, from the first day on which it holds. */
-export const whenSalaryChanges = (follow: Following) => void ofSalary.push(follow)
-
-/** The same for another department or post. */
-export const whenPlaceChanges = (follow: Following) => void ofPlace.push(follow)
+declare module '../base/hears' {
+  interface Hears {
+    /** Somebody leaves or comes back. `day` is their last one, or that of their return. */
+    stayChanged(change: Acting, person: Employee, day: string): Promise<unknown>
+    /** Somebody has another salary from this day on. */
+    salaryChanged(change: Acting, person: Employee, day: string): Promise<unknown>
+    /** Somebody has another department or post. */
+    placeChanged(change: Acting, person: Employee, day: string): Promise<unknown>
+  }
+}
 
 export async function placeChanged(change: Acting, person: Employee, day = dayText()) {
-  for (const follow of ofPlace) await follow(change, person, day)
+  for (const follow of heard('placeChanged')) await follow(change, person, day)
 }
 
 export async function salaryChanged(change: Acting, person: Employee, day: string) {
-  for (const follow of ofSalary) await follow(change, person, day)
+  for (const follow of heard('salaryChanged')) await follow(change, person, day)
 }
 
 /** Whoever leaves keeps their record, and is asked nothing any more. `day` is their last one, or that of their return. */
@@ -55,7 +57,7 @@ export async function changeState(change: Acting, record: Employee, st: Employee
   if (st === '离职') await refuseOwner(change, record)
   if (isWorking({ st }) !== isWorking(record)) checkMoved(record, day)
   await keepEmployee(sql, session.company, { ...record, st }, day)
-  for (const follow of ofStay) await follow(change, record, day)
+  for (const follow of heard('stayChanged')) await follow(change, record, day)
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
 }
 

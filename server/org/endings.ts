@@ -2,6 +2,7 @@
 import type { Device } from '../../api/equipment/devices/records'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Question } from '../../api/question'
+import { heard } from '../base/hears'
 import type { Acting, InCompany } from '../base/lists'
 import { notify, settleNoticesOf } from '../messaging/notices'
 
@@ -43,15 +44,20 @@ interface Dependence<Key, Each extends Hanging> {
   end?(change: Acting, each: Each): Promise<unknown>
 }
 
-const dependences = new Map<keyof Endings, Dependence<any, any>[]>()
+declare module '../base/hears' {
+  interface Hears {
+    /** `dependOn` makes it. */
+    ends: Dependence<any, any> & { kind: keyof Endings }
+  }
+}
 
-/** A subsystem names what of its own depends on a record, so that whoever ends the record lets it go. */
-export function dependOn<Kind extends keyof Endings, Each extends Hanging>(
+/** Names what of a subsystem depends on a record, so that whoever ends the record lets it go. */
+export const dependOn = <Kind extends keyof Endings, Each extends Hanging>(
   kind: Kind,
   dependence: Dependence<Endings[Kind], Each>,
-) {
-  dependences.set(kind, [...(dependences.get(kind) ?? []), dependence])
-}
+) => ({ kind, ...dependence })
+
+const dependencesOf = (kind: keyof Endings) => heard('ends').filter((each) => each.kind === kind)
 
 /** The notice to everybody who had something to do for the ended record. To it is added what of theirs has ended. */
 interface News {
@@ -72,7 +78,7 @@ export async function ended<Kind extends keyof Endings>(
 ) {
   const own = { lines: [text], opens: [about, record] as const }
   const concerned = new Map(people.map((user) => [user, own]))
-  for (const { find, end } of dependences.get(kind) ?? [])
+  for (const { find, end } of dependencesOf(kind))
     for (const each of (await find(change, key)) as Hanging[]) {
       await end?.(change, each)
       if (each.notice) await settleNoticesOf(change, ...each.notice)
@@ -97,7 +103,7 @@ export async function questionBefore(
 ): Promise<Question | undefined> {
   const found = new Set<string>()
   for (const [kind, key] of ending)
-    for (const { find } of dependences.get(kind) ?? [])
+    for (const { find } of dependencesOf(kind))
       for (const { label } of (await find(reading, key)) as Hanging[]) found.add(label)
   if (!found.size) return undefined
   const named = [...found].slice(0, MOST_NAMED).map((label) => `· ${label}`)

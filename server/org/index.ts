@@ -6,7 +6,7 @@ import { accounts } from './accounts'
 import { auditLog } from './audit-log'
 import { backups, backupsTables } from './backups'
 import { departmentsTables } from './department-ids'
-import { departments } from './departments'
+import { departments, headDuty } from './departments'
 import { employeesTables } from './employees'
 import { expiredInviteCodes, expiredInvites, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
@@ -42,4 +42,7 @@ export const org: Subsystem<OrgApi> = {
   waiting: [applicants],
   reminders: [nobodyElse],
   figures: [headCount],
+  hears: {
+    leaves: [headDuty],
+  },
 }

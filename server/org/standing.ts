@@ -4,6 +4,7 @@ import type { Employee, ServerDept } from '../../api/org/people'
 import { type Standing, standingFault } from '../../api/org/standing'
 import { isEmployee } from '../../api/org/who'
 import type { ServerRole } from '../../api/shell/session'
+import { heard } from '../base/hears'
 import { refuse, refuseFor } from '../base/refusal'
 import type { Acting, InCompany } from '../base/lists'
 import { departmentNamed } from './department-ids'
@@ -11,14 +12,15 @@ import { employeesOf, ownRecord, scopeOf } from './employees'
 import { postOf } from './people'
 import { type Guest, mayBecome } from './record-links'
 
-type PostsAsked = (reading: InCompany) => Promise<string[]>
-const askers: PostsAsked[] = []
-
-/** A subsystem names the posts whose holders it asks to decide. */
-export const asksForPosts = (posts: PostsAsked) => void askers.push(posts)
+declare module '../base/hears' {
+  interface Hears {
+    /** Names the posts whose holders a subsystem asks to decide. */
+    postsAsked(reading: InCompany): Promise<string[]>
+  }
+}
 
 export const postsAsked = async (reading: InCompany) =>
-  (await Promise.all(askers.map((posts) => posts(reading)))).flat()
+  (await Promise.all(heard('postsAsked').map((posts) => posts(reading)))).flat()
 
 interface Known {
   id: number

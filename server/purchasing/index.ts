@@ -3,21 +3,27 @@ import { joined } from '../../api/joined'
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
 import { awaited } from './coming'
-import { deliveries } from './hub/deliveries'
+import { deliveries, receiptUndo } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
 import { payments, unaskedPayments, waitingPayments } from './hub/payments'
 import { hubPrices } from './hub/priced'
 import { fillTheDemo, hubTables } from './hub/records'
 import { requests } from './hub/requests'
-import './hub/returned-goods'
-import { arrivals, waitingReturns } from './orders/arrivals'
+import { sentBackUndo, hubReturns } from './hub/returned-goods'
+import { arrivals, waitingReturns, arrivalUndo } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
-import './orders/returned-goods'
+import { returnedUndo, purchaseReturns } from './orders/returned-goods'
 import { quotations } from './quotations'
 import { latePurchases } from './late'
 import { lowStock, replenishing } from './replenishing'
-import { requested, requestedPurchases } from './requested'
+import {
+  buyersActNext,
+  requested,
+  requestedPurchases,
+  replenishDocuments,
+  purchaseDocuments,
+} from './requested'
 import { market } from './market'
 import { keepRequested } from './upgrades'
 import { vendors } from './vendors'
@@ -51,4 +57,10 @@ export const purchasing: Subsystem<PurchasingApi> = {
     unaskedPayments,
     waitingPayments,
   ],
+  hears: {
+    actsNext: [buyersActNext],
+    documents: [replenishDocuments, purchaseDocuments],
+    undo: [returnedUndo, arrivalUndo, sentBackUndo, receiptUndo],
+    wanted: [purchaseReturns, hubReturns],
+  },
 }

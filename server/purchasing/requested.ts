@@ -6,8 +6,9 @@ import { BUYERS, BUYING } from '../../api/purchasing/duties'
 import { goodsText, type RequestedApi } from '../../api/purchasing/requested'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
+import { heard, type Hears } from '../base/hears'
 import { onForm, onStatus } from '../approval/documents/door'
-import { documentOf, type DocumentRow, openOncePassed } from '../approval/documents/store'
+import { documentOf, type DocumentRow } from '../approval/documents/store'
 import { TEMPLATES } from '../approval/forms/lists'
 import { audit, type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
@@ -17,7 +18,7 @@ import { notifyThoseWho, settleNoticesOf } from '../messaging/notices'
 export const REQUESTED = list('requestedPurchases', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** Whoever orders them reads on the document who wants them, by when and why. */
-openOncePassed('purchase', BUYERS)
+export const buyersActNext: Hears['actsNext'] = { template: 'purchase', right: BUYERS }
 
 export const requestedPurchases: Waiting<'request'> = {
   type: 'request',
@@ -45,14 +46,14 @@ export const requested: Endpoints<RequestedApi> = {
 }
 
 /** The paper of what runs short follows its approval. */
-onStatus('replenish', async (change, doc) => {
+export const replenishDocuments = onStatus('replenish', async (change, doc) => {
   await change.sql`
     update stock_docs set st = ${doc.st} where company = ${change.session.company} and sku = '—' and no = ${doc.no}`
   await handToBuyers(change, doc)
 })
 
 /** Anybody may ask for a purchase on the general form. */
-onForm('purchase', handToBuyers, { decided: false })
+export const purchaseDocuments = onForm('purchase', handToBuyers, { decided: false })
 
 async function handToBuyers(change: Acting, { no, by, st, vals }: ApprovalDocument) {
   if (!stateOf(st).passed) return
@@ -74,14 +75,16 @@ const goodsIn = ({ 采购明细: text = '' }: ApprovalDocument['vals']) =>
 
 const names = (line: string, name: string) => line.startsWith(`${name} `)
 
-type Following = (change: InCompany) => Promise<unknown>
-const ofOrders: Following[] = []
-/** A subsystem names what follows from each purchase order. */
-export const whenOrdered = (follow: Following) => void ofOrders.push(follow)
+declare module '../base/hears' {
+  interface Hears {
+    /** Something was ordered from a supplier. */
+    ordered(change: InCompany): Promise<unknown>
+  }
+}
 
 /** Somebody has ordered these goods, by whichever book. */
 export async function goodsOrdered(change: InCompany, ordered: readonly string[]) {
-  for (const follow of ofOrders) await follow(change)
+  for (const follow of heard('ordered')) await follow(change)
   for (const request of await REQUESTED.all(change)) {
     const goods = request.goods.filter((line) => !ordered.some((name) => names(line, name)))
     if (goods.length === request.goods.length) continue

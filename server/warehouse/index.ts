@@ -7,7 +7,7 @@ import { batchTables } from './stock/batches'
 import { mistakeTables, pruneMistakes } from './documents/entered-anew'
 import { counts, waitingCounts } from './documents/counts'
 import { stockTheDemo } from './demo-rows'
-import { documents } from './documents/documents'
+import { documents, handUndo } from './documents/documents'
 import { invoicedTables } from './costs/invoiced'
 import { ledger } from './documents/ledger'
 import { carriers, endingPapers } from './logistics/carriers'
@@ -22,9 +22,9 @@ import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
 import { undoing } from './documents/undoing'
 import { pricesOfInvoices, recordsOfPapers } from './upgrades'
-import { valueTables } from './costs/values'
+import { valueTables, reopenValues } from './costs/values'
 import { wanted } from './documents/wanted'
-import { warehouses } from './masters/warehouses'
+import { warehouses, storeDuty } from './masters/warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
@@ -57,4 +57,9 @@ export const warehouse: Subsystem<WarehouseApi> = {
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],
+  hears: {
+    leaves: [storeDuty],
+    undo: [handUndo],
+    voucherGone: [reopenValues],
+  },
 }

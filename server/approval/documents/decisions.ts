@@ -335,14 +335,14 @@ const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session
 const idsOf = (people: Who[]) => people.map(({ id }) => id)
 
 /** Whoever is asked still decides on what a leaver has filed: the company may owe them that money. */
-dependOnPeople('本人待批的申请', {
+export const ownDocumentDuty = dependOnPeople('本人待批的申请', {
   find: ({ sql, session }, { userId = 0 }) => sql<{ no: string; type: string }>`
     select no, type from approval_documents
     where company = ${session.company} and by_id = ${userId} and due_at is not null order by id`,
   name: ({ no, type }) => `${type} ${no}`,
 })
 
-dependOnPeople('待审批单据', {
+export const decisionDuty = dependOnPeople('待审批单据', {
   find: ({ sql, session }, { userId = 0 }) => sql<{ no: string }>`
     select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
     where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null

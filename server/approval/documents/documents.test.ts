@@ -14,6 +14,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { FLOWS, TEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
+import { letHear } from '../../base/hears'
 import { fileDocument, onStatus } from './door'
 
 const app = await shareTestApp()
@@ -447,9 +448,10 @@ describe('deciding', () => {
 
 test('a subsystem files by a renamed template, hears of every status, and can undo a step', async () => {
   const heard: string[] = []
-  onStatus('test', async (_, { st, log }) =>
+  const own = onStatus('test', async (_, { st, log }) =>
     log.at(-1)!.op === '余额不足' ? refuse('余额不足') : heard.push(st),
   )
+  letHear([{ documents: [own] }])
   const template = await draw([nodeOf('审批', chief)], { type: '改名之后' }, { name: '改名之后' })
   const { no } = await as(staff, (change) =>
     fileDocument(change, { source: 'test', no: 'L-7', template, type: '请假', vals: {} }),

@@ -1,7 +1,8 @@
 /**
  * The one way into the approval flows, for the filing form and for other subsystems:
  *
- *     onStatus('leave', async (change, { no, st }) => {
+ *     // Stands in the `hears` of the subsystem's index.ts: documents: [leaveDocuments]
+ *     export const leaveDocuments = onStatus('leave', async (change, { no, st }) => {
  *       await LEAVES.put(change, { ...(await LEAVES.get(change, no))!, st })
  *     })
  *
@@ -16,6 +17,7 @@ import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
+import { heard } from '../../base/hears'
 import { refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -111,7 +113,7 @@ export async function fileDocument(
     step: 0,
   }
   const doc = start({ ...paper, ...(await routeOf(change, paper, template, picks)) })
-  if (!doc.source) await formListeners.get(doc.template)?.(change, { ...withHours(doc), st: '待审批' })
+  if (!doc.source) await listenerOf(doc)?.(change, { ...withHours(doc), st: '待审批' })
   return keep(change, doc, '待审批')
 }
 
@@ -148,7 +150,8 @@ export async function routeOf(
   const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
     ? claimFlow(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length || !(source || decidedForms.has(paper.template))
+      drawn.length ||
+        !(source || heard('documents').some((own) => own.decided && own.template === paper.template))
       ? drawn
       : [nodeOf('一级审批', people.owner)]
   if (isUnasked(start({ ...paper, ...route, st: '待审批', nodes })))
@@ -162,39 +165,36 @@ export async function documentNumber(change: Acting) {
 }
 
 type Listener = (change: Acting, doc: ApprovalDocument) => Promise<unknown>
-const listeners = new Map<string, Listener>()
-const formListeners = new Map<string | undefined, Listener>()
-const decidedForms = new Set<string | undefined>()
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** Follows the documents of a subsystem, or those of a template. `onStatus` and `onForm` make it. */
+    documents: { source?: string; template?: BuiltInTemplate; decided?: boolean; listener: Listener }
+    /** Hears of each payout, in the transaction of that step. `paid` is this one; the document's proof holds all together. */
+    paidOut(change: Acting, doc: ApprovalDocument, paid: PayProof): Promise<unknown>
+  }
+}
+
+const listenerOf = ({ source, template }: Pick<ApprovalDocument, 'source' | 'template'>) =>
+  heard('documents').find((own) => (source ? own.source === source : template && own.template === template))
+    ?.listener
 
 /**
  * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.
  * The listener runs in the transaction of that step, as the person who took it; its refusal undoes the step.
  */
-export function onStatus(source: string, listener: Listener) {
-  if (listeners.has(source)) throw new Error(`"${source}" is entered twice`)
-  listeners.set(source, listener)
-}
+export const onStatus = (source: string, listener: Listener) => ({ source, listener })
 
 /**
  * Tells a subsystem of the documents that users file from this template on the general form: as `onStatus` does, and also of
  * the filing itself, as a pending document. Without `decided`, one that has no flow needs nobody's consent.
  */
-export function onForm(template: BuiltInTemplate, listener: Listener, { decided } = { decided: true }) {
-  formListeners.set(template, listener)
-  if (decided) decidedForms.add(template)
-}
-
-/** `paid` is this payment; the document's proof holds all of them together. */
-type PayoutListener = (change: Acting, doc: ApprovalDocument, paid: PayProof) => Promise<unknown>
-const payoutListeners: PayoutListener[] = []
-
-/** Tells a subsystem of each payout, whatever was paid, in the transaction of that step. */
-export function onPayout(listener: PayoutListener) {
-  payoutListeners.push(listener)
+export const onForm = (template: BuiltInTemplate, listener: Listener, { decided } = { decided: true }) => {
+  return { template, listener, decided }
 }
 
 export async function tellPayout(change: Acting, doc: ApprovalDocument, paid: PayProof) {
-  for (const listener of payoutListeners) await listener(change, doc, paid)
+  for (const listener of heard('paidOut')) await listener(change, doc, paid)
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
@@ -216,6 +216,6 @@ export async function keep(change: Acting, after: Stored, statusBefore: Stored['
       doc.no,
     )
   }
-  await (doc.source ? listeners.get(doc.source) : formListeners.get(doc.template))?.(change, doc)
+  await listenerOf(doc)?.(change, doc)
   return doc
 }

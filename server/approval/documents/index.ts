@@ -4,7 +4,7 @@ import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { claimFiguresTables } from './claim-figures'
 import { dashboard } from './dashboard'
-import { decisions, standingIn } from './decisions'
+import { decisions, standingIn, ownDocumentDuty, decisionDuty } from './decisions'
 import { demoClaim } from './demo'
 import { filing } from './filing'
 import { invoices, invoicesTables } from './invoices'
@@ -23,4 +23,7 @@ export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
   demo: { approvalDocuments: demoClaim },
   jobs: { standingIn },
   waiting: [waitingDocuments],
+  hears: {
+    leaves: [ownDocumentDuty, decisionDuty],
+  },
 }

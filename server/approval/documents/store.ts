@@ -18,6 +18,7 @@ import {
 import { round } from '../../../api/money'
 import { INVITING, isHr } from '../../../api/org/duties'
 import { dayText, HOUR, instantOf } from '../../../api/times'
+import { heard } from '../../base/hears'
 import { mayAll, mayUse } from '../../base/caller'
 import { refuse, type Right } from '../../base/endpoints'
 import { newId } from '../../base/database'
@@ -80,15 +81,15 @@ export async function sightOf(reading: Acting) {
   return { all: seesAllDocuments(rights, reading.session), claims: seesAllClaims(rights, reading.session) }
 }
 
-/** By template, who does what a document asks for once it was agreed to, such as ordering the goods. */
-const nextActors = new Map<string | undefined, Right | readonly Right[]>()
-
-/** They are told of the document, and may read it. */
-export const openOncePassed = (template: BuiltInTemplate, right: Right | readonly Right[]) =>
-  void nextActors.set(template, right)
+declare module '../../base/hears' {
+  interface Hears {
+    /** Who does what a document of this template asks for, such as ordering the goods, may read it once it was agreed to. */
+    actsNext: { template: BuiltInTemplate; right: Right | readonly Right[] }
+  }
+}
 
 function actsNext({ session }: Acting, { st, template }: ApprovalDocument) {
-  const right = stateOf(st).passed && nextActors.get(template)
+  const right = stateOf(st).passed && heard('actsNext').find((next) => next.template === template)?.right
   return right && mayAll(session, right)
 }
 

@@ -5,7 +5,11 @@ import { flows } from './flows'
 import { publishing } from './publishing'
 import { rights } from './rights'
 import { templates } from './templates'
+import { postsInFlows } from './lists'
 
 export const approvalForms: Subsystem<ApprovalFormsApi> = {
   endpoints: joined(templates, publishing, flows, rights),
+  hears: {
+    postsAsked: [postsInFlows],
+  },
 }

@@ -1,5 +1,4 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
-import { asksForPosts } from '../../org/standing'
 import { claimNodes } from '../../../api/approval/claims'
 import type {
   ApprovalRights,
@@ -15,6 +14,7 @@ import type { Who } from '../../../api/org/who'
 import { BUILT_IN, type BuiltInTemplate } from '../../../api/approval/templates'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { demoWho } from '../../../api/org/demo-employees'
+import type { Hears } from '../../base/hears'
 import { type InCompany, list, type Owner } from '../../base/lists'
 
 const FIRST_RIGHTS: ApprovalRights = {
@@ -32,11 +32,10 @@ export const FLOWS = list('flows', {
   demo: demoFlows,
 })
 
-asksForPosts(async (reading) =>
+export const postsInFlows: Hears['postsAsked'] = async (reading) =>
   (await FLOWS.all(reading)).flatMap(({ nodes }) =>
     nodes.flatMap(({ atype, posts = [] }) => (atype === 'role' ? posts : [])),
-  ),
-)
+  )
 
 export const APPROVAL_PERM = list('approvalRights', {
   read: 'member',

@@ -110,7 +110,7 @@ export const ledger: Endpoints<LedgerApi> = {
 }
 
 // Whoever deletes a line leaves its machines standing, on no line.
-dependOn('line', {
+export const machinesOfLine = dependOn('line', {
   find: async (reading, line) =>
     (await DEVICES.all(reading))
       .filter((device) => device.line === line)

@@ -354,7 +354,7 @@ export const ownRepairs: Teller<Reminder> = {
 }
 
 /** Nobody mends what was scrapped. */
-dependOn('device', {
+export const repairsOfDevice = dependOn('device', {
   find: async (reading, { id }) =>
     (await REPAIRS.open(reading))
       .filter(({ dev }) => dev === id)
@@ -369,7 +369,7 @@ dependOn('device', {
   },
 })
 
-dependOnPeople('设备维修', {
+export const repairDuty = dependOnPeople('设备维修', {
   find: async (reading, { userId }) =>
     (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId && assigneeId === userId),
   name: ({ id }) => id,

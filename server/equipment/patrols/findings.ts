@@ -117,7 +117,7 @@ export const waitingRectifications: Waiting<'rectify'> = {
   },
 }
 
-dependOnPeople('巡检整改', {
+export const findingDuty = dependOnPeople('巡检整改', {
   find: async (reading, { userId }) =>
     (await RECTIFICATIONS.all(reading, { of: '未完成' })).filter(
       ({ ownerId }) => ownerId && ownerId === userId,

@@ -126,7 +126,7 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
   return { typeId, type: before.type, checks: before.checks }
 }
 
-dependOnPeople('巡检点', {
+export const patrolDuty = dependOnPeople('巡检点', {
   // Somebody without an account has none, nor those that nobody is named for.
   find: async (reading, { userId }) =>
     userId

@@ -3,6 +3,7 @@ import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
 import { round, sum } from '../../../api/money'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
@@ -100,19 +101,18 @@ export async function doubtfulGoods(reading: InCompany, only = '') {
   return found
 }
 
-type Listener = (change: Acting, order: InspectionOrder) => Promise<unknown>
-const listeners: Listener[] = []
-
-/**
- * `release` hears of every inspector's verdict in its transaction, and finds what waits for it by the order's id. An order
- * that is 待检 has had its verdict taken back.
- */
-export function onInspected(release: Listener) {
-  listeners.push(release)
+declare module '../../base/hears' {
+  interface Hears {
+    /**
+     * Hears of every inspector's verdict in its transaction, and finds what waits for it by the order's id. An order that is
+     * 待检 has had its verdict taken back.
+     */
+    inspected(change: Acting, order: InspectionOrder): Promise<unknown>
+  }
 }
 
 export async function tellVerdict(change: Acting, order: InspectionOrder) {
-  for (const release of listeners) await release(change, order)
+  for (const release of heard('inspected')) await release(change, order)
 }
 
 /** The order without what only its table keeps. */

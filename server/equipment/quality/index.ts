@@ -4,11 +4,14 @@ import type { Subsystem } from '../../base/subsystem'
 import { board, samplingTables } from './board'
 import { demoInspectionOrders } from './demo'
 import { inspectionTables } from './door'
-import { inspections, waitingInspections } from './inspections'
+import { inspections, waitingInspections, inspectFinished } from './inspections'
 
 export const quality: Subsystem<QualityApi> = {
   endpoints: joined(inspections, board),
   tables: { inspectionOrders: inspectionTables, samplings: samplingTables },
   demo: { inspectionOrders: demoInspectionOrders },
   waiting: [waitingInspections],
+  hears: {
+    received: [inspectFinished],
+  },
 }

@@ -8,6 +8,7 @@ import { PLANNING } from '../../../api/production/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
+import type { Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { mayUse } from '../../base/caller'
 import { limitOf } from '../../base/input'
@@ -16,7 +17,6 @@ import { counted, type Waiting } from '../../base/subsystem'
 import { states } from '../../base/database'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
-import { onReceived } from '../../production/orders/received'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
 import { inspectedEver, inspectedSince } from './board'
 import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
@@ -24,12 +24,16 @@ import { doubtfulGoods, orderOf, raiseInspection, tellVerdict } from './door'
 const INSPECTING = { module: 'qc', edit: true } as const
 
 /** Whoever takes the goods in says how they are. That is their verdict, if they may give one. */
-onReceived((change, { no: source_no }, { mat: mat_name, sku, unit, qty, batch_no, quality }) => {
+export const inspectFinished: Hears['received'] = (
+  change,
+  { no: source_no },
+  { mat: mat_name, sku, unit, qty, batch_no, quality },
+) => {
   const goods = { source_type: 'finish' as const, source_no, mat_name, sku, unit, qty, batch_no }
   const note = quality === '合格' ? '' : quality
   const found = { ok_qty: qty, ng_qty: 0, inspector: change.session.name, note }
   return raiseInspection(change, goods, mayUse(change.session, INSPECTING) ? found : undefined)
-})
+}
 
 export const inspections: Endpoints<InspectionsApi> = {
   'GET /qc/insp/list': {

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
-import { onInspected, raiseInspection } from './door'
+import { type Hears, letHear } from '../../base/hears'
+import { raiseInspection } from './door'
 import { addToDay } from '../../production/work/daily-output'
 
 const app = await shareTestApp()
@@ -25,9 +26,9 @@ const submit = (id: number, ok_qty: string, ng_qty: string, by = token) =>
 const stats = async () => (await app.call('GET /qc/insp/stats', { token })).data
 
 const released: number[] = []
-onInspected(async (_, { id, source_no }) =>
-  source_no === '已关闭' ? refuse('工单已关闭') : released.push(id),
-)
+const release: Hears['inspected'] = async (_, { id, source_no }) =>
+  source_no === '已关闭' ? refuse('工单已关闭') : released.push(id)
+letHear([{ inspected: [release] }])
 
 test('the figures and the board add up orders and samplings of their period', async () => {
   await raise(500, 'PO-1', { ok_qty: 0, ng_qty: 500, inspector: '甲' }, `${dayText(-40)} 09:00:00`)

@@ -12,11 +12,11 @@ import { percent, round, sum, figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import { timeText } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { dropInspection, onInspected, raiseInspection } from '../../equipment/quality/door'
+import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { dropLog, PROCESS_LOGS } from '../../production/structure/process-logs'
-import { onSegmentTakenBack } from '../../production/work/taking-back'
 import { bookWork } from '../../production/work/book-work'
 import { configOf } from './config'
 import { costing, jobOf, type NamedJob } from './jobs'
@@ -124,7 +124,7 @@ export const segments: Endpoints<SegmentsApi> = {
   },
 }
 
-onSegmentTakenBack(async (change, log) => {
+export const takeBackSegment: Hears['segmentTakenBack'] = async (change, log) => {
   const run = (await SEGMENT_RUNS.get(change, log.wo)) ?? refuse('这条报工不存在，可能已撤回')
   const { steps, reports } = run
   const report = reports.at(-1)
@@ -141,7 +141,7 @@ onSegmentTakenBack(async (change, log) => {
   const undone = await bookWork(change, { at: log.step, record, ...made })
   // The two add up to nothing.
   for (const each of [log, undone.log]) await dropLog(change, each)
-})
+}
 
 /** A web's sheet opens with the pieces of an hour, whatever the order needs. */
 function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before?: Segment) {
@@ -152,7 +152,7 @@ function tooMany({ good_qty }: NewSegmentReport, { qty, unit }: NamedJob, before
 }
 
 // The inspector's verdict releases the pieces that passed to the next segment.
-onInspected(async (change, { id, source_no, result, ok_qty, qty }) => {
+export const releaseSegment: Hears['inspected'] = async (change, { id, source_no, result, ok_qty, qty }) => {
   const run = await SEGMENT_RUNS.get(change, source_no)
   const report = run?.reports.find(({ inspection }) => inspection === id)
   if (!run || !report) return
@@ -161,4 +161,4 @@ onInspected(async (change, { id, source_no, result, ok_qty, qty }) => {
     refuse('下一段已经报工，不能撤回检验结果')
   Object.assign(report, { qc_status: result, line_qty: isTakenBack ? qty : ok_qty })
   await SEGMENT_RUNS.put(change, run)
-})
+}

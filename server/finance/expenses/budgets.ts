@@ -20,12 +20,12 @@ import {
 import { round, yuan } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
+import type { Hears } from '../../base/hears'
 import { holds } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { renewRows } from '../../base/upgrades'
-import { onDepartmentsJoined } from '../../org/departments'
 import { monthly } from '../../base/numbers'
 import type { Check, Teller } from '../../base/subsystem'
 import {
@@ -186,7 +186,7 @@ export const budgetsRunningOut: Teller<Reminder> = {
   },
 }
 
-onDepartmentsJoined(async (change, gone, into) => {
+export const moveBudgets: Hears['departmentsJoined'] = async (change, gone, into) => {
   const { sql, session } = change
   const moved = <Row extends Placed>(row: Row) => (row.deptId === gone ? { ...row, deptId: into } : undefined)
   for (const row of await BUDGETS.all(change)) {
@@ -209,4 +209,4 @@ onDepartmentsJoined(async (change, gone, into) => {
   await renewRows(change, BUDGET_LOG, moved)
   await renewRows(change, BUDGET_REQS, moved)
   await sql`update expense_claims set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`
-})
+}

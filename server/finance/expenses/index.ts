@@ -3,16 +3,16 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import type { ExpensesApi } from '../../../api/finance/expenses'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
-import { budgetCheck, budgets, budgetsRunningOut } from './budgets'
+import { budgetCheck, budgets, budgetsRunningOut, moveBudgets } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
 import { linkPlaces } from './old-links'
 import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
-import './payouts'
+import { bookPayout } from './payouts'
 import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
-import { requests, waitingRequests } from './requests'
+import { requests, waitingRequests, requestsForItem } from './requests'
 
 export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
@@ -26,4 +26,9 @@ export const expenses: Subsystem<ExpensesApi> = {
   waiting: [waitingClaims, waitingRequests],
   reminders: [budgetsRunningOut],
   checks: [budgetCheck],
+  hears: {
+    departmentsJoined: [moveBudgets],
+    ends: [requestsForItem],
+    paidOut: [bookPayout],
+  },
 }

@@ -5,15 +5,15 @@ import { expenseSubject, PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, toCents } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { filledIn } from '../../approval/documents/claim-figures'
-import { onPayout } from '../../approval/documents/door'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postReimbursement } from '../ledger/automatic'
 import { voucherOf } from '../ledger/vouchers'
 import { claimKey, bookedInvoice } from '../ledger/invoice-uses'
 import { ITEMS, nextClaim } from './records'
 
-onPayout(async (change, doc, paid) => {
+export const bookPayout: Hears['paidOut'] = async (change, doc, paid) => {
   const { no, type, template = '', by, dept, invoice } = doc
   if (!isClaim({ id: template, name: type })) return
   const { amt: amount, way } = paid
@@ -38,7 +38,7 @@ onPayout(async (change, doc, paid) => {
       })
   // A manager's claim of the same expense has charged the budget already.
   if (!voucher?.joined) await chargeBudget(change, doc, paid)
-})
+}
 
 /** What was paid counts against the budget of the claim's department and item, as the hub's own claims do. */
 async function chargeBudget(change: InCompany, doc: ApprovalDocument, paid: PayProof) {

@@ -96,7 +96,7 @@ const undecided = async (reading: InCompany) =>
   (await BUDGET_REQS.all(reading)).filter(({ st }) => stateOf(st).waits)
 
 /** Nobody decides on the budget of an item that is gone. */
-dependOn('expenseItem', {
+export const requestsForItem = dependOn('expenseItem', {
   find: async (reading, item) =>
     (await undecided(reading))
       .filter(({ itemId }) => itemId === item)

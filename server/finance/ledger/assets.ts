@@ -7,6 +7,7 @@ import { foldedName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -15,7 +16,6 @@ import { padded } from '../../base/numbers'
 import { wasMistyped } from '../../base/mistyped'
 import { type Entry, isSame } from '../../base/twins'
 import { renewRows } from '../../base/upgrades'
-import { onDepartmentsJoined } from '../../org/departments'
 import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
 import { LINES } from '../../production/structure/records'
@@ -217,7 +217,7 @@ async function refuseRegistered(
 }
 
 /** Only the bookkeeper can take a scrapped machine out of the books. Until then, it goes on losing value there. */
-dependOn('device', {
+export const assetsOfDevice = dependOn('device', {
   async find(reading, { name, line }) {
     const own = (await FIXED_ASSETS.all(reading)).filter(
       (asset) =>
@@ -231,11 +231,8 @@ dependOn('device', {
   },
 })
 
-onDepartmentsJoined((change, gone, into) =>
-  renewRows(change, FIXED_ASSETS, (asset) =>
-    asset.deptId === gone ? { ...asset, deptId: into } : undefined,
-  ),
-)
+export const moveAssets: Hears['departmentsJoined'] = (change, gone, into) =>
+  renewRows(change, FIXED_ASSETS, (asset) => (asset.deptId === gone ? { ...asset, deptId: into } : undefined))
 
 export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id' | 'code'>) {
   const id = await FIXED_ASSETS.newKey(change, Number)

@@ -5,18 +5,11 @@ import type { SubjectCode } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { type InCompany, list } from '../../base/lists'
 import { firstMonth } from './balances'
 import { READ } from './requests'
-import {
-  linesOf,
-  onVoucherGone,
-  type Posted,
-  type Posting,
-  postVoucher,
-  removeVoucher,
-  replaceVoucher,
-} from './vouchers'
+import { linesOf, type Posted, type Posting, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 
 export const depreciationTables = [
   `create table fin_depreciations (
@@ -147,10 +140,8 @@ export async function missedDepreciation(reading: InCompany, last: string) {
 }
 
 /** After its voucher is deleted, a month's depreciation can be run again. */
-onVoucherGone(
-  ({ sql, session }, voucher) =>
-    sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`,
-)
+export const forgetDepreciation: Hears['voucherGone'] = ({ sql, session }, voucher) =>
+  sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`
 
 /** An asset is charged from the month after its purchase until the end of its term. */
 function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {

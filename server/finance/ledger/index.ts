@@ -4,20 +4,21 @@ import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { alike } from './alike'
 import { assetChecks } from './asset-check'
-import { assets } from './assets'
-import { depreciationTables } from './depreciation'
+import { assets, moveAssets, assetsOfDevice } from './assets'
+import { depreciationTables, forgetDepreciation } from './depreciation'
 import { bookChecks } from './book-checks'
 import { demoBooks } from './demo'
 import { idleCostChecks } from './idle-costs'
-import { invoiceBooking } from './invoice-booking'
+import { invoiceBooking, forgetInvoiced } from './invoice-booking'
 import { invoiceChecks, invoices, invoiceTables } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { receivableCheck } from './receivable-check'
 import { entryTables, reports } from './reports'
-import { shopBooks, shopsCheck } from './shop-books'
+import { shopBooks, shopsCheck, reopenTakings } from './shop-books'
 import { stockChecks, stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
+import { uncorrect } from './purchase-invoices'
 
 export const ledger: Subsystem<LedgerApi> = {
   endpoints: joined(
@@ -40,4 +41,9 @@ export const ledger: Subsystem<LedgerApi> = {
   },
   demo: { books: demoBooks },
   checks: [bookChecks, stockChecks, idleCostChecks, receivableCheck, shopsCheck, assetChecks, invoiceChecks],
+  hears: {
+    departmentsJoined: [moveAssets],
+    ends: [assetsOfDevice],
+    voucherGone: [reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
+  },
 }

@@ -8,6 +8,7 @@ import {
 } from '../../../api/finance/ledger/invoices'
 import { sharedBy, sum, toYuan, yuan } from '../../../api/money'
 import { closingDay, monthBefore, thisMonth } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { countOn } from '../../base/twins'
@@ -26,7 +27,7 @@ import {
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
-import { onVoucherGone, type Posting, postVoucher, type VoucherLine } from './vouchers'
+import { type Posting, postVoucher, type VoucherLine } from './vouchers'
 
 type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -125,11 +126,11 @@ async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, a
   }
 }
 
-onVoucherGone(async (change, invoice) => {
+export const forgetInvoiced: Hears['voucherGone'] = async (change, invoice) => {
   const noted = await change.sql<{ hub: string; more: number }>`delete from fin_invoiced
     where company = ${change.session.company} and invoice = ${invoice} returning hub, more`
   for (const { hub, more } of noted) if (more) await owedByInvoice(change, hub, -more)
-})
+}
 
 const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
 

@@ -9,7 +9,7 @@ import { postPurchase } from './automatic'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
-import { onVoucherGone, type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
+import { type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
@@ -85,7 +85,7 @@ async function costInvoiced(change: Posting, invoice: Invoice, head: { date: str
 }
 
 /** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
-async function uncorrect(change: Posting, voucher: number, month: string) {
+export async function uncorrect(change: Posting, voucher: number, month: string) {
   const { corrections, cents, rest, less, vid } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   for (const [sku, more] of corrections)
@@ -99,7 +99,6 @@ async function uncorrect(change: Posting, voucher: number, month: string) {
   }
   return cents
 }
-onVoucherGone(uncorrect)
 
 const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
   sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))

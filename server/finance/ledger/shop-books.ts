@@ -22,6 +22,7 @@ import { round, sum, toCents, toYuan } from '../../../api/money'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { netOf } from '../../../api/sales/orders/rules'
 import { closingDay, monthBefore, thisMonth } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
@@ -29,7 +30,7 @@ import type { Check } from '../../base/subsystem'
 import { ELSEWHERE, takingsOf } from '../../park/store/costs'
 import { openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { onVoucherGone, postVoucher, type VoucherLine } from './vouchers'
+import { postVoucher, type VoucherLine } from './vouchers'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
 const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? SOLD_COST : '6601')
@@ -93,10 +94,10 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
 }
 
 /** That voucher was deleted, so the sales and costs that it held wait for another one. */
-onVoucherGone(async ({ sql, session: { company } }, voucher) => {
+export const reopenTakings: Hears['voucherGone'] = async ({ sql, session: { company } }, voucher) => {
   await sql`update store_takings set voucher = 0 where company = ${company} and voucher = ${voucher}`
   await sql`delete from store_costs_booked where company = ${company} and voucher = ${voucher}`
-})
+}
 
 export const shopsCheck: Check = async (reading) => ({ 门店和网店收入: await shopsFinding(reading) })
 

@@ -13,6 +13,7 @@ import {
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
+import { heard } from '../../base/hears'
 import type { Caller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
@@ -233,12 +234,15 @@ async function reopenPaidBy(change: Posting, payment: number, summary: string): 
   await reopenPaidBy(change, payment, summary)
 }
 
-/** `id` is that of a voucher, or of a received invoice that it has booked. */
-type Freeing = (change: InCompany, id: number, month: string) => Promise<unknown>
-const freeings: Freeing[] = []
-
-/** A subsystem says what of its own waits for another voucher once this one is out of the books. */
-export const onVoucherGone = (free: Freeing) => void freeings.push(free)
+declare module '../../base/hears' {
+  interface Hears {
+    /**
+     * Makes what a voucher has booked wait for another one, as it is out of the books. `id` is the voucher's, or that of a
+     * received invoice in it.
+     */
+    voucherGone(change: InCompany, id: number, month: string): Promise<unknown>
+  }
+}
 
 /** A voucher of that month is out of the books. Its invoices can be changed and booked again. */
 export async function freeBooked(change: InCompany, voucher: number, month: string) {
@@ -246,7 +250,7 @@ export async function freeBooked(change: InCompany, voucher: number, month: stri
   const invoices = await sql<{ id: number }>`update fin_invoices set voucher = 0
     where company = ${session.company} and voucher = ${voucher} returning id`
   for (const { id } of [{ id: voucher }, ...invoices])
-    for (const free of freeings) await free(change, id, month)
+    for (const free of heard('voucherGone')) await free(change, id, month)
 }
 
 export async function removeVoucher(change: InCompany, id: number) {

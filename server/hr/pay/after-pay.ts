@@ -3,9 +3,10 @@ import { groupBy } from '../../../api/groups'
 import { money, payFigures, type Typed } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
 import { daysBetween, daysFrom, dayText, lastDayOf, monthBefore } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { employeesOf, whenSalaryChanges, whenStayChanges } from '../../org/employees'
+import { employeesOf } from '../../org/employees'
 import { whoSeesTo } from '../../org/people'
 import { type FixedSlip, fixedSlips, isOpen, keepSlip, type KeptSlip, keptSlips } from './kept'
 import { reckoningOf } from './payslips'
@@ -35,7 +36,7 @@ export async function tellIfPaid(
   await notify(change, [...people], `💰 ${name} ${told.join('，')}`, text, '工资表', record)
 }
 
-whenSalaryChanges(async (change, { no: emp, name }, from) => {
+export const tellOfPaidSalary: Hears['salaryChanged'] = async (change, { no: emp, name }, from) => {
   const days = daysFrom(from, daysBetween(from, dayText()) + 1)
   await tellIfPaid(
     change,
@@ -43,7 +44,7 @@ whenSalaryChanges(async (change, { no: emp, name }, from) => {
     days,
     '月薪已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月',
   )
-})
+}
 
 const LATER = '在职日期已更正，已定的工资不会随之改变。有差额的，请在工资条里更正，或计入下个月'
 
@@ -52,7 +53,7 @@ const LATER = '在职日期已更正，已定的工资不会随之改变。有�
  * whoever does the pay hears of it. Where they come back, or never left, it no longer does, and what such a month lacks is
  * told, too.
  */
-whenStayChanges(async (change, { no, name, dept, pos }, day) => {
+export const tellOfPaidStay: Hears['stayChanged'] = async (change, { no, name, dept, pos }, day) => {
   if (isDemoCompany(change)) return
   const slips = await keptSlips(change, { from: day.slice(0, 7), no })
   const isFixed = await fixedSlips(change)
@@ -109,7 +110,7 @@ whenStayChanges(async (change, { no, name, dept, pos }, day) => {
   if (!overpaid) return
   const text = `最后工作日是 ${day}，之后的工资已经发了。${month} 的工资条带出了要扣回的金额，不够扣的请本人退回`
   await notify(change, people, `💰 ${name} 的工资多发了`, text, '工资表', `${month} ${no}`)
-})
+}
 
 /**
  * What a slip has paid beyond what the stay of today brings, with the rewards and deductions that were typed on it. It is

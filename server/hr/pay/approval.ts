@@ -6,6 +6,7 @@ import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '
 import type { Stored } from '../../../api/lists'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
+import type { Hears } from '../../base/hears'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
@@ -15,7 +16,6 @@ import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
-import { onDepartmentsJoined } from '../../org/departments'
 import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
@@ -100,17 +100,16 @@ export const approval: Endpoints<ApprovalApi> = {
   },
 }
 
-onStatus('salary', async (change, { no, st }) => {
+export const salaryDocuments = onStatus('salary', async (change, { no, st }) => {
   const calculation = (await CALCULATIONS.get(change, no))!
   if (stateOf(st).waits) await refuseSecond(change, calculation)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
 
-onDepartmentsJoined((change, gone, into) =>
+export const moveCalculations: Hears['departmentsJoined'] = (change, gone, into) =>
   renewRows(change, CALCULATIONS, (calculation) =>
     calculation.deptId === gone ? { ...calculation, deptId: into } : undefined,
-  ),
-)
+  )
 
 /** Each employee's figures for the month as they were last approved, and by which calculation, by employee number. */
 export async function approvedIn(reading: InCompany, month: string) {

@@ -38,7 +38,7 @@ function bookingsOf({ sql, session }: InCompany, user: number) {
 const comingOf = async (reading: InCompany, user: number) =>
   (await bookingsOf(reading, user)).filter((row) => !isOver(row, Date.now()))
 
-dependOnPeople('会议室预约', {
+export const bookingDuty = dependOnPeople('会议室预约', {
   find: (reading, { userId = 0 }) => comingOf(reading, userId),
   name: ({ title }) => title,
   right: 'member',

@@ -102,7 +102,7 @@ export const bookings: Endpoints<BookingsApi> = {
 }
 
 /** The room of a meeting that isn't held is free for others. */
-dependOn('meeting', {
+export const bookingOfMeeting = dependOn('meeting', {
   async find({ sql, session }, id) {
     const rows = await sql<BookingRow>`select b.* from meet_bookings b
       join meet_sessions s on s.company = b.company and s.booking_id = b.id

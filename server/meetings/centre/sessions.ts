@@ -305,7 +305,7 @@ export const comingMeetings: Teller<Reminder> = {
 }
 
 // Only its host lets guests into a meeting and opens its check-in.
-dependOnPeople('会议', {
+export const meetingDuty = dependOnPeople('会议', {
   find: ({ sql, session: { company } }, { userId = 0 }) =>
     sql<SessionRow>`select * from meet_sessions where company = ${company} and host_id = ${userId}
       and status = ${SESSION.open} and over_at >= ${minuteText()} order by start_at, id`,

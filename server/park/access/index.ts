@@ -9,9 +9,9 @@ import { doors, doorsTables } from './doors'
 import { escalateVisits, escalation, escalationTables } from './escalation'
 import { expiredVisitorInvitations, invitations, invitationsTables, serveVisitorPages } from './invitations'
 import { passagesTables } from './passages'
-import { persons, personsTables } from './persons'
+import { persons, personsTables, movePersons } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
-import { visitors, visitorsInside, waitingVisitors } from './visitors'
+import { visitors, visitorsInside, waitingVisitors, visitorDuty } from './visitors'
 import { visitsTables } from './visits'
 
 export const access: Subsystem<AccessApi> = {
@@ -33,5 +33,9 @@ export const access: Subsystem<AccessApi> = {
     serveDoorReports(app, database)
     serveTimeClocks(app, database)
     serveVisitorPages(app, database)
+  },
+  hears: {
+    departmentsJoined: [movePersons],
+    leaves: [visitorDuty],
   },
 }

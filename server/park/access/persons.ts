@@ -4,12 +4,12 @@ import { PersonFields, type PersonsApi } from '../../../api/park/access/doors'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import type { Hears } from '../../base/hears'
 import { type Sql, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { madeIn } from '../../base/made-in'
 import { departmentId } from '../../org/department-ids'
-import { onDepartmentsJoined } from '../../org/departments'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { employeeMeant, holdersOf } from './holders'
@@ -27,10 +27,8 @@ export const personsTables = madeIn(
   create index access_persons_by_job on access_persons (company, job_no)`,
 )
 
-onDepartmentsJoined(
-  ({ sql, session }, gone, into) =>
-    sql`update access_persons set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`,
-)
+export const movePersons: Hears['departmentsJoined'] = ({ sql, session }, gone, into) =>
+  sql`update access_persons set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`
 
 export const persons: Endpoints<PersonsApi> = {
   'GET /park/access/persons': {

@@ -233,7 +233,7 @@ async function visitsTo({ sql, session }: InCompany, { userId }: Leaver) {
   return visits.filter((visit) => visit.approve_status === 0 || !isPast(visit))
 }
 
-dependOnPeople('待接待访客', {
+export const visitorDuty = dependOnPeople('待接待访客', {
   find: visitsTo,
   name: ({ name }) => name,
   right: 'member',

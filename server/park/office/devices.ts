@@ -237,7 +237,7 @@ async function dropEmptyScenes(sql: Sql, company: number, deleted: number) {
   }
 }
 
-dependOnPeople('办公设备', {
+export const officeDeviceDuty = dependOnPeople('办公设备', {
   find: ({ sql, session }, { userId }) => sql<DeviceRow>`select id, name from office_devices
     where company = ${session.company} and owner_id = ${userId ?? 0} and owner_id > 0 order by id`,
   name: ({ name }) => name,

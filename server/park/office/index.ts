@@ -5,7 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { assets, endingWarranties } from './assets'
 import { control, controlTables, dropOldLogs } from './control'
 import { demoDevices, fillDemoOffice } from './demo'
-import { devices, devicesTables, ownDevices } from './devices'
+import { devices, devicesTables, ownDevices, officeDeviceDuty } from './devices'
 import { integrations, refreshDevices } from './integrations'
 import { settingsTables } from './settings'
 import { openTickets, tickets, ticketsTables } from './tickets'
@@ -22,4 +22,7 @@ export const office: Subsystem<OfficeApi> = {
   jobs: { officeReadings: outsideJob(5 * 60_000, refreshDevices), officeLogs: pruning(dropOldLogs) },
   waiting: [openTickets],
   reminders: [ownDevices, endingWarranties],
+  hears: {
+    leaves: [officeDeviceDuty],
+  },
 }

@@ -72,18 +72,18 @@ async function dispatchesFor(reading: InCompany, no: string, isMeant: (order: St
   return found
 }
 
-dependOn('workOrder', {
+export const dispatchesOfOrder = dependOn('workOrder', {
   find: (reading, no) => dispatchesFor(reading, no, () => true),
   end: endDispatch,
 })
 
-dependOn('operation', {
+export const dispatchesOfOperation = dependOn('operation', {
   find: (reading, { no, rt, id }) =>
     dispatchesFor(reading, no, (order) => order.rt === rt && order.stepId === id),
   end: endDispatch,
 })
 
-dependOn('step', {
+export const dispatchesOfStep = dependOn('step', {
   async find(reading, { rt, id }) {
     const open = await STEP_DISPATCHES.open(reading)
     return open.filter((order) => order.rt === rt && order.stepId === id).map(asHanging)
@@ -91,7 +91,7 @@ dependOn('step', {
   end: endDispatch,
 })
 
-dependOn('workOrder', {
+export const lineDispatchesOfOrder = dependOn('workOrder', {
   async find(reading, no) {
     const found: (Hanging & { no: string })[] = []
     const isForOrder = isFor(reading, no)
@@ -111,7 +111,7 @@ dependOn('workOrder', {
 /** What lies at the line goes back by itself, and so does what the chain has issued. The rest is in the workshop's hands. */
 const isOnHand = ({ from, wh }: MaterialPick['items'][number]) => !from && !wh
 
-dependOn('workOrder', {
+export const materialOfOrder = dependOn('workOrder', {
   async find(reading, no) {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
     const items = picks.flatMap((pick) => pick.items).filter(isOnHand)
@@ -154,7 +154,7 @@ const requestsOf = async (reading: InCompany, isMeant: (request: PickRequest) =>
 const endRequest = ({ sql, session }: InCompany, { no }: Request) =>
   sql`delete from pick_requests where company = ${session.company} and no = ${no}`
 
-dependOn('workOrder', {
+export const requestsOfOrder = dependOn('workOrder', {
   find(reading, no) {
     const isForOrder = isFor(reading, no)
     return requestsOf(reading, ({ code, wo }) => isForOrder(wo, code))
@@ -162,7 +162,7 @@ dependOn('workOrder', {
   end: endRequest,
 })
 
-dependOn('step', {
+export const requestsOfStep = dependOn('step', {
   find: (reading, { rt, id }) => requestsOf(reading, ({ code }) => code === stepCode(rt, { id })),
   end: endRequest,
 })

@@ -5,16 +5,38 @@ import type { Subsystem } from '../../base/subsystem'
 import { requestForTheDemo } from './demo-rows'
 import { duty } from './duty'
 import { fieldRecords, fieldTables, waitingFieldRecords } from './field-records'
-import './hanging'
-import { picks, pickTables, waitingPicks } from './picks'
+import {
+  dispatchesOfOrder,
+  dispatchesOfOperation,
+  dispatchesOfStep,
+  lineDispatchesOfOrder,
+  materialOfOrder,
+  requestsOfOrder,
+  requestsOfStep,
+} from './hanging'
+import { picks, pickTables, waitingPicks, requestUndo } from './picks'
 import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
-import { stepDispatches } from './step-dispatches'
+import { stepDispatches, dispatchDuty } from './step-dispatches'
 import { ownTasks } from './tasks'
+import { reportUndo } from './report-picks'
 
 export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
   tables: { shifts: shiftTables, pickRequests: pickTables, reports: reportTables, fieldRecords: fieldTables },
   demo: { pickRequests: requestForTheDemo },
   waiting: [ownTasks, waitingReports, waitingFieldRecords, waitingPicks],
+  hears: {
+    ends: [
+      dispatchesOfOrder,
+      dispatchesOfOperation,
+      dispatchesOfStep,
+      lineDispatchesOfOrder,
+      materialOfOrder,
+      requestsOfOrder,
+      requestsOfStep,
+    ],
+    leaves: [dispatchDuty],
+    undo: [reportUndo, requestUndo],
+  },
 }

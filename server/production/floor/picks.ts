@@ -186,7 +186,7 @@ export const picks: Endpoints<PicksApi> = {
   },
 }
 
-onUndo('request', async (change, no, papers) => {
+export const requestUndo = onUndo('request', async (change, no, papers) => {
   const { pick, issuedAt: _, ...request } = await requestNamed(change, no)
   const { code, worker, by, step, items } = request
   if (pick) await undoPick(change, pick, papers)

@@ -153,7 +153,9 @@ export async function takeBackPick(change: Acting, log: ProcessLog, { held }: Wo
   await PICK_LOGS.remove(change, no)
   await dropStepIssues(change, no)
 }
-onUndo('report', (_, no) => refuse(`这是随报工 ${no} 领用的物料\n报工有误的，请在报工记录中撤回`))
+export const reportUndo = onUndo('report', (_, no) =>
+  refuse(`这是随报工 ${no} 领用的物料\n报工有误的，请在报工记录中撤回`),
+)
 
 /** The rows that serve a step's inputs, and how much of them is `asked` for in their own unit. */
 async function asStocked(change: Acting, inputs: StepInput[]) {

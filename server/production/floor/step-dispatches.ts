@@ -172,7 +172,7 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   }
 }
 
-dependOnPeople('派工单', {
+export const dispatchDuty = dependOnPeople('派工单', {
   find: async (reading, person) =>
     (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
       members.some(isLeaver(person)),

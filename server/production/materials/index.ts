@@ -7,7 +7,7 @@ import { consumables } from './usage/consumables'
 import { costs } from './recipes/costs'
 import { workForTheDemo } from './demo-work'
 import { linkTypedGoods } from './goods'
-import { lineSide } from './assembly/line-side'
+import { lineSide, assemblyUndo } from './assembly/line-side'
 import { expiringLots, lots } from './usage/lots'
 import { recipes } from './recipes/recipes'
 import { totalsTables } from './records'
@@ -20,4 +20,7 @@ export const materials: Subsystem<MaterialsApi> = {
   demo: { lineSide: workForTheDemo },
   jobs: { linkTypedGoods },
   waiting: [expiringLots],
+  hears: {
+    undo: [assemblyUndo],
+  },
 }

@@ -7,16 +7,15 @@ import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
 import type { StockRow } from '../../../api/warehouse/stock'
+import type { Hears } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { onGivenBack } from '../../warehouse/stock/line-store'
 import { nameReturned } from '../../warehouse/stock/origins'
 import { returnToBatches } from '../../warehouse/stock/batches'
 import { sharesFor } from '../../warehouse/stock/shares'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
-import { whoHasGoods } from '../../warehouse/documents/wanted'
 import { eitherWorkOrder, workOrdersNamed } from './chained'
 import { keepPick } from './progress'
 import { PICKS } from './records'
@@ -48,7 +47,7 @@ export async function refuseIfGivenBack(
   }
 }
 
-whoHasGoods({
+export const pickedGoods: Hears['handedOut'] = {
   async holding(reading, { sku, unit }, numbers) {
     const named = await workOrdersNamed(reading, numbers)
     const since = dayText(-60)
@@ -108,7 +107,7 @@ whoHasGoods({
       await nameReturned(change, goods)
     return row
   },
-})
+}
 
 /** What somebody took off the line by a paper that names the work order, which has let it go, and hasn't brought back yet. */
 async function takenOffLine({ sql, session }: InCompany, no: string, sku: string) {
@@ -121,9 +120,8 @@ async function takenOffLine({ sql, session }: InCompany, no: string, sku: string
   return Math.max(0, left)
 }
 
-onGivenBack((change, no, goods) =>
-  keepPick(change, { no }, { by: change.session.name, items: goods.map(asReturned) }),
-)
+export const keepGivenBack: Hears['givenBack'] = (change, no, goods) =>
+  keepPick(change, { no }, { by: change.session.name, items: goods.map(asReturned) })
 
 const asReturned = <Goods extends { qty: number; cost?: number }>(goods: Goods) => ({
   ...goods,

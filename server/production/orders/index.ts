@@ -4,13 +4,22 @@ import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
 import { outputTables } from '../work/daily-output'
 import { costs } from './costs'
-import { operations } from './operations'
+import { operations, operationDuty } from './operations'
 import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'
-import { goodsCodeTables, steps } from './steps'
+import { goodsCodeTables, steps, madeUndo } from './steps'
+import { keepGivenBack, pickedGoods } from './given-back'
+import { pickUndo, laidUndo, wantedByWork } from './picks'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),
   tables: { goodsCodes: goodsCodeTables, dailyOutput: outputTables },
   waiting: [openWorkOrders, finishedWorkOrders],
   figures: [runningWorkOrders],
+  hears: {
+    givenBack: [keepGivenBack],
+    handedOut: [pickedGoods],
+    leaves: [operationDuty],
+    undo: [madeUndo, pickUndo, laidUndo],
+    wanted: [wantedByWork],
+  },
 }

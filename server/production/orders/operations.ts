@@ -277,7 +277,7 @@ const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道
 const save = async (change: Acting, workOrder: WorkOrder) =>
   forCaller(change, await WORKORDERS.put(change, workOrder))
 
-dependOnPeople('工单工序', {
+export const operationDuty = dependOnPeople('工单工序', {
   async find(reading, { userId, name }) {
     const isTheirs = (op: Operation) => isOpenFor(op, { id: userId, name })
     const orders = await unfinishedWorkOrders(reading)

@@ -6,6 +6,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { handedOut } from '../../../api/warehouse/units'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
+import type { Hears } from '../../base/hears'
 import { type Acting, type InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { momentOf } from '../../base/twins'
@@ -17,7 +18,7 @@ import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import type { Papers } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo, takenBackLately } from '../../warehouse/documents/undoing'
-import { type Handed, whoWants } from '../../warehouse/documents/wanted'
+import { type Handed } from '../../warehouse/documents/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
 import { chainedOf, eitherWorkOrder, openOrders, workOrdersNamed } from './chained'
@@ -76,10 +77,10 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   const isUnbegun = work.status === WO.making && !work.done_qty && !(await PICKS.count(change, no))
   await CHAIN_WORK.put(change, { ...work, issued, status: isUnbegun ? WO.waiting : work.status })
 }
-onUndo('pick', undoPick)
+export const pickUndo = onUndo('pick', undoPick)
 
 /** What was picked by recipe has gone to the line. It has to lie there still. */
-onUndo('laid', async (change, pickNo, papers) => {
+export const laidUndo = onUndo('laid', async (change, pickNo, papers) => {
   const { wo, items } = (await PICKS.get(change, pickNo)) ?? refuse('领料单不存在')
   const shares = await sharesFor(change, wo)
   const lines: StockLine[] = []
@@ -129,11 +130,11 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
   return needs
 }
 
-whoWants({
+export const wantedByWork: Hears['wanted'] = {
   wanting,
   handOut: async (change, no, handed) =>
     (await eitherWorkOrder(change, no)) ? issueFor(change, no, handed) : undefined,
-})
+}
 
 async function wanting(
   reading: InCompany,

@@ -18,7 +18,8 @@ import { holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { type InCompany, isDemoCompany } from '../../base/lists'
+import { heard } from '../../base/hears'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
@@ -38,7 +39,6 @@ import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../work/moved-from-chain'
 import { bookWork } from '../work/book-work'
 import { issueFor } from './picks'
-import { tellReceived } from './received'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
@@ -49,6 +49,15 @@ export const goodsCodeTables = [
   `create table goods_codes (
     company bigint not null, sku text not null, prod text not null, unit text not null, primary key (company, sku))`,
 ]
+
+type Receipt = NonNullable<WorkOrder['receipt']> & { batch_no?: string; quality: string }
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** Finished goods have come into a store. */
+    received(change: Acting, workOrder: WorkOrder, receipt: Receipt): Promise<unknown>
+  }
+}
 
 const edit = { module: 'mes', edit: true } as const
 
@@ -200,7 +209,8 @@ export const steps: Endpoints<StepsApi> = {
         receipt: { ...receipt, qty: received },
       })
       if (stored.inDone) await followOrder(change, stored)
-      await tellReceived(change, workOrder, { ...receipt, batch_no: lines[0]!.batch, quality })
+      for (const follow of heard('received'))
+        await follow(change, workOrder, { ...receipt, batch_no: lines[0]!.batch, quality })
       await orderReceived(change, workOrder, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       await notify(
@@ -238,7 +248,7 @@ export const steps: Endpoints<StepsApi> = {
   },
 }
 
-onUndo('made', async (change, no, papers) => {
+export const madeUndo = onUndo('made', async (change, no, papers) => {
   const [{ mat, sku, qty, unit, wh }] = papers
   const workOrder = await workOrderOf(change, no)
   const { receipt } = workOrder

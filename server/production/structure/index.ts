@@ -7,7 +7,7 @@ import { factories, factoryTables } from './factories'
 import { formerPriceTables } from './former-prices'
 import { lineDispatches } from './line-dispatches'
 import { lineSetup } from './line-setup'
-import { lines } from './lines'
+import { lines, moveLines, lineDuty } from './lines'
 import { operationBoards } from './operation-boards'
 import { operationLibrary } from './operation-library'
 import { platePlans } from './plate-plans'
@@ -36,4 +36,8 @@ export const structure: Subsystem<StructureApi> = {
   },
   jobs: { pruneWorkMoves },
   demo: { processLogs: reportForTheDemo },
+  hears: {
+    departmentsJoined: [moveLines],
+    leaves: [lineDuty],
+  },
 }

@@ -14,6 +14,7 @@ import {
   NewLine,
 } from '../../../api/production/structure/lines'
 import { Editing } from '../../../api/schemas'
+import type { Hears } from '../../base/hears'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
@@ -21,7 +22,6 @@ import { padded } from '../../base/numbers'
 import { renewRows } from '../../base/upgrades'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
-import { onDepartmentsJoined } from '../../org/departments'
 import { dependOnPeople } from '../../org/duties'
 import { checkedName, memberByName, membersWho, ownerOf } from '../../org/people'
 import { isLeaver, NO_WORKER, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
@@ -162,11 +162,10 @@ export async function tellLeader(
   if (member) await notify(change, member.id, title, text, category, record)
 }
 
-onDepartmentsJoined((change, gone, into) =>
-  renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined)),
-)
+export const moveLines: Hears['departmentsJoined'] = (change, gone, into) =>
+  renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined))
 
-dependOnPeople('产线', {
+export const lineDuty = dependOnPeople('产线', {
   find: async (reading, person) =>
     (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person))),
   name: ({ name }) => name,

@@ -7,6 +7,7 @@ import { userOf } from '../../../api/production/floor/crews'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { dayText, HOUR, instantOf, isWorkDay } from '../../../api/times'
+import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock/stock'
 import { speaksOf } from './counted-unpaid'
@@ -153,10 +154,12 @@ function portionsOf(theirs: ProcessLog, logs: readonly ProcessLog[], entered: En
   return !theirs.told && piecesOf([theirs], entered.unit) === all ? own : []
 }
 
-type TakeBack = (change: Acting, report: string) => Promise<unknown>
-let takeBack: TakeBack
-/** Says how a report is taken back whose pieces were reported twice. */
-export const onToldTwice = (undo: TakeBack) => void (takeBack = undo)
+declare module '../../base/hears' {
+  interface Hears {
+    /** Takes back a report whose pieces were reported twice. */
+    toldTwice(change: Acting, report: string): Promise<unknown>
+  }
+}
 
 /**
  * A colleague's report and these `portions` tell of the same pieces, and all were paid. Those that have named their material stay.
@@ -166,7 +169,8 @@ async function staysFor(change: Booker, { wo }: Target, theirs: ProcessLog, port
   const other = theirs.order ?? theirs.wo
   const isElsewhere = other !== wo && (await eitherWorkOrder(change, other)) !== undefined
   const stays = isElsewhere || (await workMovesOf(change, theirs.no))?.used !== undefined
-  for (const { no } of stays ? portions : [theirs]) await takeBack(change as Acting, no)
+  for (const takeBack of heard('toldTwice'))
+    for (const { no } of stays ? portions : [theirs]) await takeBack(change as Acting, no)
   return stays
 }
 

@@ -10,6 +10,7 @@ import { userOf } from '../../../api/production/floor/crews'
 import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import type { Correction } from '../../../api/production/structure/process-logs'
 import { LINE_STORE } from '../../../api/warehouse/rules'
+import { heard, type Hears } from '../../base/hears'
 import { audit, demand, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
@@ -30,7 +31,6 @@ import { payOnOrder } from '../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
 import { tellNext, tellNotYet } from '../orders/next-operation'
 import { WHOLE_ORDER } from './daily-output'
-import { onToldTwice } from './same-work'
 import { enteredQty, sharedAnew } from './told-by-others'
 import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
@@ -50,10 +50,12 @@ import type { Work } from './target'
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
 
-type Undo = (change: Acting, log: Log) => Promise<unknown>
-let undoSegment: Undo | undefined
-/** Says how the report at a segment's end is taken back, of which its work order keeps a record. */
-export const onSegmentTakenBack = (undo: Undo) => void (undoSegment = undo)
+declare module '../../base/hears' {
+  interface Hears {
+    /** Takes back the report at a segment's end, of which its work order keeps a record. */
+    segmentTakenBack(change: Acting, log: Log): Promise<unknown>
+  }
+}
 
 /** Without a right quantity, the work was never done. Answers the quantity that stands now. */
 export async function takeBackWork(change: Acting, correction: Correction) {
@@ -61,7 +63,8 @@ export async function takeBackWork(change: Acting, correction: Correction) {
   if (!isOwnOfToday(found, change.session.user)) demand(change.session, PLANNING)
   return correct(change, found, correction)
 }
-onToldTwice(async (change, no) => correct(change, (await PROCESS_LOGS.get(change, no))!, { no, qty: 0 }))
+export const takeBackToldTwice: Hears['toldTwice'] = async (change, no) =>
+  correct(change, (await PROCESS_LOGS.get(change, no))!, { no, qty: 0 })
 
 async function correct(change: Acting, found: Log, { no, qty: right, by, hours }: Correction) {
   const { session } = change
@@ -109,8 +112,8 @@ async function takeBackRecord(change: Acting, log: Log) {
   const { no, step, qty, unit, by } = log
   const record = takenBackWith(log)
   if (record === 'goods') refuse('完工入库请在「出入库管理」撤回入库单，工单随之更正')
-  if (record !== 'segment' || !undoSegment) refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
-  await undoSegment(change, log)
+  if (record !== 'segment') refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
+  for (const takeBack of heard('segmentTakenBack')) await takeBack(change, log)
   await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`)
   return { qty: 0 }
 }

@@ -217,7 +217,7 @@ async function takeIn(
   })
 }
 
-onUndo('receipt', async (change, grn, papers) => {
+export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
   const receipt = (await GOODS_RECEIPTS.get(change, grn)) ?? refuse('验收单不存在')
   const { po, lines, date } = receipt
   const { order, receipts, payments } = await fileOf(change, po)

@@ -7,6 +7,7 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile, OrderLine } from '../../../api/purchasing/hub/records'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
+import type { Hears } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { postOffset } from '../../finance/ledger/automatic'
@@ -14,13 +15,13 @@ import { dayInBooks } from '../../finance/ledger/balances'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { inStockUnit } from '../../warehouse/stock/units'
 import { onUndo } from '../../warehouse/documents/undoing'
-import { type Handed, whoWants } from '../../warehouse/documents/wanted'
+import { type Handed } from '../../warehouse/documents/wanted'
 import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
 import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
 import { followReceipts, keepCredit, payee } from './requests'
 import { tellBuyersAndPayers } from './notices'
 
-whoWants({
+export const hubReturns: Hears['wanted'] = {
   async wanting(reading, { sku }, numbers, text) {
     if (!isReturn(text)) return []
     const rows = await reading.sql<{ data: string }>`select data from hub_orders
@@ -33,7 +34,7 @@ whoWants({
   },
 
   handOut: async (change, po, handed) => (await orderByNumber(change, po)) && sendBack(change, po, handed),
-})
+}
 
 /** Answers the goods' row after that. */
 async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper }: Handed) {
@@ -61,7 +62,7 @@ async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper
   return after
 }
 
-onUndo('sentBack', async (change, po, papers) => {
+export const sentBackUndo = onUndo('sentBack', async (change, po, papers) => {
   const [{ no, sku, qty, unit, at }] = papers
   const file = await fileOf(change, po)
   const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })

@@ -301,7 +301,7 @@ export const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid'
     summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
   }) as const
 
-onUndo('arrival', async (change, no, papers) => {
+export const arrivalUndo = onUndo('arrival', async (change, no, papers) => {
   const { po, vid, vendor, sku, mat, unit, total, good, vno } =
     (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
   const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)

@@ -3,13 +3,13 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { round, sum } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
+import type { Hears } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
 import { notifyThoseWho } from '../../messaging/notices'
 import type { InCompany } from '../../base/lists'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { inStockUnit } from '../../warehouse/stock/units'
 import { onUndo } from '../../warehouse/documents/undoing'
-import { whoWants } from '../../warehouse/documents/wanted'
 import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
 import { keptGoods, purchaseOf } from './arrivals'
 import { purchased, PURCHASES } from './orders'
@@ -23,7 +23,7 @@ async function partOf(reading: InCompany, line: Purchase, goods: { qty: number; 
   return { returned, worth: round(returned * (line.price ?? 0)) }
 }
 
-whoWants({
+export const purchaseReturns: Hears['wanted'] = {
   async wanting(reading, { sku }, numbers, text) {
     if (!isReturn(text)) return []
     const lines = (await purchased(reading)).filter((line) => line.sku === sku && line.got)
@@ -51,9 +51,9 @@ whoWants({
     await notifyThoseWho(change, BOOKKEEPING, '↩ 货已退回供应商', text, '应付', vno)
     return after
   },
-})
+}
 
-onUndo('returned', async (change, po, papers) => {
+export const returnedUndo = onUndo('returned', async (change, po, papers) => {
   const [{ sku, qty, unit }] = papers
   const line = (await lineOf(change, po, sku)) ?? refuse('采购单不存在')
   const { returned } = await partOf(change, line, { qty, unit })

@@ -8,7 +8,8 @@ import { contractsDue, waitingContracts } from './contracts-due'
 import { crm } from './crm'
 import { crmChanges } from './crm-changes'
 import { waitingFollows } from './follow-ups'
-import { nodes } from './nodes'
+import { nodes, contractNodeDuty } from './nodes'
+import { customerDuty, supplierDuty } from './parties'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, waitingReviews } from './reviews'
 
@@ -17,4 +18,7 @@ export const customers: Subsystem<CustomersApi> = {
   tables: { contractReviews: reviewsTables },
   waiting: [waitingFollows, waitingContracts, waitingReviews],
   reminders: [contractsDue],
+  hears: {
+    leaves: [customerDuty, supplierDuty, contractNodeDuty],
+  },
 }

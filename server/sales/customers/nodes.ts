@@ -114,7 +114,7 @@ export const nodes: Endpoints<NodesApi> = {
   },
 }
 
-dependOnPeople('合同履约节点', {
+export const contractNodeDuty = dependOnPeople('合同履约节点', {
   find: async (reading, { userId }) =>
     (await NODES.all(reading)).filter(
       ({ ownerId, status }) => ownerId && ownerId === userId && !NODE_STATES[status].done,

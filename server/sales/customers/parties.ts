@@ -16,6 +16,7 @@ import {
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
+import { heard } from '../../base/hears'
 import { type Caller, mayUse } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
@@ -78,11 +79,12 @@ export async function customersOf(reading: InCompany, rows: readonly { party: st
   return (await CUSTOMERS.all(reading)).filter(({ id }) => ids.has(id))
 }
 
-type Taking = (change: InCompany, customer: Customer) => Promise<void>
-const takings: Taking[] = []
-
-/** What was entered under a name alone becomes the customer's once there is a record of that name. */
-export const onNewCustomer = (take: Taking) => void takings.push(take)
+declare module '../../base/hears' {
+  interface Hears {
+    /** What was entered under a name alone becomes the customer's, as there is a record of that name now. */
+    customerAdded(change: InCompany, customer: Customer): Promise<void>
+  }
+}
 
 /** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
 export async function addCustomer(change: InCompany, fields: Pick<Customer, 'name'> & Partial<Customer>) {
@@ -112,7 +114,7 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'nam
     name: checkedName(fields.name, '客户名称'),
     createdAt: timeText(),
   })
-  for (const take of takings) await take(change, (await CUSTOMERS.get(change, id))!)
+  for (const take of heard('customerAdded')) await take(change, (await CUSTOMERS.get(change, id))!)
   return (await CUSTOMERS.get(change, id))!
 }
 
@@ -163,11 +165,7 @@ export async function tellOwner(change: Acting, before: Party, after: Party) {
   )
 }
 
-for (const [what, list] of [
-  ['客户', CUSTOMERS],
-  ['供应商', SUPPLIERS],
-] as const) {
-  const parties = list as List<Party>
+const partyDuty = (what: string, parties: List<Party>) =>
   dependOnPeople(what, {
     find: async (reading, { userId }) =>
       (await parties.all(reading)).filter(({ ownerId }) => ownerId !== 0 && ownerId === userId),
@@ -182,4 +180,5 @@ for (const [what, list] of [
       return parties.put(change, { ...party, owner: name, ownerId: id, collabs, collabIds })
     },
   })
-}
+export const customerDuty = partyDuty('客户', CUSTOMERS as List<Party>)
+export const supplierDuty = partyDuty('供应商', SUPPLIERS as List<Party>)

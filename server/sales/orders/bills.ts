@@ -11,7 +11,7 @@ import { postOtherDebtor, postSale, postTurnover } from '../../finance/ledger/au
 import { dayInBooks } from '../../finance/ledger/balances'
 import { settleNoticesOf } from '../../messaging/notices'
 import { enteredMoney, noteMistake } from '../../warehouse/documents/entered-anew'
-import { CUSTOMERS, onNewCustomer } from '../customers/parties'
+import { CUSTOMERS } from '../customers/parties'
 import { billedAhead, split } from './bill-twins'
 import { changeEarned } from './chain-store'
 import { addToTotals, PAYMENTS } from './records'
@@ -170,7 +170,7 @@ export async function changeBill(
 }
 
 /** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
-async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
+export async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer, 'id' | 'name'>) {
   const isNamed = (name: string) => foldedName(name) === foldedName(own)
   // Few bills belong to nobody, so these are read first, and the many customers only where one bears the name.
   const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))
@@ -185,4 +185,3 @@ async function takeOverBills(change: InCompany, { id, name: own }: Pick<Customer
   await addToTotals(change, id, { back: sum(payments, ({ amount }) => amount) })
   await useAdvances(change, id)
 }
-onNewCustomer(takeOverBills)

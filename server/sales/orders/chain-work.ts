@@ -12,6 +12,7 @@ import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
+import type { Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayOf, momentOf } from '../../base/twins'
@@ -26,7 +27,6 @@ import { LINES, ROUTINGS } from '../../production/structure/records'
 import { askIfCorrected } from '../../warehouse/documents/entered-anew'
 import { type Booker, bookStock, enteredGoods } from '../../warehouse/stock/stock'
 import { usableRowsOf } from '../../warehouse/stock/usable'
-import { onGoodsIn } from '../../warehouse/stock/notices'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './chain-store'
@@ -136,7 +136,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 }
 
 // Whoever makes an order hears once the last of its missing materials has come in. What older orders still need is theirs.
-onGoodsIn(async (change, arrivals) => {
+export const tellMaterialIsIn: Hears['goodsIn'] = async (change, arrivals) => {
   const drawing = (await CHAIN_WORK.open(change)).filter(({ issued }) => !issued)
   // The bill of a product may have been entered since.
   if (!drawing.some(({ mats }) => !mats.length || mats.some(({ sku }) => arrivals.has(sku)))) return
@@ -158,7 +158,7 @@ onGoodsIn(async (change, arrivals) => {
       await notifyThoseWho(change, PLANNING, '📦 料已到齐，可以领料开工', text, '生产', work.wo_no)
     }
   }
-})
+}
 
 type Needs = Awaited<ReturnType<typeof toIssue>>
 
@@ -201,7 +201,7 @@ async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, nee
 
 const FINISHED = '完工入库'
 
-onUndo('finish', async (change, record, papers) => {
+export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const [id, place] = record.split('/').map(Number)
   const work = await workOf(change, id!)
   const report = work.reports[place!] ?? refuse('没有这次完工')

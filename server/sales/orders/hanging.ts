@@ -14,7 +14,7 @@ import { openDemand } from './demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
 /** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */
-dependOn('salesOrder', {
+export const purchasesOfOrder = dependOn('salesOrder', {
   async find(reading, order) {
     const waiting = await plannedAndWaiting(reading)
     if (!waiting.length) return []
@@ -56,7 +56,7 @@ async function plannedAndWaiting(reading: InCompany): Promise<Purchase[]> {
 }
 
 /** An invoice that was asked for. Where nothing was made for the order, there is nothing to invoice. */
-dependOn('salesOrder', {
+export const invoicesOfOrder = dependOn('salesOrder', {
   async find(reading, no) {
     const asked = (await INVOICES.open(reading)).filter(({ order }) => order === no)
     if (!asked.length) return []

@@ -6,23 +6,24 @@ import { receivableTables } from './bill-rows'
 import { chainDelivery } from './deliver-order'
 import { chainMaking } from './chain-making'
 import { chainOrders } from './chain-orders'
-import { chainWork } from './chain-work'
+import { chainWork, tellMaterialIsIn, finishUndo } from './chain-work'
 import { demoReceivables } from './demo'
 import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
-import './hanging'
-import './unused'
+import { purchasesOfOrder, invoicesOfOrder } from './hanging'
+import { materialOfChainWork } from './unused'
 import { invoices, waitingInvoices } from './invoices'
-import './lost-goods'
-import { mrp, planTables } from './mrp'
-import './not-sent'
+import { missGoods } from './lost-goods'
+import { mrp, planTables, endShortage } from './mrp'
+import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
-import { quotes } from './quotes'
+import { quotes, quoteDocuments } from './quotes'
 import { receivables } from './receivables'
 import { replacing } from './replacing'
-import './returns'
-import { shipments, unbilledCheck } from './shipments'
+import { soldGoods, returnUndo } from './returns'
+import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
+import { takeOverBills } from './bills'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -50,4 +51,15 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   waiting: [unplannedOrders, ordersToShip, waitingInvoices, overdueBills],
   figures: [ordersOfToday, ordersToDispatch],
   checks: [unbilledCheck],
+  hears: {
+    customerAdded: [takeOverBills],
+    documents: [quoteDocuments],
+    ends: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
+    goodsIn: [endShortage, tellMaterialIsIn],
+    goodsLeft: [missGoods],
+    handedOut: [soldGoods],
+    ordered: [endShortage],
+    undo: [returnUndo, shipmentUndo, deliveryUndo, finishUndo],
+    wanted: [wantedByCustomers],
+  },
 }

@@ -3,9 +3,9 @@ import { round } from '../../../api/money'
 import { undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { inUnit } from '../../../api/warehouse/units'
+import type { Hears } from '../../base/hears'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import type { InCompany } from '../../base/lists'
-import { onGoodsLeft } from '../../warehouse/stock/notices'
 import { postCostOfLost } from '../../finance/ledger/automatic'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder } from './chain-store'
@@ -13,7 +13,7 @@ import { costOfGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from './records'
 
-onGoodsLeft(async (change, skus, { record, bearer }) => {
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { record, bearer }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -52,7 +52,7 @@ onGoodsLeft(async (change, skus, { record, bearer }) => {
     if (byId) await notify(change, byId, title, text, '订单', order_no)
     else await notifyThoseWho(change, SELLING, title, text, '订单', order_no)
   }
-})
+}
 
 /** The order on which the goods have left bears their cost when it is billed. */
 async function noteBrought(

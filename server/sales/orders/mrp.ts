@@ -27,10 +27,8 @@ import { madeIn } from '../../base/made-in'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
-import { whenOrdered } from '../../purchasing/requested'
 import { usableLevels } from '../../warehouse/stock/levels'
 import { materialsByCode } from '../../warehouse/masters/materials'
-import { onGoodsIn } from '../../warehouse/stock/notices'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { needsOf, PRODUCT_BILLS } from './product-bills'
@@ -171,8 +169,6 @@ export async function endShortage(change: InCompany, arrivals?: ReadonlyMap<stri
   if (needed && ![...arrivals.keys()].some((sku) => needed.has(sku))) return
   if (!(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
 }
-whenOrdered(endShortage)
-onGoodsIn(endShortage)
 
 /** An order to each supplier of the materials, and one without a supplier for the rest. */
 async function placeOrders(change: Acting, short: readonly MaterialRow[]) {

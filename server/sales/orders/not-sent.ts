@@ -18,11 +18,11 @@ import { billedOf, reopen } from './dispatch'
 import { awaitGoods, invoicedByOrder } from './invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
-onUndo('shipment', async (change, no, papers) => {
+export const shipmentUndo = onUndo('shipment', async (change, no, papers) => {
   await notSent(change, [(await SHIPMENTS.get(change, no)) ?? refuse('发货记录不存在')], papers)
 })
 
-onUndo('delivery', async (change, order, papers) => {
+export const deliveryUndo = onUndo('delivery', async (change, order, papers) => {
   const own = (await SHIPMENTS.all(change, { of: order })).filter(({ paper }) => paper === papers[0].no)
   await notSent(change, own, papers)
 })

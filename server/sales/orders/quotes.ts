@@ -65,7 +65,7 @@ export async function fileQuote(change: Acting, { no, cus, prod, real }: Quote, 
   return fileDocument(change, { source: 'quote', no, template: 'quote', type: '报价', vals, deciders }, at)
 }
 
-onStatus('quote', async (change, { no, st }) => {
+export const quoteDocuments = onStatus('quote', async (change, { no, st }) => {
   const quote = await QUOTES.get(change, no)
   if (quote) await QUOTES.put(change, { ...quote, st: st as Quote['st'] })
 })

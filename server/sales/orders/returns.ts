@@ -10,6 +10,7 @@ import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText, instantOf } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
+import type { Hears } from '../../base/hears'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { soldCostOf } from '../../finance/ledger/automatic'
@@ -21,7 +22,6 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
-import { whoHasGoods } from '../../warehouse/documents/wanted'
 import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './bill-rows'
 import { changeBill, lastSaleChange, postSaleChange, raiseReceivable } from './bills'
@@ -69,7 +69,7 @@ async function asSent(reading: InCompany, { sku = '', unit: sentIn }: Shipment, 
 }
 type Goods = { qty: number; unit: string }
 
-whoHasGoods({
+export const soldGoods: Hears['handedOut'] = {
   async holding(reading, goods, numbers) {
     return (await sent(reading))
       .flatMap(({ no, order, cus: whose, sku, kept: qty, unit, at }) => {
@@ -126,7 +126,7 @@ whoHasGoods({
     await returnToOwnBatches(change, shipment, returned, wh)
     return lines[0]!.row
   },
-})
+}
 
 /** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
 const batchedFor = ({ no, order, paper }: Shipment) => (paper ? order : no)
@@ -183,7 +183,7 @@ async function takeBackCost(
   return { paid: round(inStock + toYuan(await soldCostOf(change, id)) * share), share }
 }
 
-onUndo('return', async (change, no, papers) => {
+export const returnUndo = onUndo('return', async (change, no, papers) => {
   const [{ mat, sku, qty, unit, at }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })

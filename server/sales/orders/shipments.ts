@@ -11,6 +11,7 @@ import { unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import type { WantedGoods } from '../../../api/warehouse/wanted'
+import type { Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
 import { mayUse } from '../../base/caller'
@@ -22,7 +23,6 @@ import { notifyThoseWho } from '../../messaging/notices'
 import { activeMembers, whoSeesTo } from '../../org/people'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
-import { whoWants } from '../../warehouse/documents/wanted'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { overCredit } from './credit'
 import { linesServed, orderShipped } from './dispatch'
@@ -211,7 +211,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   return { no, left, beyond }
 }
 
-whoWants({
+export const wantedByCustomers: Hears['wanted'] = {
   async wanting(reading, goods, numbers) {
     const found: WantedGoods[] = []
     for (const order of await CHAIN_ORDERS.open(reading)) {
@@ -239,4 +239,4 @@ whoWants({
     const place = { whId, wh, loc, st: '已发货', carrier: '—' } as const
     return (await sendOut(change, { party, cus, order: no, ...goods, ...place }, by)).left
   },
-})
+}

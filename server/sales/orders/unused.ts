@@ -15,7 +15,7 @@ import { orderOf } from './chain-store'
 import { productsIn } from './chain-work'
 import { CHAIN_WORK } from './records'
 
-dependOn('workOrder', {
+export const materialOfChainWork = dependOn('workOrder', {
   async find(reading, no) {
     const work = (await CHAIN_WORK.open(reading)).find(({ wo_no }) => wo_no === no)
     const begun = work && (await begunOf(reading, work)) / work.qty

@@ -3,11 +3,11 @@
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
 import { round } from '../../../api/money'
+import type { Hears } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { dayOf, type Entry } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
-import { onVoucherGone } from '../../finance/ledger/vouchers'
 
 export const valueTables = madeIn(
   5,
@@ -133,12 +133,12 @@ export async function settleUnbooked(
 }
 
 /** Lets the values that a deleted voucher had settled wait for another one. */
-onVoucherGone(async ({ sql, session: { company } }, settlement) => {
+export const reopenValues: Hears['voucherGone'] = async ({ sql, session: { company } }, settlement) => {
   await sql`insert into stock_unbooked (company, month, cause, cents)
     select company, month, cause, cents from stock_settled where company = ${company} and settlement = ${settlement}
     on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
   await sql`delete from stock_settled where company = ${company} and settlement = ${settlement}`
-})
+}
 
 /** The codes of which something has ever come in. */
 export async function everHeld({ sql, session }: InCompany) {

@@ -1,15 +1,15 @@
 /** The log of stock documents. What moves goods gets its documents from `bookStock`. */
 import type { StockDocument } from '../../../api/warehouse/stock'
+import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { Caller } from '../../base/caller'
 import { type Entry, momentOf } from '../../base/twins'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { type Costing, NO_COST } from '../costs/document-costs'
-import type { Undo } from './undoing'
 
-/** How a movement is taken back, by the name with which its `undo` begins. `onUndo` enters it. */
-export const UNDOS = new Map<string, Undo>()
+/** How a movement is taken back, by the name with which its `undo` begins. */
+export const undoOf = (undo: string) => heard('undo').find(({ name }) => name === undo.split(' ')[0])?.undo
 
 interface Writing extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
@@ -30,7 +30,7 @@ export async function addDocument(change: Writing, document: NewDocument) {
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
   const { reason, order_no, record, moved, cost, priced, share } = costing
-  if (undo && !UNDOS.has(undo.split(' ')[0]!)) throw new Error(`No onUndo says how to take back "${undo}"`)
+  if (undo && !undoOf(undo)) throw new Error(`No onUndo says how to take back "${undo}"`)
   const no = document.no ?? (await documentNumber(change))
   const id = newId()
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,

@@ -197,7 +197,9 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   return now.lines[0]!.row!
 }
 
-onUndo('hand', (change, _, papers) => moveBack(change, papers, { as: 'hand', vid: papers[0].vid }))
+export const handUndo = onUndo('hand', (change, _, papers) =>
+  moveBack(change, papers, { as: 'hand', vid: papers[0].vid }),
+)
 
 type Total = { total: number }
 type Columns = Omit<StockDocument, 'by' | 'undoable' | 'price'> &

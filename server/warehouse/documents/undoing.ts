@@ -18,7 +18,7 @@ import { returnToBatches } from '../stock/batches'
 import { noteMistake } from './entered-anew'
 import { notify } from '../../messaging/notices'
 import { countedSince } from './counts'
-import { UNDOS } from './document-log'
+import { undoOf } from './document-log'
 import { forgetMoved } from '../stock/moved-lately'
 import { nameReturned } from '../stock/origins'
 import { type Paper, type Papers, papersOf } from '../costs/document-costs'
@@ -31,7 +31,14 @@ const TAKEN_BACK = '已撤回'
 export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
 
 /** Says how a movement is taken back whose `undo` begins with this name. It refuses what the record doesn't allow any more. */
-export const onUndo = (name: string, undo: Undo) => void UNDOS.set(name, undo)
+export const onUndo = (name: string, undo: Undo) => ({ name, undo })
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** `onUndo` makes it. */
+    undo: ReturnType<typeof onUndo>
+  }
+}
 
 export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/undo': {
@@ -44,12 +51,11 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const { no, at, undo, st } = meant ?? refuse('单据不存在')
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
       const day = at.slice(0, 10)
-      const [name = '', record = ''] = undo.split(' ')
-      const takeBack = UNDOS.get(name) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
+      const takeBack = undoOf(undo) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
       const [first, ...others] = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
-      await takeBack(own, record, [first!, ...others])
+      await takeBack(own, undo.split(' ')[1] ?? '', [first!, ...others])
       const goods = [first!, ...others].map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
       await audit(change, '撤回单据', `${no} ${goods.join('、')}`)
     },

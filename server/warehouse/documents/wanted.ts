@@ -4,6 +4,7 @@
  */
 import type { StockRow } from '../../../api/warehouse/stock'
 import { type GoodsOut, numbersIn, type WantedApi, type WantedGoods } from '../../../api/warehouse/wanted'
+import { heard } from '../../base/hears'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
@@ -46,14 +47,14 @@ interface Holders {
   takeBack(change: Acting, no: string, returned: Returned): Promise<StockRow | undefined>
 }
 
-const orders: Orders[] = []
-const holders: Holders[] = []
-
-/** A subsystem names its orders that goods are handed out for. */
-export const whoWants = (own: Orders) => void orders.push(own)
-
-/** A subsystem says who has got goods, and hears when they come back. */
-export const whoHasGoods = (own: Holders) => void holders.push(own)
+declare module '../../base/hears' {
+  interface Hears {
+    /** A subsystem's orders that goods are handed out for. */
+    wanted: Orders
+    /** Says who has got goods, and hears when they come back. */
+    handedOut: Holders
+  }
+}
 
 export const wanted: Endpoints<WantedApi> = {
   'GET /wms/wanted': {
@@ -61,7 +62,7 @@ export const wanted: Endpoints<WantedApi> = {
     async run(reading) {
       const { goods, named, text } = await asked(reading)
       const found = await Promise.all(
-        orders.map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
+        heard('wanted').map((own) => (goods ? own.wanting(reading, goods, named, text) : [])),
       )
       return found.flat()
     },
@@ -71,7 +72,9 @@ export const wanted: Endpoints<WantedApi> = {
     right: { module: ['wms', 'mes'] },
     async run(reading) {
       const { goods, named } = await asked(reading)
-      const found = await Promise.all(holders.map((own) => (goods ? own.holding(reading, goods, named) : [])))
+      const found = await Promise.all(
+        heard('handedOut').map((own) => (goods ? own.holding(reading, goods, named) : [])),
+      )
       return found.flat()
     },
   },
@@ -85,13 +88,13 @@ async function asked(reading: InCompany & { query: Record<string, string | undef
 export const handOut = (change: Acting, no: string, handed: Handed) =>
   bookedBy(
     no,
-    orders.map((own) => () => own.handOut(change, no, handed)),
+    heard('wanted').map((own) => () => own.handOut(change, no, handed)),
   )
 
 export const takeBackGoods = (change: Acting, no: string, returned: Returned) =>
   bookedBy(
     no,
-    holders.map((own) => () => own.takeBack(change, no, returned)),
+    heard('handedOut').map((own) => () => own.takeBack(change, no, returned)),
   )
 
 async function bookedBy(no: string, ways: (() => Promise<StockRow | undefined>)[]) {

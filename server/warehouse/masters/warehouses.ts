@@ -78,7 +78,7 @@ const keptBy = async (reading: InCompany, user = 0) =>
 const keep = (change: InCompany, warehouse: Warehouse, { id, name }: Person) =>
   WAREHOUSES.put(change, { ...warehouse, mgr: name, mgrId: id })
 
-dependOnPeople('仓库', {
+export const storeDuty = dependOnPeople('仓库', {
   find: (reading, { userId }) => keptBy(reading, userId),
   name: ({ name }) => name,
   right: KEEPING,

@@ -2,6 +2,7 @@
 import { round } from '../../../api/money'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { numbersIn } from '../../../api/warehouse/wanted'
+import { heard } from '../../base/hears'
 import { freeFor, sharesFor, sharesOf } from './shares'
 import { bookStock, type Booker } from './stock'
 import { stockAt } from './rows'
@@ -16,11 +17,13 @@ export async function useUp(change: Booker, wo: string) {
 
 /** What a work order has given back, each with what it had cost. */
 type GivenBack = { sku: string; name: string; qty: number; unit: string; cost: number }[]
-type Listener = (change: Booker, wo: string, goods: GivenBack) => Promise<unknown>
-let listener: Listener | undefined
 
-/** Production keeps what its work orders have got. */
-export const onGivenBack = (own: Listener) => void (listener = own)
+declare module '../../base/hears' {
+  interface Hears {
+    /** A work order has given back what lay at the line for it. */
+    givenBack(change: Booker, wo: string, goods: GivenBack): Promise<unknown>
+  }
+}
 
 /** Frees what lies there for a work order, or some of it, for whoever needs it. The order no longer bears its cost. */
 export async function giveBack(change: Booker, wo: string, only?: { sku: string; qty: number }) {
@@ -35,7 +38,7 @@ export async function giveBack(change: Booker, wo: string, only?: { sku: string;
   const goods = booked.lines.flatMap(({ row, moved: qty, cost = 0 }) =>
     row && qty > 0 ? [{ sku: row.sku, name: row.name, qty, unit: row.unit, cost: -cost }] : [],
   )
-  await listener?.(change, wo, goods)
+  for (const keep of heard('givenBack')) await keep(change, wo, goods)
 }
 
 /**

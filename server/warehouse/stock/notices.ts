@@ -2,24 +2,27 @@
 import { groupBy } from '../../../api/groups'
 import { mayUse } from '../../../api/rights'
 import { holdsGoods, LINE_STORE } from '../../../api/warehouse/rules'
+import { heard } from '../../base/hears'
 import type { Caller } from '../../base/caller'
 import { notify } from '../../messaging/notices'
 import { holdersIn, seeingTo } from '../../org/people'
 import type { Booked, Booker, Movement } from './stock'
 import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 
-/** `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost, if any. */
-type Listener = (
-  change: Booker,
-  skus: readonly string[],
-  left: { record?: string; bearer?: string },
-) => Promise<unknown>
-
-const listeners: Listener[] = []
-
-/** `listener` hears of the goods by their codes, in the transaction that books them. */
-export function onGoodsLeft(listener: Listener) {
-  listeners.push(listener)
+declare module '../../base/hears' {
+  interface Hears {
+    /**
+     * Goods of these codes have left their stores. `record` is the order or the work order that they have left for, and
+     * `bearer` the sales order that bears their cost, if any.
+     */
+    goodsLeft(
+      change: Booker,
+      skus: readonly string[],
+      left: { record?: string; bearer?: string },
+    ): Promise<unknown>
+    /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
+    goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
+  }
 }
 
 export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], { serves, order }: Movement) {
@@ -29,20 +32,15 @@ export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], {
   const skus = new Set(left.flatMap(({ sku, wh }) => (stores.has(wh) ? sku : [])))
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
   if (skus.size)
-    for (const listener of listeners) await listener(change, [...skus], { record: serves?.no, bearer })
+    for (const listener of heard('goodsLeft'))
+      await listener(change, [...skus], { record: serves?.no, bearer })
 }
-
-/** How much has come into the stores of each code, in the unit of its oldest row. */
-type Arrivals = ReadonlyMap<string, number>
-const awaiting: ((change: Booker, arrivals: Arrivals) => Promise<unknown>)[] = []
-/** `listener` hears of goods that weren't in any store before. */
-export const onGoodsIn = (listener: (typeof awaiting)[number]) => void awaiting.push(listener)
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {
   const arrivals = new Map<string, number>()
   for (const { row, converted } of booked)
     if (row && converted > 0) arrivals.set(row.sku, converted + (arrivals.get(row.sku) ?? 0))
-  if (arrivals.size) for (const listener of awaiting) await listener(change, arrivals)
+  if (arrivals.size) for (const listener of heard('goodsIn')) await listener(change, arrivals)
 }
 
 /** Notifies a store's keeper when somebody who doesn't keep the stores takes something out or brings something in. */

@@ -294,7 +294,9 @@ async function takeBackAssembly(change: Acting, id: number, papers: Papers) {
   await moveBack(change, papers, { as: 'other' }, semis)
   await dropAssembly(change, assembly)
 }
-onUndo('assembled', (change, id, papers) => takeBackAssembly(change, Number(id), papers))
+export const assemblyUndo = onUndo('assembled', (change, id, papers) =>
+  takeBackAssembly(change, Number(id), papers),
+)
 
 type Adding = Acting & Parameters<typeof ASSEMBLIES.sameSince>[0]
 
