@@ -91,12 +91,12 @@ export async function takeChats() {
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
-  const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
+  const updated = chats.toReversed().map((given) => [given, takeChat(given)] as const)
   updateBadge()
   chatsChanged()
   void saveChats()
   let isWhole = true
-  for (const [{ changes, unread }, chat] of known) {
+  for (const [{ changes, unread }, chat] of updated) {
     // What was read on another device can wait until its chat is opened.
     const isNew = changes > (chat.next ?? 0) && (unread || chat.next !== undefined)
     if (isNew && !(await takeMessages(chat)).ok) isWhole = false
@@ -117,10 +117,10 @@ async function reportRead() {
 
 /** Opens the chat that the back end carries under this key, or the list of chats where the user has none such. */
 export async function openChatOf(ckey: string) {
-  const known = () => CHATS.find((chat) => chat.ckey === ckey)
+  const findChat = () => CHATS.find((chat) => chat.ckey === ckey)
   await here(loadChats())
-  if (!known()) await here(takeChats())
-  const chat = known()
+  if (!findChat()) await here(takeChats())
+  const chat = findChat()
   return chat ? openChat(chat.id) : show('vChatList')
 }
 
@@ -203,11 +203,11 @@ async function enter(chat: Chat, list: Message[], msgs: CorpMessage[], isFirstLo
   const arrived: Message[] = []
   for (const given of msgs) {
     if (chat.deleted?.includes(given.id)) continue
-    const known = await findMessage(chat, given)
-    if (known) {
-      if (given.recalled) void dropContent(chat.id, known)
-      update(known, given)
-      changed.push(known)
+    const existing = await findMessage(chat, given)
+    if (existing) {
+      if (given.recalled) void dropContent(chat.id, existing)
+      update(existing, given)
+      changed.push(existing)
       continue
     }
     // What was taken back before this device had it is shown only among the messages of the first load.
@@ -222,9 +222,9 @@ async function enter(chat: Chat, list: Message[], msgs: CorpMessage[], isFirstLo
 /** What the device already has of the message; a change to an old one is looked for among the old ones. */
 async function findMessage(chat: Chat, { id, once, recalled }: CorpMessage) {
   for (;;) {
-    const known = MESSAGES[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
+    const found = MESSAGES[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
     const oldest = MESSAGES[chat.id]!.find((each) => each.id)?.id ?? 0
-    if (known || !recalled || id > oldest || !(await olderMessages(chat.id))) return known
+    if (found || !recalled || id > oldest || !(await olderMessages(chat.id))) return found
   }
 }
 
