@@ -9,7 +9,7 @@ import type { Colour } from '../../kit/colours'
 import { bringIntoSight } from '../../shell/routing/in-sight'
 import { may } from '../../shell/session/user'
 import { type PlainScreen, show } from '../../shell/routing/routing'
-import { openChatOf } from '../chats/exchange'
+import { openChatOf } from '../chats/receiving'
 
 interface About {
   /** Stands before a title that begins without a sign of its own; otherwise 🔔. */
