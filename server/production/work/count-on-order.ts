@@ -1,8 +1,8 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
-import type { Stored } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
 import type { Known, ProcessLog } from '../../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
+import type { Stored } from '../../../api/records'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock/stock'
