@@ -4,7 +4,8 @@
  */
 import type { TObject } from '@sinclair/typebox'
 import { DEMO_COMPANY } from '../../api/demo'
-import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
+import type { Stamps, Window } from '../../api/lists'
+import type { ListName, Lists, Stored } from '../../api/records'
 import type { Edit } from '../../api/edits'
 import { NO_RIGHT } from '../../api/refusals'
 import type { Caller } from './caller'
