@@ -11,7 +11,7 @@ import { isPayout, namesOf, stopsAt } from '../flows'
 import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
 import { valuesFault } from './checks'
-import { advance, type Doc, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
+import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
 import {
   type DocumentNode,
   editableAt,
@@ -23,6 +23,7 @@ import {
   type PayProof,
   turnOf,
   stateOf,
+  type StoredDocument,
 } from './record'
 
 export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sign' | 'signDev' | 'batch'> {
@@ -46,7 +47,7 @@ export type Action =
   | { do: 'resubmit'; nodes?: FlowNode[] }
 
 /** The next state, or the reason why the action isn't possible. */
-export function act(before: Doc, actor: Who, action: Action, at: string): Doc | string {
+export function act(before: StoredDocument, actor: Who, action: Action, at: string): StoredDocument | string {
   const doc = structuredClone(before)
   doc.step++
   const refusal = apply({ doc, actor, at }, action)
@@ -56,7 +57,7 @@ export function act(before: Doc, actor: Who, action: Action, at: string): Doc | 
 }
 
 /** Takes a new document to the first nodes at which it has to wait. The first node counts like any other. */
-export function start(filed: Doc): Doc {
+export function start(filed: StoredDocument): StoredDocument {
   const doc = structuredClone(filed)
   doc.nodes = withParallelLanes(doc.nodes)
   advance(doc, doc.startedAt)
@@ -64,7 +65,7 @@ export function start(filed: Doc): Doc {
 }
 
 /** Whether the flow has let the document pass every approver whom it names, without a rule that says so. */
-export function isUnasked({ st, nodes }: Doc) {
+export function isUnasked({ st, nodes }: StoredDocument) {
   const stops = nodes.filter(stopsAt)
   const passesByRule = ({ approveType, action }: FlowNode) =>
     approveType === 'autoPass' || action === 'approve'
@@ -74,7 +75,13 @@ export function isUnasked({ st, nodes }: Doc) {
 }
 
 /** Puts the owner in the place of an approver who has left or is away, so that the document doesn't wait for ever. */
-export function standIn(before: Doc, gone: number, owner: Who, at: string, why = '已离开企业'): Doc {
+export function standIn(
+  before: StoredDocument,
+  gone: number,
+  owner: Who,
+  at: string,
+  why = '已离开企业',
+): StoredDocument {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
@@ -90,7 +97,12 @@ export function standIn(before: Doc, gone: number, owner: Who, at: string, why =
 }
 
 /** The company has a new owner. They take the former one's place wherever that only stood in for somebody. */
-export function passOwnership(before: Doc, former: number, owner: Who, at: string): Doc {
+export function passOwnership(
+  before: StoredDocument,
+  former: number,
+  owner: Who,
+  at: string,
+): StoredDocument {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => !state || state === 'open')) {
@@ -107,7 +119,7 @@ export function passOwnership(before: Doc, former: number, owner: Who, at: strin
 }
 
 interface Turn {
-  doc: Doc
+  doc: StoredDocument
   actor: Who
   at: string
 }
@@ -121,7 +133,7 @@ function apply(turn: Turn, action: Action): string | undefined {
   return (action.do === 'transfer' ? transfer : addSigner)(turn, place, action.to)
 }
 
-function notYourTurn({ st, log }: Doc) {
+function notYourTurn({ st, log }: StoredDocument) {
   if (st === '已撤回') return '该单据已撤回，无需处理'
   const last = log.findLast(({ kind }) => kind === 'decision')
   if (!last) return '当前不是由您审批'
@@ -187,7 +199,7 @@ function edit(
 }
 
 /** Why an approver's changes can't stand: with the new values, the document needed a node that it has gone past. */
-function dodges(doc: Doc, before: Doc['vals']) {
+function dodges(doc: StoredDocument, before: StoredDocument['vals']) {
   if (Object.entries(doc.vals).every(([label, value]) => value === before[label])) return undefined
   const passesTier = [500, 10_000].some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
   if (passesTier && isClaim({ id: doc.template ?? '', name: doc.type }))
@@ -199,8 +211,8 @@ function dodges(doc: Doc, before: Doc['vals']) {
 }
 
 /** The positions at which the document would wait or be rejected, if it were filed with the values that it has now. */
-function stopsOf(doc: Doc) {
-  const trial: Doc = structuredClone({ ...doc, rules: {}, log: [] })
+function stopsOf(doc: StoredDocument) {
+  const trial: StoredDocument = structuredClone({ ...doc, rules: {}, log: [] })
   // Counted as paid: a claim that has gone past its payouts would otherwise be held at the last of them.
   trial.payProof ??= { amt: 0, date: '', way: '', serial: '', imgs: [], by: '' }
   trial.nodes.forEach(reset)
@@ -209,8 +221,8 @@ function stopsOf(doc: Doc) {
 }
 
 /** The nodes that will ask somebody, when a newly filed document stays as it is and everybody agrees. */
-export function askedAhead(filed: Doc) {
-  const trial: Doc = structuredClone(filed)
+export function askedAhead(filed: StoredDocument) {
+  const trial: StoredDocument = structuredClone(filed)
   return walk(trial, (node) => {
     node.agreed = node.users.map(({ id }) => id)
     for (const { id, name } of node.users)

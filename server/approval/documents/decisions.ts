@@ -6,7 +6,6 @@ import {
   type DecisionsApi,
   Handover,
   NewDecision,
-  type Payout,
   TakeOver,
 } from '../../../api/approval/documents/decisions'
 import {
@@ -26,10 +25,10 @@ import {
 import { isPayout } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { isClaim, seesAllDocuments } from '../../../api/approval/templates'
-import { round, yuan } from '../../../api/money'
+import { yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { ByNumber } from '../../../api/schemas'
-import { instantOf, timeText } from '../../../api/times'
+import { timeText } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
@@ -46,6 +45,7 @@ import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
+import { proofOf } from './payouts'
 import { findDocument, hiddenFrom, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
 
 export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>> = {
@@ -271,17 +271,6 @@ async function decisionOf(
     next: next.map(whoOf),
     ...(sign && { sign: (await keepPictures(change, [sign.picture]))[0], signDev: sign.device }),
     ...(proof && { proof: await proofOf(change, proof) }),
-  }
-}
-
-export async function proofOf(change: Acting, { amt, date, way, serial, imgs }: Payout) {
-  if (!instantOf(date)) refuse('请填写打款日期')
-  return {
-    amt: round(amt) || refuse('请填写实付金额'),
-    date,
-    way,
-    serial,
-    imgs: await keepPictures(change, imgs),
   }
 }
 

@@ -1,11 +1,13 @@
 /** What was paid too little gets the rest. */
 import { unpaidRest } from '../../../api/approval/claims'
-import { type DecisionsApi, RestOfPayout } from '../../../api/approval/documents/decisions'
+import type { DecisionsApi } from '../../../api/approval/documents/decisions'
+import { type Payout, RestOfPayout } from '../../../api/approval/documents/payouts'
 import { round, yuan } from '../../../api/money'
-import { timeText } from '../../../api/times'
+import { instantOf, timeText } from '../../../api/times'
+import { keepPictures } from '../../base/files'
+import type { Acting } from '../../base/lists'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { notify } from '../../messaging/notices'
-import { proofOf } from './decisions'
 import { tellPayout } from './door'
 import { readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
 
@@ -45,4 +47,15 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
       return shownTo(await readerOf(change), doc)
     },
   },
+}
+
+export async function proofOf(change: Acting, { amt, date, way, serial, imgs }: Payout) {
+  if (!instantOf(date)) refuse('请填写打款日期')
+  return {
+    amt: round(amt) || refuse('请填写实付金额'),
+    date,
+    way,
+    serial,
+    imgs: await keepPictures(change, imgs),
+  }
 }

@@ -7,6 +7,7 @@ import {
   isOpenToLeaders,
   READ_LIMIT,
   stateOf,
+  type StoredDocument,
 } from '../../../api/approval/documents/record'
 import {
   type BuiltInTemplate,
@@ -63,9 +64,6 @@ export const documentsTables = madeIn(
 
 /** What a person has to do with a document. Any part lets them see it. */
 export type Part = 'filed' | 'turn' | 'done' | 'copied' | 'cc' | 'unread' | 'mentioned' | 'sees'
-
-/** A document as it is changed. Its hours are reckoned whenever it is read. */
-export type Stored = Omit<ApprovalDocument, 'hours'>
 
 /** The document, whoever may see it. */
 export async function findDocument({ sql, session }: InCompany, no: string) {
@@ -150,13 +148,13 @@ export function documentOf({ type, data }: DocumentRow): ApprovalDocument {
   return withHours({ ...JSON.parse(data), type })
 }
 
-export function withHours(doc: Stored): ApprovalDocument {
+export function withHours(doc: StoredDocument): ApprovalDocument {
   const end = doc.endedAt ? instantOf(doc.endedAt) : Date.now()
   return { ...doc, hours: round((end - instantOf(doc.startedAt)) / HOUR, 1) }
 }
 
 /** Adds the document, or replaces the one of its number. */
-export async function saveDocument(change: InCompany, doc: Stored) {
+export async function saveDocument(change: InCompany, doc: StoredDocument) {
   const { sql } = change
   const { company } = change.session
   const started = instantOf(doc.startedAt)
@@ -202,7 +200,7 @@ export async function renameDocuments({ sql, session }: InCompany, from: string,
 }
 
 /** Readers are reminded once their time is over, and then once a day. */
-function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
+function reminderTime({ st, readers, endedAt, autoUrgeAt }: StoredDocument) {
   if (!stateOf(st).passed || readers.every(({ readAt }) => readAt)) return null
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
@@ -297,7 +295,7 @@ export function shownTo(reader: Reader, doc: ApprovalDocument): ApprovalDocument
   }
 }
 
-function partsOf(doc: Stored) {
+function partsOf(doc: StoredDocument) {
   const ids = (people: { id: number }[]) => people.map(({ id }) => id)
   const parts: Record<Part, number[]> = {
     filed: [doc.byId],

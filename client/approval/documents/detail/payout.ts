@@ -1,7 +1,7 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
 import { html, nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
-import type { Payout } from '../../../../api/approval/documents/decisions'
+import type { Payout } from '../../../../api/approval/documents/payouts'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { isClaim } from '../../../../api/approval/templates'
 import { actions, button, notes, toast } from '../../../kit/page'
