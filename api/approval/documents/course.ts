@@ -4,6 +4,7 @@ import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf 
 import type { Group, Step } from '../model'
 import { isClaim } from '../templates'
 import { type DocumentNode, stateOf, type StoredDocument } from './record'
+import { idsOf } from '../../org/who'
 
 /** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
 export function advance(doc: StoredDocument, at: string) {
@@ -114,7 +115,7 @@ function countEarlierConsent(doc: StoredDocument, node: DocumentNode, before: nu
   const everyone = doc.nodes.flatMap(({ agreed = [] }) => agreed)
   const earlier = dedupSelf ? everyone : dedupPrev ? before : []
   const standIns = (node.standIns ?? []).filter((id) => everyone.includes(id) && knows(doc, id))
-  node.agreed = node.users.map(({ id }) => id).filter((id) => [...earlier, ...standIns].includes(id))
+  node.agreed = idsOf(node.users).filter((id) => [...earlier, ...standIns].includes(id))
   if (!isAgreed(node)) return undefined
   const names = namesOf(node.users.filter(({ id }) => standIns.includes(id)))
   return names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过'

@@ -8,7 +8,7 @@ import { claimAmount } from '../claims'
 import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
 import { isPayout, namesOf, stopsAt } from '../flows'
-import type { Who } from '../../org/who'
+import { type Who, idsOf } from '../../org/who'
 import { isClaim } from '../templates'
 import { valuesFault } from './checks'
 import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
@@ -85,12 +85,12 @@ export function standIn(
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
-    const left = node.users.find(({ id }) => id === gone)
-    if (!left) continue
-    takeTurn(node, left, owner)
+    const absent = node.users.find(({ id }) => id === gone)
+    if (!absent) continue
+    takeTurn(node, absent, owner)
     // The owner is asked again, even after agreeing in their own name.
     node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    const op = `${left.name} ${why}，审批转交给 ${owner.name}`
+    const op = `${absent.name} ${why}，审批转交给 ${owner.name}`
     doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
   }
   return doc
@@ -106,9 +106,9 @@ export function passOwnership(
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => !state || state === 'open')) {
-    const held = node.standIns?.includes(former) && node.users.find(({ id }) => id === former)
-    if (!held) continue
-    replace(node, held, owner)
+    const standsIn = node.standIns?.includes(former) && node.users.find(({ id }) => id === former)
+    if (!standsIn) continue
+    replace(node, standsIn, owner)
     node.standIns = node.standIns!.map((id) => (id === former ? owner.id : id))
     node.agreed = node.agreed?.filter((id) => id !== owner.id)
     if (node.state !== 'open') continue
@@ -161,8 +161,8 @@ function decide(turn: Turn, place: number, decision: Decision) {
     note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
   }
   const times = { cum: hoursBetween(doc.startedAt, at), hours: hoursBetween(node.since!, at) }
-  const said = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
-  note(turn, { kind: 'decision', node: node.name, ...said, ...times })
+  const opinion = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
+  note(turn, { kind: 'decision', node: node.name, ...opinion, ...times })
   if (!ok) return reject(doc, node, at)
 
   if (pays) Object.assign(doc, { payProof: { ...proof, by: actor.name }, paidAt: at, paidBy: actor.name })
@@ -185,8 +185,8 @@ function edit(
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
     // What its filer couldn't have entered would no longer meet the conditions of later nodes.
-    const own = doc.form?.find(({ l }) => l === field)
-    const fault = own && valuesFault([{ ...own, req: false }], { [field]: to }, conditions)
+    const formField = doc.form?.find(({ l }) => l === field)
+    const fault = formField && valuesFault([{ ...formField, req: false }], { [field]: to }, conditions)
     if (fault) return fault
     if (Number.isFinite(Number(from)) && !Number.isFinite(Number(to))) return `${field}请填数字`
     doc.vals[field] = to.trim()
@@ -224,7 +224,7 @@ function stopsOf(doc: StoredDocument) {
 export function askedAhead(filed: StoredDocument) {
   const trial: StoredDocument = structuredClone(filed)
   return walk(trial, (node) => {
-    node.agreed = node.users.map(({ id }) => id)
+    node.agreed = idsOf(node.users)
     for (const { id, name } of node.users)
       note({ doc: trial, actor: { id, name }, at: filed.at }, { kind: 'decision', node: node.name, op: '' })
   }).map((place) => filed.nodes[place]!)

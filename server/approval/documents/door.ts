@@ -30,8 +30,9 @@ import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { FLOWS, TEMPLATES } from '../forms/lists'
 import { type Picks, peopleFor } from './approvers'
-import { meantIn } from './meant'
+import { meantIn } from './names-in-fields'
 import { findDocument, saveDocument, withHours } from './store'
+import { idsOf } from '../../../api/org/who'
 
 /** Without `deptId`, the filer's department. `dept` is only given where another text stands in its place. */
 export interface Filing
@@ -214,7 +215,7 @@ export async function keep(change: Acting, after: StoredDocument, statusBefore: 
   if (isApproved) {
     await notify(
       change,
-      readers.map(({ id }) => id),
+      idsOf(readers),
       `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
       '点击单据查看并点「我已阅」',
       '传阅',

@@ -24,10 +24,10 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
       const { user, name: by } = change.session
       const before = await seenDocument(change, change.body.no)
       const { no, type, byId, payProof, log } = before
-      const left = unpaidRest(before, user)
-      if (!payProof || !left) return refuse('没有您要补付的金额')
+      const unpaid = unpaidRest(before, user)
+      if (!payProof || !unpaid) return refuse('没有您要补付的金额')
       const paid = { ...(await proofOf(change, change.body.proof)), by }
-      if (paid.amt > left) refuse(`只差 ${yuan(left)} 没有打款，不能多付`)
+      if (paid.amt > unpaid) refuse(`只差 ${yuan(unpaid)} 没有打款，不能多付`)
       const all = { ...payProof, amt: round(payProof.amt + paid.amt), imgs: [...payProof.imgs, ...paid.imgs] }
       const op = `补付 ${yuan(paid.amt)}，${paid.way} ${paid.date} ${paid.serial}`.trim()
       const entry = {

@@ -28,6 +28,7 @@ import { madeIn } from '../../base/made-in'
 import { leaderOf } from '../../org/employees'
 import { approvalRights } from '../forms/lists'
 import { keepClaimFigures } from './claim-figures'
+import { idsOf } from '../../../api/org/who'
 
 export const documentsTables = madeIn(
   6,
@@ -183,13 +184,11 @@ export async function saveDocument(change: InCompany, doc: StoredDocument) {
     await sql`insert into approval_parts (company, user_id, part, doc, times) values (${company}, ${user}, ${part}, ${id}, ${times})`
   }
 
-  const [kept] = isNew
-    ? []
-    : await sql<{ count: number }>`
-        select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
-  for (const [place, { kind, node, userId, user, ok, hours = 0 }] of [...doc.log.entries()].slice(
-    kept?.count,
-  )) {
+  // The log only grows, so what is stored of it stays.
+  const [stored] = await sql<{ count: number }>`
+    select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
+  for (const [place, entry] of [...doc.log.entries()].slice(stored!.count)) {
+    const { kind, node, userId, user, ok, hours = 0 } = entry
     await sql`insert into approval_steps (company, doc, place, kind, node, user_id, user_name, ok, hours)
       values (${company}, ${id}, ${place}, ${kind}, ${node}, ${userId}, ${user}, ${ok ? 1 : 0}, ${hours})`
   }
@@ -262,12 +261,12 @@ export function hiddenFrom(reader: Reader, doc: ApprovalDocument): string[] {
   const { user } = reader
   if (user === doc.byId) return []
   const isUser = ({ id }: { id: number }) => id === user
-  const own = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
-  const nodes = own.some(isReached) ? own.filter(isReached) : own
+  const usersNodes = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
+  const isAsked = usersNodes.some(isReached)
+  const nodes = isAsked ? usersNodes.filter(isReached) : usersNodes
   const isCopied = [...doc.readers, ...doc.ccs, ...doc.viewers].some(isUser)
-  const mentions =
-    isCopied || own.some(isReached) ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
-  if (!own.length && !isCopied && !mentions.length) return [...confidentialIn(doc, reader)]
+  const mentions = isCopied || isAsked ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
+  if (!usersNodes.length && !isCopied && !mentions.length) return [...confidentialIn(doc, reader)]
   const [first = [], ...others] = mentions.some(({ hidden }) => hidden)
     ? mentions.map(({ hidden = [] }) => hidden)
     : nodes.map((node) => hiddenAt(doc, node))
@@ -296,16 +295,15 @@ export function shownTo(reader: Reader, doc: ApprovalDocument): ApprovalDocument
 }
 
 function partsOf(doc: StoredDocument) {
-  const ids = (people: { id: number }[]) => people.map(({ id }) => id)
   const parts: Record<Part, number[]> = {
     filed: [doc.byId],
-    turn: ids(awaited(doc)),
+    turn: idsOf(awaited(doc)),
     done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
-    copied: ids([...doc.readers, ...doc.ccs, ...doc.viewers]),
-    cc: stateOf(doc.st).waits ? [] : ids(doc.ccs),
-    unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
-    mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
-    sees: doc.nodes.filter(isReached).flatMap(({ users, former = [] }) => [...ids(users), ...former]),
+    copied: idsOf([...doc.readers, ...doc.ccs, ...doc.viewers]),
+    cc: stateOf(doc.st).waits ? [] : idsOf(doc.ccs),
+    unread: idsOf(doc.readers.filter(({ readAt }) => !readAt)),
+    mentioned: idsOf(doc.log.flatMap(({ mentions = [] }) => mentions)),
+    sees: doc.nodes.filter(isReached).flatMap(({ users, former = [] }) => [...idsOf(users), ...former]),
   }
   return Object.entries(parts).flatMap(([part, users]) =>
     [...new Set(users)].filter(Boolean).map((user) => {

@@ -22,7 +22,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { departmentNames } from '../../org/department-ids'
 import { checkedName, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
-import { partiesOf } from '../documents/meant'
+import { partiesOf } from '../documents/names-in-fields'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 

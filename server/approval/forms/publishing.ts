@@ -2,7 +2,7 @@
 import type { Condition, Flow, Template } from '../../../api/approval/model'
 import { claimFormFault } from '../../../api/approval/templates'
 import { flowOf } from '../../../api/approval/flows'
-import type { Who } from '../../../api/org/who'
+import { type Who, idsOf } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
 import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
 import {
@@ -131,7 +131,7 @@ function byNames({ nodes, readers, ccs, limit }: Design): Design {
 }
 
 async function stillHere(reading: InCompany, flow: Flow | undefined) {
-  const members = new Set((await activeMembers(reading)).map(({ id }) => id))
+  const members = new Set(idsOf(await activeMembers(reading)))
   const here = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
   return { readers: here(flow?.readers), ccs: here(flow?.ccs) }
 }
