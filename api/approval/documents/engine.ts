@@ -17,7 +17,7 @@ import {
   editableAt,
   followingOf,
   hiddenAt,
-  isTyped,
+  hasOwnScreen,
   type LogEntry,
   mayAddSigner,
   type PayProof,
@@ -146,7 +146,7 @@ function decide(turn: Turn, place: number, decision: Decision) {
   const node = doc.nodes[place]!
   if (seen < node.fromStep!) return '单据已有新的变动，请查看后再处理'
   if (!ok && node.kind === '处理') return '办理节点不能驳回'
-  if (!ok && !op && !isTyped(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
+  if (!ok && !op && !hasOwnScreen(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
   if (!op && doc.rules.commentMode === 'required') return '请填写审批意见'
   const pays = ok && isPayout(node) && !node.agreed?.length
   if (pays && !proof) return '请上传打款凭证截图'

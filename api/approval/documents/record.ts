@@ -218,9 +218,9 @@ export function editableAt(
 export const mayAddSigner = ({ kind, perms }: FlowNode) => kind !== '处理' && perms?.addSign !== false
 
 /** The kinds of records that have screens of their own, with the word for each. */
-export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
-export type TypedKind = keyof typeof TYPED
-export const isTyped = (source = ''): source is TypedKind => Object.hasOwn(TYPED, source)
+export const OWN_SCREENS = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
+export type KindWithScreen = keyof typeof OWN_SCREENS
+export const hasOwnScreen = (source = ''): source is KindWithScreen => Object.hasOwn(OWN_SCREENS, source)
 
 /** The hours within which readers are to confirm an approved document. */
 export const READ_LIMIT = 24
