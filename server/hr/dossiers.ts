@@ -1,6 +1,6 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
 import type { Static } from '@sinclair/typebox'
-import { HIRING } from '../../api/org/duties'
+import { HIRING } from '../../api/org/hr-rights'
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, isUnpaid, personKey } from '../../api/hr/import-rules'

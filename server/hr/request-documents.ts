@@ -3,7 +3,7 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { mayUse } from '../base/caller'
-import { HIRING, INVITING } from '../../api/org/duties'
+import { HIRING, INVITING } from '../../api/org/hr-rights'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
 import { takeTurn } from '../../api/approval/documents/engine'

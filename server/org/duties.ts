@@ -29,8 +29,8 @@ interface Duty<Each> {
 
 declare module '../base/hears' {
   interface Hears {
-    /** `dependOnPeople` makes it. */
-    leaves: Duty<any> & { what: string }
+    /** What depends on somebody who leaves. `dependOnPeople` makes it. */
+    personLeaves: Duty<any> & { what: string }
   }
 }
 
@@ -39,14 +39,14 @@ export const dependOnPeople = <Each>(what: string, duty: Duty<Each>) => ({ what,
 
 /** Call this once the new owner is the owner. */
 export async function handOverCompany(change: Acting, next: Person, former: Person) {
-  for (const { passOwned } of heard('leaves')) await passOwned?.(change, next, former)
+  for (const { passOwned } of heard('personLeaves')) await passOwned?.(change, next, former)
 }
 
 const mayPass = ({ session }: Acting, { right }: Duty<any>) => right !== undefined && mayUse(session, right)
 
 export async function dutiesOf(reading: Acting, person: Leaver) {
   const found = []
-  for (const duty of heard('leaves')) {
+  for (const duty of heard('personLeaves')) {
     const own = await duty.find(reading, person)
     const names = own.slice(0, 5).map((each) => duty.name(each, reading))
     if (names.length)
@@ -59,7 +59,7 @@ export async function dutiesOf(reading: Acting, person: Leaver) {
 export async function handOver(change: Acting, person: Leaver, to: number) {
   const next = await memberById(change, to)
   if (!next || to === person.userId) return refuse('接手的同事不存在或已离职，请重新选择')
-  for (const duty of heard('leaves')) {
+  for (const duty of heard('personLeaves')) {
     const { what } = duty
     const own = mayPass(change, duty) ? await duty.find(change, person) : []
     for (const each of own) await duty.pass!(change, each, next, person)

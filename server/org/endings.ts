@@ -46,8 +46,8 @@ interface Dependence<Key, Each extends Hanging> {
 
 declare module '../base/hears' {
   interface Hears {
-    /** `dependOn` makes it. */
-    ends: Dependence<any, any> & { kind: keyof Endings }
+    /** What depends on a record that ends. `dependOn` makes it. */
+    recordEnds: Dependence<any, any> & { kind: keyof Endings }
   }
 }
 
@@ -57,7 +57,7 @@ export const dependOn = <Kind extends keyof Endings, Each extends Hanging>(
   dependence: Dependence<Endings[Kind], Each>,
 ) => ({ kind, ...dependence })
 
-const dependencesOf = (kind: keyof Endings) => heard('ends').filter((each) => each.kind === kind)
+const dependencesOf = (kind: keyof Endings) => heard('recordEnds').filter((each) => each.kind === kind)
 
 /** The notice to everybody who had something to do for the ended record. To it is added what of theirs has ended. */
 interface News {

@@ -1,5 +1,5 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
-import { INVITING } from '../../../api/org/duties'
+import { INVITING } from '../../../api/org/hr-rights'
 import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite, SentInvite } from '../../../api/org/people'
