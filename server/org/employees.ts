@@ -280,6 +280,6 @@ export async function renameMember(
   await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
     where company = ${company} and user_id = ${member.id}`
   const records = await employeesOf(sql, company)
-  const own = records.find(({ userId }) => userId === member.id)
-  if (own) await keepEmployee(sql, company, { ...own, name })
+  const record = records.find(({ userId }) => userId === member.id)
+  if (record) await keepEmployee(sql, company, { ...record, name })
 }

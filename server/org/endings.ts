@@ -76,14 +76,17 @@ export async function ended<Kind extends keyof Endings>(
   key: Endings[Kind],
   { title, text, kind: about, record, people = [] }: News,
 ) {
-  const own = { lines: [text], opens: [about, record] as const }
-  const concerned = new Map(people.map((user) => [user, own]))
+  const ofTheEnd = { lines: [text], opens: [about, record] as const }
+  const concerned = new Map(people.map((user) => [user, ofTheEnd]))
   for (const { find, end } of dependencesOf(kind))
     for (const each of (await find(change, key)) as Hanging[]) {
       await end?.(change, each)
       if (each.notice) await settleNoticesOf(change, ...each.notice)
       for (const user of each.people) {
-        const { lines, opens } = concerned.get(user) ?? { ...own, opens: each.opens ?? own.opens }
+        const { lines, opens } = concerned.get(user) ?? {
+          ...ofTheEnd,
+          opens: each.opens ?? ofTheEnd.opens,
+        }
         concerned.set(user, { lines: [...lines, each.label], opens })
       }
     }
