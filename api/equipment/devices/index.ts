@@ -1,10 +1,10 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
 import type { MaintenanceStats, RepairStats } from './costs'
-import type { Device, DeviceForm, FaultEntry } from './records'
+import type { Device, DeviceForm, FaultEntry, Maintenance, Repair } from './records'
 import { ITEM_RESULTS, LEVELS } from './rules'
 
 const id = Filled('编号')
@@ -73,7 +73,7 @@ export interface ChecksApi {
 
 export interface RepairsApi {
   /** `?id=` is the device's. The newest come first. */
-  'GET /device/history': { data: { repairs: Stored<'repairs'>[]; maintenance: Stored<'maintenanceLog'>[] } }
+  'GET /device/history': { data: { repairs: (Repair & Stamps)[]; maintenance: (Maintenance & Stamps)[] } }
   'GET /device/repair/stats': { data: RepairStats }
   'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
   /** `left` is what remains of the spare part. */

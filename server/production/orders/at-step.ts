@@ -2,7 +2,8 @@
  * On which work order a step's pieces count. Somebody reports 40 shelves at the cutting of their routing and names no work order:
  * they count on the one that makes shelves and has cutting left. Where two do, the user has to choose.
  */
-import type { Stamps, Stored } from '../../../api/lists'
+import type { Stamps } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round, sum } from '../../../api/money'
 import { isOpen, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'

@@ -1,7 +1,7 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
   itemsOf,

@@ -6,7 +6,7 @@
  * do. So the reports are replayed from the first one on, with the mistake and without, and the order moves by the difference:
  * here from 100 pieces to 50.
  */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { exact, round, sum } from '../../../api/money'
 import { isOpen, lastOf, plannedAt, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'

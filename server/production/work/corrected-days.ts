@@ -1,5 +1,5 @@
 /** The sums of a day follow when a mistyped report is taken off its work order, or corrected there. */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { exact, round } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import type { Recounted, Taken } from '../orders/recount'

@@ -1,5 +1,5 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round, sum } from '../../../api/money'
 import type { Known, ProcessLog } from '../../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../../api/production/structure/routing-rules'

@@ -2,7 +2,7 @@
  * A mistyped report is taken back, whichever screen it came from: each figure that `bookWork` has moved is moved back, on the
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round, figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'

@@ -1,5 +1,5 @@
 /** What reported work belongs to: a work order and its operation, one of the chain's, another record, or nothing. */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Reporter } from '../../../api/production/floor/steps'

@@ -1,7 +1,7 @@
 /** The assembly routings, and their editor. */
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import type {
   AssemblyStep,
   FinishedGood,
