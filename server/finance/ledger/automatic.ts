@@ -31,14 +31,8 @@ import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { ORDERS } from '../../sales/orders/orders'
 import { openedIn } from './balances'
-import {
-  type Posting,
-  postVoucher,
-  reverseVouchers,
-  type VoucherDraft,
-  voucherOf,
-  type VoucherLine,
-} from './vouchers'
+import { postVoucher, reverseVouchers, voucherOf } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 interface Event extends Pick<VoucherDraft, 'party' | 'names' | 'undoes'> {
   amount: number

@@ -11,16 +11,8 @@ import { type More, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
 import { postLateCost } from './automatic'
 import { dayInBooks } from './balances'
-import {
-  linesOf,
-  type Posting,
-  postVoucher,
-  removeVoucher,
-  replaceVoucher,
-  type VoucherDraft,
-  type VoucherLine,
-  voucherOf,
-} from './vouchers'
+import { linesOf, postVoucher, removeVoucher, replaceVoucher, voucherOf } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
   sku: string
