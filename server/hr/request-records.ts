@@ -26,8 +26,9 @@ export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
   sight: sightOfLeaves,
-  hidden: (caller, { no, emp }, sight: Awaited<ReturnType<typeof sightOfLeaves>>) =>
-    isHr(caller) || emp === sight.no || sight.decided.includes(no) ? [] : ['reason'],
+  seesAll: (caller, { no, emp }, sight: Awaited<ReturnType<typeof sightOfLeaves>>) =>
+    isHr(caller) || emp === sight.no || sight.decided.includes(no),
+  othersSee: 'no emp name dept type from to days st',
   open: isOpen,
   demo: demoLeaves,
 })

@@ -139,9 +139,9 @@ export async function notify(
 
 /** Whether somebody has had a notice of this title about the record. */
 export async function wasTold({ sql, session }: InCompany, user: number, title: string, record: string) {
-  const [told] = await sql`select id from notices
+  const [notice] = await sql`select id from notices
     where company = ${session.company} and user_id = ${user} and title = ${title} and record = ${record} limit 1`
-  return told !== undefined
+  return notice !== undefined
 }
 
 /** Whoever has dealt with a record has read what they were told of it, and so has somebody whose turn is over. */

@@ -1,11 +1,11 @@
 /** The agenda in the meeting's editor: its items, their timeline, and each item's participants and seat plan. */
 import { html, nothing } from 'lit-html'
 import type { Seat } from '../../../api/meetings/rooms'
+import { MOST_AGENDA_ITEMS } from '../../../api/meetings/limits'
 import {
   agendaTimeline,
   plusMinutes,
   seatEverybody,
-  MOST_AGENDA_ITEMS,
   seatsOfParticipants,
   usableSeats,
 } from '../../../api/meetings/rules'

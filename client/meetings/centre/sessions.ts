@@ -1,6 +1,8 @@
 /** The tab "会议", and the sheet that shows one meeting. */
 import { html, nothing } from 'lit-html'
-import { HISTORY, sessionState, SESSION, type SessionState } from '../../../api/meetings/rules'
+import { HISTORY } from '../../../api/meetings/limits'
+import { sessionState, type SessionState } from '../../../api/meetings/rules'
+import { SESSION } from '../../../api/meetings/states'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
 import { actions, adding, button, link, callout, card, panel, empty, note, toast } from '../../kit/page'

@@ -1,4 +1,5 @@
 /** The chats of the user, newest first, as this device keeps them. */
+import { directKey, peerIn } from '../../../api/messaging/chat-keys'
 import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
@@ -116,21 +117,15 @@ export function colourOf(name: string) {
   return COLOURS[Math.abs(sum) % COLOURS.length]!
 }
 
-/** The key of a chat of two, which both of them form alike. */
-export function directKey(peer: number) {
-  const me = myId()
-  return `dm:${Math.min(me, peer)}-${Math.max(me, peer)}`
-}
+/** The key of the user's chat with a colleague. */
+export const keyWith = (peer: number) => directKey(myId(), peer)
 
 /** The user id of the other one in a chat of two. */
-export function peerOf({ ckey = '' }: Pick<Chat, 'ckey'>) {
-  const pair = /^dm:(\d+)-(\d+)$/.exec(ckey)?.slice(1).map(Number)
-  return pair?.find((user) => user !== myId())
-}
+export const peerOf = ({ ckey = '' }: Pick<Chat, 'ckey'>) => peerIn(ckey, myId()) || undefined
 
 /** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
 export function directChat(name: string, peer?: number): Chat {
-  const ckey = peer === undefined || peer === myId() ? undefined : directKey(peer)
+  const ckey = peer === undefined || peer === myId() ? undefined : keyWith(peer)
   const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
   const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
   if (known) return known

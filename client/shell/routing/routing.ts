@@ -1,7 +1,6 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../../kit/dom'
 import { failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
-import type { screens } from '../../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot, state, type Tab } from '../session/user'
@@ -19,19 +18,10 @@ import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
 import { nameOfOpener } from './press'
 import { isOfChange, overNewOne, settled } from '../requests/rest'
+import type { Arguments, PlainScreen, ScreenName } from './screen-names'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
 import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
-
-type Screens = typeof screens
-export type ScreenName = keyof Screens
-type Draw<Name extends ScreenName> = Screens[Name] extends () => Promise<infer Module>
-  ? Module[Name & keyof Module]
-  : never
-type Arguments<Name extends ScreenName> =
-  Draw<Name> extends (...values: infer Values) => unknown ? Values : never
-/** The screens that open without being told what to show. */
-export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? Name : never }[ScreenName]
 
 type AnyScreen = (...values: unknown[]) => unknown
 
@@ -53,7 +43,7 @@ export function useScreens(given: Table) {
   trail.length = 0
 }
 
-export { leaving, screenNow }
+export { leaving, type PlainScreen, type ScreenName, screenNow }
 
 /** Opens a screen by name. The newest call wins over one whose module is still loading. */
 export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {

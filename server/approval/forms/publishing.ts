@@ -11,7 +11,7 @@ import {
   Publication,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { type Endpoints, refuse, refuseFor, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { Refusal } from '../../base/refusal'

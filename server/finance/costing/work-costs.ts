@@ -2,7 +2,7 @@
 import { areAlike, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'

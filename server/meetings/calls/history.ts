@@ -1,5 +1,6 @@
 /** What a call between two people leaves behind: a line in their chat, and a record in the history of each. */
 import type { CallHistoryApi, CallMode, CallRecord } from '../../../api/meetings/calls'
+import { directKey } from '../../../api/messaging/chat-keys'
 import { ById } from '../../../api/schemas'
 import { clockText, DAY, timeText } from '../../../api/times'
 import { type Change, newId } from '../../base/database'
@@ -124,7 +125,7 @@ async function record({ sql, session: { company } }: InCompany, call: Running, e
 
   const within = { sql, session: { company } }
   if (!(await memberById(within, caller)) || !(await memberById(within, callee))) return
-  const ckey = `dm:${Math.min(caller, callee)}-${Math.max(caller, callee)}`
+  const ckey = directKey(caller, callee)
   const kind = mode === 'video' ? '视频通话' : '语音通话'
   const content = missed
     ? `📵 ${kind} · 未接通`

@@ -1,6 +1,7 @@
 /** The bookings of meeting rooms as they are stored, and as the screens show them. */
 import type { Booking } from '../../../api/meetings/bookings'
-import { BOOKING, minuteText } from '../../../api/meetings/rules'
+import { minuteText } from '../../../api/meetings/rules'
+import { BOOKING } from '../../../api/meetings/states'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'

@@ -1,7 +1,8 @@
 /** Bookings of meeting rooms: making, approving and cancelling one, and its reminder. */
 import { type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
-import { BOOKING, type BookingStatus, minuteText, minutesOf, SESSION } from '../../../api/meetings/rules'
+import { minuteText, minutesOf } from '../../../api/meetings/rules'
+import { BOOKING, type BookingStatus, SESSION } from '../../../api/meetings/states'
 import { ById } from '../../../api/schemas'
 import { clockText, dayText, instantOf, MINUTE } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'

@@ -5,7 +5,7 @@ import {
   CheckinSwitch,
   DoorLink,
 } from '../../../api/meetings/attendance'
-import { SESSION } from '../../../api/meetings/rules'
+import { SESSION } from '../../../api/meetings/states'
 import { ById } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'

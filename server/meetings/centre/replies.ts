@@ -1,7 +1,8 @@
 /** Attendees' replies, and the invitations that they make for the host to decide. */
 import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../api/meetings/attendance'
 import { Decision } from '../../../api/meetings/fields'
-import { minuteText, SESSION } from '../../../api/meetings/rules'
+import { minuteText } from '../../../api/meetings/rules'
+import { SESSION } from '../../../api/meetings/states'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'

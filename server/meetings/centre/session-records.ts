@@ -1,5 +1,6 @@
 /** What is stored of meetings and their attendees, who may read or change one, and how its people are told of it. */
-import { minuteText, SESSION } from '../../../api/meetings/rules'
+import { minuteText } from '../../../api/meetings/rules'
+import { SESSION } from '../../../api/meetings/states'
 import type { Session } from '../../../api/meetings/sessions'
 import { RUNS_COMPANY } from '../../../api/rights'
 import { mayUse } from '../../base/caller'

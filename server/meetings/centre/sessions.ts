@@ -1,15 +1,9 @@
 /** How meetings are planned, moved and called off, with their attendees, agendas, seat plans and materials. */
 import { Type } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
-import {
-  agendaByIds,
-  BOOKING,
-  HISTORY,
-  minuteText,
-  seatsOfParticipants,
-  SESSION,
-  usableSeats,
-} from '../../../api/meetings/rules'
+import { HISTORY } from '../../../api/meetings/limits'
+import { agendaByIds, minuteText, seatsOfParticipants, usableSeats } from '../../../api/meetings/rules'
+import { BOOKING, SESSION } from '../../../api/meetings/states'
 import {
   type AgendaItem,
   type Person,

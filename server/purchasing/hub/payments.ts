@@ -32,10 +32,10 @@ import {
   NewPayment,
   NewPrepayment,
   Offset,
-  type Payment,
   PaymentProof,
   PrepaymentRefund,
-} from '../../../api/purchasing/hub/records'
+} from '../../../api/purchasing/hub/hub'
+import type { Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'

@@ -6,15 +6,8 @@ import { round, sum, yuan } from '../../../api/money'
 import { REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf, invoiceLeft } from '../../../api/purchasing/hub/checks'
 import { drawOn, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
-import {
-  ByPayment,
-  type HubApi,
-  type Order,
-  type OrderFile,
-  type Overpaid,
-  type Payment,
-  type Prepayment,
-} from '../../../api/purchasing/hub/records'
+import { ByPayment, type HubApi, type Overpaid } from '../../../api/purchasing/hub/hub'
+import type { Order, OrderFile, Payment, Prepayment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { freeInvoice } from '../../approval/documents/invoices'

@@ -8,7 +8,7 @@ import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, card, panel, note, notes } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
-import { handOver, typing } from '../../../kit/half-written'
+import { endCopy, typing } from '../../../kit/half-written'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/routing/giving-way'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -214,7 +214,7 @@ async function saveNode({ design, at, stored, node, entry }: Editing) {
     branch: bconds.length ? node.branch : null,
   }
   keepNode(design, at, edited)
-  handOver(entry)
+  endCopy(entry)
   await say(
     `节点已保存\n${edited.name} ｜ ${edited.kind} ｜ ${mode} ｜ ${approverText(edited)}${AFTER_SAVING}`,
   )

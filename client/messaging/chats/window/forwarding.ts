@@ -6,7 +6,7 @@ import { row, rows } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { here } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
-import { type Chat, chatsChanged, directKey } from '../chats'
+import { type Chat, chatsChanged, keyWith } from '../chats'
 import { takeChats } from '../exchange'
 import type { Message } from '../messages'
 
@@ -47,7 +47,7 @@ async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
   const { me, chats, members = [] } = reply.data
   const colleagues = members
     .filter(({ id }) => id !== me)
-    .map(({ id, name }) => ({ ckey: directKey(id), name }))
+    .map(({ id, name }) => ({ ckey: keyWith(id), name }))
   const targets = new Map([...chats, ...colleagues].map((each) => [each.ckey, each.name]))
   targets.delete(ckey)
   if (!targets.size) return toast('没有其他会话可转发', false)
