@@ -17,7 +17,7 @@ import {
   seesAllDocuments,
 } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
-import { INVITING, isHr } from '../../../api/org/duties'
+import { INVITING, isHr } from '../../../api/org/hr-rights'
 import { dayText, HOUR, instantOf } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { mayAll, mayUse } from '../../base/caller'

@@ -1,6 +1,6 @@
 /**
  * Stock by receipt batch, issued first in, first out. What leaves the stores by `bookStock` draws on the batches here;
- * `batch-stock.ts` has what is entered in 批次库存 itself.
+ * `batches-by-hand.ts` has what is entered in 批次库存 itself.
  */
 import { round, sum } from '../../../api/money'
 import type { Disposal } from '../../../api/production/materials/usage/lots'
