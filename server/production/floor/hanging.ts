@@ -10,7 +10,7 @@ import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick } from '../../../api/production/orders/work-orders'
-import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { after, LINE_DISPATCH_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
@@ -60,7 +60,7 @@ async function endDispatch(change: InCompany, { order }: ReturnType<typeof asHan
     qty: reported,
     hours: part(hours),
     wage: part(wage),
-    st: '已完成',
+    st: after(STEP_DISPATCH_STATES, order.st, 'ends'),
   })
 }
 
@@ -102,7 +102,7 @@ export const lineDispatchesOfOrder = dependOn('workOrder', {
   },
   async end(change, { no }) {
     const dispatch = (await LINE_DISPATCHES.get(change, no))!
-    await LINE_DISPATCHES.put(change, { ...dispatch, st: '已完工' })
+    await LINE_DISPATCHES.put(change, { ...dispatch, st: after(LINE_DISPATCH_STATES, dispatch.st, 'ends') })
     const line = await LINES.get(change, dispatch.lineId)
     if (line?.cur && line.cur.dp === no) await LINES.put(change, { ...line, cur: undefined })
   },

@@ -124,9 +124,7 @@ export const picks: Endpoints<PicksApi> = {
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
       const later = rest.length ? (await addPickRequest(change, { ...request, items: rest })).no : undefined
-      const user = Number(worker.replace(/^u/, '')) || 0
-      const text = `${no} · ${step}${later ? `，未发完的转 ${later} 待发` : ''}`
-      await notify(change, user, '📦 领料已发出', text, '领料结果', `${no} ${code}`)
+      await tellWorker(change, request, '📦 领料已发出', later ? `，未发完的转 ${later} 待发` : '')
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno, later }
     },
@@ -138,11 +136,10 @@ export const picks: Endpoints<PicksApi> = {
     async run(change) {
       const { why } = change.body
       const request = await waitingRequest(change, change.body.no)
-      const { no, code, step, worker, by } = request
+      const { no, step, by } = request
       await keepRequest(change, { ...request, st: '已退回' })
       await settleNoticesOf(change, '领料', no)
-      const [user, text] = [userOf({ id: worker, name: by }) ?? [], `${no} · ${step}：${why}`]
-      await notify(change, user, '❌ 领料被退回', text, '领料结果', `${no} ${code}`)
+      await tellWorker(change, request, '❌ 领料被退回', `：${why}`)
       await audit(change, '退回领料', `${no} ${step} ${by} ${why}`)
     },
   },
@@ -188,7 +185,7 @@ export const picks: Endpoints<PicksApi> = {
 
 export const requestUndo = onUndo('request', async (change, no, papers) => {
   const { pick, issuedAt: _, ...request } = await requestNamed(change, no)
-  const { code, worker, by, step, items } = request
+  const { code, worker, by, items } = request
   if (pick) await undoPick(change, pick, papers)
   else {
     const key = dutyKey(code, worker)
@@ -202,9 +199,15 @@ export const requestUndo = onUndo('request', async (change, no, papers) => {
   await PICK_LOGS.remove(change, no)
   // It waits again: the store issues it anew, or turns it down.
   await keepRequest(change, { ...request, st: '待发料' })
-  const user = userOf({ id: worker, name: by }) ?? []
-  await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料结果', `${no} ${request.code}`)
+  await tellWorker(change, request, '↩ 发料登记有误，已撤回')
 })
+
+/** Tells whoever has asked for the material what became of that. */
+function tellWorker(change: Acting, request: PickRequest, title: string, more = '') {
+  const { no, code, step, worker, by } = request
+  const user = userOf({ id: worker, name: by }) ?? []
+  return notify(change, user, title, `${no} · ${step}${more}`, '领料结果', `${no} ${code}`)
+}
 
 async function requestNamed({ sql, session }: InCompany, no: string) {
   const [stored] = await sql<Stored>`

@@ -119,15 +119,15 @@ export async function reporterMeant(reading: InCompany, worker: Worker): Promise
     : workerMeant(reading, worker)
 }
 
-/** As `workerMeant`, each once. Those who are `known` from the record before stay, also when they have left. */
+/** As `workerMeant`, each once. Those whom the record named `before` stay, also when they have left. */
 export async function workersMeant(
   reading: InCompany,
   people: readonly Worker[],
-  known: readonly Worker[] = [],
+  before: readonly Worker[] = [],
 ) {
   const meant = new Map<string, Worker>()
   for (const person of people) {
-    const same = known.find(({ id, name }) => id === person.id && name === person.name)
+    const same = before.find(({ id, name }) => id === person.id && name === person.name)
     const worker = same?.name === NO_WORKER.name ? undefined : (same ?? (await workerMeant(reading, person)))
     if (worker) meant.set(worker.id || worker.name, worker)
   }

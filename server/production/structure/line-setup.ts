@@ -78,9 +78,9 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       if (!line.wsId && (await WORKSHOPS.all(change)).length) refuse('请选择所属车间')
       const wsId = line.wsId || FIRST_WORKSHOP
       if (line.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
-      const known = before && [before.leader, ...before.members]
-      const leader = await workersMeant(change, [line.leader], known)
-      const members = await workersMeant(change, line.members, known)
+      const crewBefore = before && [before.leader, ...before.members]
+      const leader = await workersMeant(change, [line.leader], crewBefore)
+      const members = await workersMeant(change, line.members, crewBefore)
       const people = { leader: leader[0] ?? NO_WORKER, members: members.length ? members : leader }
       const checked = { name, wsId, ...people }
       const { id } = await (before
@@ -141,13 +141,13 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       const line = await lineOf(change, change.body.id)
       const shown = { steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })) }
       const { steps: rows } = edited<StepSpeeds>(StepSpeeds, shown, change.body)
-      const known = new Map(line.steps.map((step) => [step.id, step]))
+      const stepsById = new Map(line.steps.map((step) => [step.id, step]))
       const steps: LineStep[] = []
       for (const { id, speed, unit, ...row } of rows) {
         if (!row.name.trim()) continue
         const name = checkedName(row.name, '工序名')
         // The form shows no energy or equipment, so each step keeps its own.
-        const before = known.get(id) ?? refuse('这道工序不存在，可能已被删除')
+        const before = stepsById.get(id) ?? refuse('这道工序不存在，可能已被删除')
         steps.push({
           ...before,
           name,

@@ -23,7 +23,7 @@ import { takeBackWork } from '../work/taking-back'
 import { bookWork } from '../work/book-work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
-import { toldTwice, unnamedIn } from './told-twice'
+import { countedTwice, unnamedIn } from './counted-twice'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
@@ -110,7 +110,7 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
   const latest = (row: Total) => newest.get(keyOf(row))!
   const named = groupBy(totals, (row) => `${latest(row).seq}.${latest(row).step}`)
   // Whoever sees only their own reports sees them once.
-  const twice = groupBy(seesWagesOf(reading.session) ? toldTwice(await unnamedWork(reading)) : [], keyOf)
+  const twice = groupBy(seesWagesOf(reading.session) ? countedTwice(await unnamedWork(reading)) : [], keyOf)
   return {
     all: reported(totals),
     today: { reports: today.length, wage: sum(today, ({ wage }) => wage) },
