@@ -13,7 +13,7 @@ import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
-import { nothingSaid, pastAfter, recordOn } from './former'
+import { nothingSaid, pastAfter, recordOn } from './past-facts'
 import { logOrg } from './log'
 import { postOf } from './people'
 import { linkRecord, linkRecords, placeMember } from './record-links'
@@ -280,6 +280,6 @@ export async function renameMember(
   await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
     where company = ${company} and user_id = ${member.id}`
   const records = await employeesOf(sql, company)
-  const own = records.find(({ userId }) => userId === member.id)
-  if (own) await keepEmployee(sql, company, { ...own, name })
+  const record = records.find(({ userId }) => userId === member.id)
+  if (record) await keepEmployee(sql, company, { ...record, name })
 }

@@ -1,5 +1,5 @@
 import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
-import { INVITING } from '../../../api/org/duties'
+import { INVITING } from '../../../api/org/hr-rights'
 import { type Right, RUNS_COMPANY } from '../../../api/rights'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { SEES_BATCHES } from '../../../api/warehouse/duties'

@@ -9,6 +9,7 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { notify, readNoticesOf } from '../../messaging/notices'
 import { findDocument, saveDocument, seenDocument } from './store'
+import { idsOf } from '../../../api/org/who'
 
 export const reminders: Endpoints<RemindersApi> = {
   'POST /approval/urge': {
@@ -22,10 +23,9 @@ export const reminders: Endpoints<RemindersApi> = {
       if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
       const count = doc.urges.push({ by: name, at: timeText() })
       await saveDocument(change, doc)
-      const to = awaited(doc).map(({ id }) => id)
       await notify(
         change,
-        to,
+        idsOf(awaited(doc)),
         `📣 催办：请尽快审批《${doc.type}》${doc.no}`,
         `催办人 ${name} · 提交人 ${doc.by}`,
         '审批',
@@ -86,13 +86,6 @@ export const reminders: Endpoints<RemindersApi> = {
 async function urgeReaders(change: Acting, doc: ApprovalDocument, title: string, body: string) {
   const unread = doc.readers.filter(({ readAt }) => !readAt)
   await saveDocument(change, { ...doc, urgeReadCount: doc.urgeReadCount + 1 })
-  await notify(
-    change,
-    unread.map(({ id }) => id),
-    title,
-    body,
-    '催阅',
-    doc.no,
-  )
+  await notify(change, idsOf(unread), title, body, '催阅', doc.no)
   return unread
 }

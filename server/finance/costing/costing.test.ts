@@ -139,7 +139,10 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await app.database.change(({ sql }) =>
     postVoucher({ sql, session }, { source: 'manual', summary: '车间水电', lines }),
   )
-  expect(await send('POST /cost/wo/calc', {})).toEqual({ count: 2 })
+  // A colleague who does the same waits for the recalculation that runs.
+  const both = [1, 2].map(() => send('POST /cost/wo/calc', {}))
+  expect(await Promise.all(both)).toEqual([{ count: 2 }, { count: 2 }])
+  expect(await send('GET /cost/wo/progress')).toBeNull()
   expect((await send('GET /cost/wo/list')).list).toMatchObject([
     { wo_no: small.wo_no, mat_cost: 0, labor_cost: 73, oh_cost: 100 },
     { wo_no: large.wo_no, mat_cost: 5200, labor_cost: 146, energy_cost: 35, oh_cost: 200, unit_cost: 5.581 },

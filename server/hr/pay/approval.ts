@@ -43,8 +43,8 @@ export const approval: Endpoints<ApprovalApi> = {
       await enrolMembers(change)
       await ensureSalaryFlow(change)
       const scope = await payScopeOf(change)
-      const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
-      const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
+      const ownDept = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
+      const dept = body.dept === ALL_DEPTS && !scope.all ? ownDept : body.dept
       const { no: emp } = body
       const all = (await payrollOf(change, month)).slips
       const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)

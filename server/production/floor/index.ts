@@ -27,7 +27,7 @@ export const floor: Subsystem<FloorApi> = {
   demo: { pickRequests: requestForTheDemo },
   waiting: [ownTasks, waitingReports, waitingFieldRecords, waitingPicks],
   hears: {
-    ends: [
+    recordEnds: [
       dispatchesOfOrder,
       dispatchesOfOperation,
       dispatchesOfStep,
@@ -36,7 +36,7 @@ export const floor: Subsystem<FloorApi> = {
       requestsOfOrder,
       requestsOfStep,
     ],
-    leaves: [dispatchDuty],
+    personLeaves: [dispatchDuty],
     undo: [reportUndo, requestUndo],
   },
 }

@@ -18,7 +18,7 @@ export const workOrders: Subsystem<WorkOrdersApi> = {
   hears: {
     givenBack: [keepGivenBack],
     handedOut: [pickedGoods],
-    leaves: [operationDuty],
+    personLeaves: [operationDuty],
     undo: [madeUndo, pickUndo, laidUndo],
     wanted: [wantedByWork],
   },

@@ -1,6 +1,6 @@
 /**
  * Pieces that others have reported already count once. A worker has reported 30, and then the leader reports 50: asked whether
- * the 30 are among them, the leader says yes, and only 20 are booked. `told-by-others.ts` keeps who has told of which.
+ * the 30 are among them, the leader says yes, and only 20 are booked. `told-by-others.ts` keeps who has told of which pieces.
  */
 import { round, sum, takenInTurn } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'

@@ -29,8 +29,8 @@ export const learning: Endpoints<LearningApi> = {
     async run({ sql, session: { company } }) {
       const list = await sql<Phrase>`
         select q, intent from assistant_phrases where company = ${company} order by id desc`
-      const [own] = await sql<{ industry: string }>`select industry from companies where id = ${company}`
-      return { list, terms: { ...INDUSTRY_TERMS[own?.industry ?? ''], ...EVERYDAY_TERMS } }
+      const [row] = await sql<{ industry: string }>`select industry from companies where id = ${company}`
+      return { list, terms: { ...INDUSTRY_TERMS[row?.industry ?? ''], ...EVERYDAY_TERMS } }
     },
   },
 

@@ -5,10 +5,10 @@ import {
   type ApprovalDocument,
   type DocumentNode,
   isMyTurn,
-  isTyped,
+  hasOwnScreen,
   nodeStatus,
-  TYPED,
-  type TypedKind,
+  OWN_SCREENS,
+  type KindWithScreen,
   stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
@@ -24,21 +24,21 @@ import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
 import { takeOverButtons } from './take-over'
-import { typedFacts } from './typed-rows'
+import { recordFacts } from './record-facts'
 
 const { leave, overtime: ot, transfer, quote } = BUILT_IN
-const TITLES: Record<TypedKind, string> = { leave, ot, transfer, quote }
+const TITLES: Record<KindWithScreen, string> = { leave, ot, transfer, quote }
 
 /** Any other document is decided by whoever's turn it is, and read by everyone else. */
 export async function vTodoDetail(no?: string) {
   if (!no) return
   const [doc] = await ready([], loadDocument(no))
-  if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
-  const values = await here(typedFacts(doc.source, doc, 0))
-  const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
+  if (!hasOwnScreen(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
+  const values = await here(recordFacts(doc.source, doc, 0))
+  const opinion = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   const back = toWaiting()
   const decides = isMyTurn(doc, me())
-  async function todoAct(ok: boolean, { op } = said.draft) {
+  async function todoAct(ok: boolean, { op } = opinion.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
   const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
@@ -61,12 +61,12 @@ export async function vTodoDetail(no?: string) {
       ]),
     ),
     callout(
-      `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
+      `当前节点：${current}${first ? `\n审批规则：${OWN_SCREENS[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
     ),
     decides
       ? panel(
           stack(
-            said.fields(),
+            opinion.fields(),
             link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
           ),
         )
@@ -80,11 +80,11 @@ export async function vTodoDetail(no?: string) {
 export async function vFlowInfo(no?: string) {
   if (!no) return
   const [doc] = await ready([APPROVAL_PERM], loadDocument(no))
-  if (!isTyped(doc.source)) return show('vDocDetail', no)
-  const values = await here(typedFacts(doc.source, doc, 1))
+  if (!hasOwnScreen(doc.source)) return show('vDocDetail', no)
+  const values = await here(recordFacts(doc.source, doc, 1))
   const levels = levelsOf(doc)
-  const said = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
-  async function doFlowApprove(ok: boolean, { op } = said.draft) {
+  const opinion = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
+  async function doFlowApprove(ok: boolean, { op } = opinion.draft) {
     if (!ok && !op) return say('驳回时请填写审批意见')
     await decide(doc, ok, op)
     return redraw()
@@ -115,7 +115,7 @@ export async function vFlowInfo(no?: string) {
       ? card(
           '审批操作',
           html`<div class="form">
-            ${said.fields()}
+            ${opinion.fields()}
             <p class="note">
               当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
             </p>
@@ -183,7 +183,7 @@ const OPERATOR_WORDS: Record<string, string> = {
   '<=': '不大于',
 }
 
-function settings(doc: ApprovalDocument, kind: TypedKind) {
+function settings(doc: ApprovalDocument, kind: KindWithScreen) {
   const drawn = doc.nodes.filter(stopsAt)
   const conditional = drawn.filter(({ conds }) => conds?.length)
   const rule = (node: DocumentNode) => {
@@ -192,7 +192,7 @@ function settings(doc: ApprovalDocument, kind: TypedKind) {
     return html`${conds.join(node.logic === 'or' ? ' 或 ' : ' 且 ')} 时加签 ${namesOf(node.users)} ${hit}`
   }
   return facts(
-    ['单据类型', `${TYPED[kind]}申请`],
+    ['单据类型', `${OWN_SCREENS[kind]}申请`],
     ['适用范围', '全部部门'],
     ['一级审批人', namesOf(drawn[0]?.users ?? [])],
     ['二级审批人', namesOf(drawn[1]?.users ?? [])],

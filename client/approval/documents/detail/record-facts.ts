@@ -1,6 +1,6 @@
 /** The rows of leave, overtime, transfers and quotes as their approvers read them. */
 import { valueText } from '../../../../api/approval/documents/overviews'
-import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
+import type { ApprovalDocument, KindWithScreen } from '../../../../api/approval/documents/record'
 import { yuan } from '../../../../api/money'
 import { marginText } from '../../../../api/sales/orders/quote-rules'
 import { rowOf } from '../../../shell/requests/mirrors'
@@ -9,17 +9,17 @@ import { rowOf } from '../../../shell/requests/mirrors'
 type Fact = [onDetail: string, onFlow: string, value: string | undefined]
 
 /** An approver who may not read the row itself gets the values of its document. */
-export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen: 0 | 1) {
-  const found = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
+export async function recordFacts(kind: KindWithScreen, doc: ApprovalDocument, screen: 0 | 1) {
+  const facts = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
   return (
-    found?.map((fact) => [fact[screen], fact[2]] as const) ??
+    facts?.map((fact) => [fact[screen], fact[2]] as const) ??
     Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
   )
 }
 
 const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
 
-const FACTS: Record<TypedKind, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
+const FACTS: Record<KindWithScreen, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
   async leave(no, { vals }) {
     const { data: row } = await rowOf('leaves', no)
     return (
