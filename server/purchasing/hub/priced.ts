@@ -12,7 +12,7 @@ import { dayText } from '../../../api/times'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { edited } from '../../base/edits'
 import type { Posting } from '../../finance/ledger/vouchers'
-import { correctBought, repriceBought } from '../../warehouse/costs/prices'
+import { correctBought, repriceBought } from '../../warehouse/costs/bought'
 import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
 import { followReceipts } from './requests'
 
