@@ -157,7 +157,7 @@ export async function proofForm(no: string) {
  * The budget subjects that a payment order may name: the items for which the company has a budget, or else the usual one.
  * The subject is only noted on the payment order: nothing is charged to a budget.
  */
-export async function budgetItems(): Promise<string[]> {
+async function budgetItems(): Promise<string[]> {
   const reply = await settled(apiGet('/expense/choices'))
   return reply.ok && reply.data.budgeted.length ? reply.data.budgeted : [USUAL_BUDGET_ITEM]
 }
