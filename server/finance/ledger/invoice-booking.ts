@@ -12,7 +12,7 @@ import type { Hears } from '../../base/hears'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { countOn } from '../../base/twins'
-import { owedByInvoice } from '../../purchasing/hub/priced'
+import { owedByInvoice } from '../../purchasing/hub/prices'
 import { firstMonth, isClosed } from './balances'
 import { knownOf } from './invoice-facts'
 import {
