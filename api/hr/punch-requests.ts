@@ -1,9 +1,8 @@
 /** What stands in for a punch once a supervisor agrees: a field punch, and a fix card for a missed one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Picture } from '../approval/documents/filing'
 import type { Status } from '../approval/documents/record'
 import type { Stamps } from '../lists'
-import { Filled, OneOf, Text } from '../schemas'
+import { Filled, OneOf, Picture, Text } from '../schemas'
 import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
 import type { FieldPunchState } from './states'

@@ -12,6 +12,7 @@ import { madeIn } from '../base/made-in'
 import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
 import { activeMembers, memberByName, membersByRole, whoSeesTo } from '../org/people'
+import { idsOf } from '../../api/org/who'
 
 /** The table of `base/endpoints.ts` is made here, too. */
 export const noticesTables = madeIn(
@@ -217,8 +218,6 @@ async function receivers(change: InCompany, to: NewNotice['to']) {
   const member = await memberByName(change, to)
   return member ? [member.id] : []
 }
-
-const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
 
 /** What the workbench tells of them. */
 export const unreadNotices: Teller<Reminder> = {

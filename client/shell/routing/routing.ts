@@ -127,24 +127,14 @@ async function open(step: Step): Promise<void> {
   const { step: shown } = opened()
   // Whoever holds a device that was signed out from afar sees nothing more than what was in sight.
   if (isKeptForCopying() && name !== shown.name) return reloadPage()
-  // A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
-  // they left it. That screen may have been opened without naming what it begins with.
-  const behind = trail.at(-2)
-  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
-  const earlier = (tappedBack() || hasSaved()) && trail.findLast((each) => each !== shown && isNamed(each))
+  const earlier = (tappedBack() || hasSaved()) && cameThrough(step, shown)
   if (earlier) return returnTo(earlier)
   const last = trail.at(-1)
   if (last && last === shown) {
     last.place = notePlace()
     last.passed ||= givesWay()
   }
-  // Its key is that of its view, else its name; a few screens set another one as they draw.
-  const before = last ?? shown
-  const key =
-    step.key ??
-    (name === before.name ? before.key : undefined) ??
-    keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ??
-    name
+  const key = keyFor(step, last ?? shown)
   state.v = key
   const mine = beginOpening(step)
   mine.leadsAway = !isReturn(step, shown)
@@ -169,6 +159,23 @@ async function open(step: Step): Promise<void> {
   if (!isLoading) bringBack()
   // After a refusal or under a sheet, the screen from before is still in sight.
   if (drewNothing && last && last === trail.at(-1) && state.v === key) state.v = last.key!
+}
+
+/**
+ * A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
+ * they left it. That screen may have been opened without naming what it begins with.
+ */
+function cameThrough(step: Step, shown: Step) {
+  const behind = trail.at(-2)
+  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
+  return trail.findLast((each) => each !== shown && isNamed(each))
+}
+
+/** A screen's key is that of its view, else its name. A few screens set another one as they draw. */
+function keyFor({ name, key }: Step, before: Step) {
+  if (key) return key
+  const drawn = name === before.name ? before.key : undefined
+  return drawn ?? keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ?? name
 }
 
 /** Stands in place of a screen that its user may not see at all. */

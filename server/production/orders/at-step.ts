@@ -41,6 +41,9 @@ interface OrderAtStep {
   isKnown: boolean
 }
 
+/** Chosen in place of a work order's number, for work that belongs to none. Where nothing was chosen, the only one that fits is meant. */
+export const NO_ORDER = ''
+
 /** Stands in the log where a report pays nobody. */
 export const NOBODY = '—'
 /** How many of the newest finished work orders are looked through for pieces that nobody was paid for. */
@@ -107,12 +110,9 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant
   return (!another && only) || {}
 }
 
-/**
- * The work order that somebody means by a choice: an empty text is none, and where the choice is missing, the only one
- * that fits is meant. Of several, only the user knows.
- */
+/** The work order that somebody has chosen, or else the only one that fits. Of several, only the user knows. */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
-  if (wo === '') return {}
+  if (wo === NO_ORDER) return {}
   if (wo) return orderChosen(change, at, wo)
   const [only, another] = await fittingAt(change, at)
   if (another) refuse('本工序有多张工单在做，请选择关联工单')
@@ -176,10 +176,10 @@ function isMadeBy(
   { code }: Routing,
   routings: readonly Routing[],
 ) {
-  const known = rt
+  const codes = rt
     ? [rt]
     : [...ops.flatMap(({ step }) => step?.rt ?? []), ...routingsOf(routings, prod).map((each) => each.code)]
-  return known.length ? known.includes(code) : undefined
+  return codes.length ? codes.includes(code) : undefined
 }
 
 /** Whether there is work left at the step. */
@@ -208,8 +208,8 @@ export const sharesAt = (order: Order, { at, op }: Place) =>
   at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
 
 /**
- * By which reports somebody was paid there, how much `room` these leave of the plan, and how many of the pieces that have passed
- * are `unpaid`. Of 100 planned, 60 have passed and 40 were paid for: there is room for 60, and 20 are unpaid.
+ * By which reports somebody was paid there, and for how many pieces nobody was: `lacking` of the plan, and `unpaid` of those that
+ * have passed. Of 100 planned, 60 have passed and 40 were paid for: 60 are lacking, and 20 are unpaid.
  */
 export async function paidAt(reading: InCompany, order: Order, place: Place) {
   const { at, name = at?.step.name ?? '' } = place
@@ -229,7 +229,7 @@ export async function paidAt(reading: InCompany, order: Order, place: Place) {
   // Where the order's unit can't be converted to the step's, the order takes what is reported.
   const unpaidOf = (pieces: number) =>
     round((at ? (inStepUnit(at, pieces, order.unit) ?? Infinity) : pieces) - paid, 6)
-  return { logs, room: Math.max(0, unpaidOf(plan)), unpaid: unpaidOf(passed) }
+  return { logs, lacking: Math.max(0, unpaidOf(plan)), unpaid: unpaidOf(passed) }
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */
