@@ -1,15 +1,10 @@
-/** The lists that a company keeps on the back end. Devices only read them; actions change them. */
-import type { Lists } from './records'
-
-export type { Lists }
-export type ListName = keyof Lists
+/** How devices read the lists that a company keeps on the back end. `records.ts` says what each list holds. */
 
 /** What the back end adds to every row. */
 export interface Stamps {
   /** Grows with each change. */
   rev: number
 }
-export type Stored<Name extends ListName> = Lists[Name] & Stamps
 
 /** What has changed in one list since the device last asked. */
 export interface ListChanges<Row = unknown> {

@@ -36,6 +36,7 @@ import type { Calculation, PayChange } from './hr/payroll'
 import type { FieldPunch, FixCard } from './hr/punch-requests'
 import type { Leave, LentFile, Overtime, OvertimeExchange, Totals, Transfer } from './hr/requests'
 import type { Shift } from './hr/roster'
+import type { Stamps } from './lists'
 import type { AnnouncementTemplate } from './messaging/announcements'
 import type { Section } from './messaging/community'
 import type { LogField } from './messaging/work-logs'
@@ -217,3 +218,7 @@ export interface Lists {
   vendors: Vendor
   weights: Weight
 }
+
+export type ListName = keyof Lists
+/** A row as the back end keeps it. */
+export type Stored<Name extends ListName> = Lists[Name] & Stamps

@@ -17,6 +17,9 @@ export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, t
 /** Yes is 1, no is 0. */
 export const Flag = Type.Union([Type.Literal(1), Type.Literal(0)])
 export type Flag = Static<typeof Flag>
+/** A photo or a signature as a data address. The back end stores it as a file. */
+export const Picture = (title: string, most = 3_000_000) =>
+  Type.String({ pattern: '^data:image/(png|jpeg|webp);base64,', maxLength: most, title })
 export const Mobile = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
 /** A number, sent as such or as the text that was typed, which may be empty. */
 export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 30 })], { title })

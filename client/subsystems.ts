@@ -51,6 +51,10 @@ const subsystems = [
 
 /** Every screen by its name: one flat namespace, from which `show` is typed. */
 export const screens = joined(...subsystems.map((each) => each.screens))
+type All = typeof screens
+declare module './shell/routing/screen-names' {
+  interface Screens extends All {}
+}
 export const hooks: Hooks[] = subsystems.map((each) => ('hooks' in each ? each.hooks : {}))
 
 // Every screen loads through this list, so all of them are drawn in the industry's words.

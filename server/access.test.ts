@@ -21,6 +21,7 @@ import {
   declared,
   type EditedRecord,
   editSamples,
+  valueFor,
   watchQuery,
   watchTables,
 } from './testing/access'
@@ -56,27 +57,21 @@ const ACROSS = [
   'POST /auth/devices/kickall',
 ]
 
-/** Columns that only take certain values, and texts that have a form of their own. */
+/** Columns that only take certain values. */
 const VALUES: Record<string, string | number> = {
   expires_at: Date.UTC(2100, 0),
   'members.status': 1,
   'members.role': 'staff',
   'roles.perms': '[]',
 }
-const FORMS = (
-  '13912345678 123456 abc123 A1 2026-01-05 2026-01 08:30 2026-01-05T08:30 data:image/png;base64,iVBORw0KGgo= #1d4ed8 ' +
-  '/api/files/7007007 a@example.com https://example.com/ 浙A12345 91330106MA27XXXX1X 110101199003070011'
-).split(' ')
-
 const KEY = 7007007
 const SECRET = '甲方机密'
 const OTHER = 8008008
 
-for (const { open = [], across = [], values, forms = [] } of declared) {
+for (const { open = [], across = [], values } of declared) {
   OPEN.push(...open)
   ACROSS.push(...across)
   Object.assign(VALUES, values)
-  FORMS.push(...forms)
 }
 
 const entered = Object.entries(endpoints as unknown as Record<string, AnyEndpoint>)
@@ -90,7 +85,7 @@ const guarded = all.filter(([key]) => !OPEN.includes(key))
 const queryNames = new Map(entered.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
 
 let app: TestApp
-let writtenTables: () => Promise<string[]>
+let writtenTables: Awaited<ReturnType<typeof watchTables>>
 let tables: Map<string, Column[]>
 beforeAll(async () => {
   app = await openTestApp()
@@ -132,7 +127,7 @@ test.each([
     const text = JSON.stringify([reply, byQuery])
     if (text.includes(SECRET)) faults.push(`${key} shows ${text}`)
     // Reading only the tables that were written to keeps the test's time in proportion to the system's size.
-    for (const [table, rows] of await dump(user, await writtenTables())) {
+    for (const [table, rows] of await dump(user, [...(await writtenTables()).keys()])) {
       if (rows !== before.get(table)) faults.push(`${key} changes ${difference(before.get(table)!, rows)}`)
       before.set(table, rows)
     }
@@ -315,6 +310,34 @@ describe('what two people enter at once counts once, and an older form adds only
     )
 })
 
+/** What people do send twice. Any other new record has to be noticed: where the answer doesn't name it, by `again: true`. */
+const SENT_TWICE = [
+  'POST /ai/learn',
+  'POST /company/invite/create',
+  'POST /files',
+  'POST /meet/file/upload',
+  'POST /shop/upload',
+]
+/** Whatever somebody does, it may leave rows here. */
+const LOGS = /^(audit_log|just_entered|known_devices|notices|org_log|sessions)$/
+
+test('whoever enters the same record once more is asked whether it is meant', async () => {
+  const adding = new Set<string>()
+  for (const [key, { body, run }] of guarded) {
+    if (!run || key.startsWith('GET ') || body?.properties?.was) continue
+    const token = await enter(OTHER, OTHER)
+    const fields = body && (valueFor(body, { text: '改一', number: 3 }) as object)
+    const addsOne = async () => {
+      await writtenTables()
+      const { ok } = await app.call(key.replace(/:\w+/g, '1'), { token, body: { ...fields, twins: {} } })
+      const written = [...(await writtenTables())]
+      return ok && written.some(([table, grown]) => grown > 0 && !LOGS.test(table))
+    }
+    if ((await addsOne()) && (await addsOne())) adding.add(key)
+  }
+  expect([...adding].toSorted()).toEqual(SENT_TWICE)
+})
+
 test('what is answered has each field that the contract promises', async () => {
   const reads = new Map([...queryNames].filter(([key]) => key.startsWith('GET ') && !key.includes(':')))
   const replies = []
@@ -387,40 +410,8 @@ async function enter(company: number, user: number) {
 const pathOf = (key: string) => key.replace(/:\w+/g, String(KEY))
 const bodyOf = ({ body }: AnyEndpoint) => body && make(body)
 
-/** A value that the schema takes. Where it may, it is the key of company KEY's rows. */
-function make(schema: TSchema): unknown {
-  if ('const' in schema) return schema.const
-  if (schema.enum) return schema.enum[0]
-  if (schema.anyOf) return make(schema.anyOf[0])
-  switch (schema.type) {
-    case 'object':
-      return Object.fromEntries(
-        Object.entries(schema.properties ?? {}).map(([name, field]) => [name, make(field as TSchema)]),
-      )
-    case 'array':
-      return [schema.items].flat().map(make)
-    case 'boolean':
-      return true
-    case 'integer':
-    case 'number':
-      return Math.max(
-        schema.minimum ?? 0,
-        Math.min(KEY, (schema.maximum ?? schema.exclusiveMaximum - 1) || KEY),
-      )
-    case 'string':
-      return makeText(schema)
-  }
-  return String(KEY)
-}
-
-function makeText({ pattern, minLength = 0, maxLength = Infinity }: TSchema) {
-  const texts = [String(KEY), String(KEY).padEnd(minLength, '0'), String(KEY).slice(0, maxLength), ...FORMS]
-  const fits = (text: string) =>
-    text.length >= minLength && text.length <= maxLength && (!pattern || new RegExp(pattern, 'u').test(text))
-  const text = texts.find(fits)
-  if (text === undefined) throw new Error(`FORMS needs a text for ${pattern}`)
-  return text
-}
+/** Where it may, each value is the key of company KEY's rows. */
+const make = (schema: TSchema) => valueFor(schema, { text: String(KEY), number: KEY })
 
 interface Column {
   tbl: string

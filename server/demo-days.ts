@@ -9,7 +9,7 @@ import { DAY, dayText, daysBetween, HOUR, instantOf } from '../api/times'
 import type { Change, Database, Sql, Value } from './base/database'
 import type { Job } from './base/jobs'
 import { nextVersion } from './base/lists'
-import type { ListName } from '../api/lists'
+import type { ListName } from '../api/records'
 import { bookDemoMonth } from './finance/ledger/demo'
 
 /**

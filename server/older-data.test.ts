@@ -92,7 +92,7 @@ onSqlite(
     for (const { drop } of places) await drop()
     const advice =
       'Older rows don’t fit. Bring them into today’s form by an entry in their subsystem’s `upgrades`, or make the field optional ' +
-      '(docs/reference.md, "Rows that are stored already")'
+      '(docs/add-a-field.md, "Rows that are stored already")'
     expect(misfits(stored), advice).toEqual([])
 
     const listed = [...sources].flatMap(([name, { begin }]) => (begin ? name : [])) // the others are tables

@@ -124,23 +124,17 @@ const OTHERS = [
   'POST /ctrreview/confirm', // Hands in.
   'POST /meet/approve', // Whoever keeps a room may use it, and whoever holds a meeting may invite.
   'POST /meet/session/invite/handle',
-  'POST /floor/pick/issue', // The store hands out the same goods without a request, too.
-  'POST /wo/issue',
   'POST /pur/pay/confirm', // These tell what has happened.
-  'POST /sales/invoice/issue',
-  'POST /logi/order/status',
-  'POST /meet/session/status',
   'POST /park/cam/alarm/handle',
   'POST /park/fire/alarm/handle',
   'POST /home/ticket/handle',
-  'POST /account/status', // Changes an account, a voucher's twin, or what the assistant understands.
-  'POST /fin/alike/decide',
+  'POST /fin/alike/decide', // Changes a voucher's twin, or what the assistant understands.
   'POST /ai/learn',
 ]
 
 /** By its name, or since whoever sends it may say no as well. */
 const looksLikeDecision = ([key, { body }]: [string, AnyEndpoint]) =>
-  /^POST .*(approve|decide|confirm|accept|handle|issue|status)$/.test(key) ||
+  /^POST .*(approve|decide|confirm|accept|handle)$/.test(key) ||
   Object.entries<{ enum?: unknown[] }>(body?.properties ?? {}).some(
     ([name, field]) =>
       /^(ok|pass)$/.test(name) || field.enum?.some((each) => each === 'reject' || each === 'no'),

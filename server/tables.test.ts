@@ -7,7 +7,7 @@ const HEAD = `# The tables as they are now
 
 Steps in SQL have made them one after the other; this is what came of all of them (\`npx vitest run tables -u\` after
 a new step). The columns in brackets are a table's key. What a list keeps (\`list('counts', …)\`) is a row of \`list_rows\`
-instead, and its fields are those of its type in \`api/lists.ts\`.
+instead, and its fields are those of its type in \`api/records.ts\`.
 
 \`\`\`
 `

@@ -62,22 +62,22 @@ function holds(condition: Condition, doc: Facts): boolean | undefined {
   const { field, op } = condition
   const [text, wanted] = [condValue(doc, field)?.trim() || EMPTY, String(condition.val).trim()]
   if (text === EMPTY && wanted !== EMPTY && !isOfFiler(condition)) return undefined
-  const own = doc.form?.find(({ l }) => l === field)
+  const formField = doc.form?.find(({ l }) => l === field)
   if (needsFigure(condition))
-    return own && isChoice(own) && !isMeasured(own)
+    return formField && isChoice(formField) && !isMeasured(formField)
       ? undefined
       : compared(figureIn(text), op, figureIn(wanted))
 
   const name = nameFor(condition, doc, text)
-  const values = name === undefined ? [] : namesIn(name, condition, own?.t)
+  const values = name === undefined ? [] : namesIn(name, condition, formField?.t)
   const isMet =
     op === '包含'
       ? values.some((value) => value.includes(wanted))
-      : values.some((value) => namedBy(condition, own).some((each) => isSame(value, each)))
+      : values.some((value) => namedBy(condition, formField).some((each) => isSame(value, each)))
   // An option that the form doesn't offer may be another one's former name.
-  if (!isMet && own && isChoice(own) && wanted !== EMPTY && text !== EMPTY) {
-    const options = choicesOf(own)
-    if (missingOption(condition, own) !== undefined || values.some((value) => !options.includes(value)))
+  if (!isMet && formField && isChoice(formField) && wanted !== EMPTY && text !== EMPTY) {
+    const options = choicesOf(formField)
+    if (missingOption(condition, formField) !== undefined || values.some((value) => !options.includes(value)))
       return undefined
   }
   return op === '≠' || op === '不属于' ? !isMet : isMet
@@ -96,19 +96,19 @@ function condValue({ by, dept, pos, vals }: Facts, field: string) {
  */
 function nameFor(condition: Condition, doc: Facts, text: string) {
   const { people = [], depts = [], parties = [] } = condition
-  const meant: Partial<Meant> | undefined = namesFiler(condition)
+  const inField: Partial<Meant> | undefined = namesFiler(condition)
     ? { id: doc.byId }
     : namesFilersDept(condition)
       ? { id: doc.deptId }
       : doc.means?.[condition.field]
-  const isTaken = (known: { name: string }[]) =>
-    known.some(({ name }) => name === (meant?.party ? withoutContact(text) : text))
-  if (meant?.party && parties.length)
-    return parties.find(({ party }) => party === meant.party)?.name ?? (isTaken(parties) ? undefined : text)
-  const known: Who[] = [...people, ...depts]
-  if (!known.length || !(meant?.id || meant?.emp)) return text
-  const isMeant = ({ id, emp }: Who) => (id ? id === meant.id : emp !== undefined && emp === meant.emp)
-  return known.find(isMeant)?.name ?? (isTaken(known) ? undefined : text)
+  const isTaken = (named: { name: string }[]) =>
+    named.some(({ name }) => name === (inField?.party ? withoutContact(text) : text))
+  if (inField?.party && parties.length)
+    return parties.find(({ party }) => party === inField.party)?.name ?? (isTaken(parties) ? undefined : text)
+  const named: Who[] = [...people, ...depts]
+  if (!named.length || !(inField?.id || inField?.emp)) return text
+  const isMeant = ({ id, emp }: Who) => (id ? id === inField.id : emp !== undefined && emp === inField.emp)
+  return named.find(isMeant)?.name ?? (isTaken(named) ? undefined : text)
 }
 
 /** The contact that stands behind a customer's or a supplier's name. */
@@ -195,6 +195,6 @@ export function fieldsOfTemplate(
   templates: readonly Template[],
   type: string,
 ): { l: string; t: Field['t'] | '文本' }[] {
-  const own = templateOf(templates, type)?.fields ?? []
-  return [{ l: '提交人', t: '人员' }, { l: '提交部门', t: '文本' }, ...own.map(({ l, t }) => ({ l, t }))]
+  const fields = templateOf(templates, type)?.fields ?? []
+  return [{ l: '提交人', t: '人员' }, { l: '提交部门', t: '文本' }, ...fields.map(({ l, t }) => ({ l, t }))]
 }

@@ -1,11 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Edit } from '../edits'
-import { Filled, Mobile, Text } from '../schemas'
+import { Filled, Mobile, Picture, Text } from '../schemas'
 import type { Company, User } from '../shell/session'
-
-/** A picture that the client has scaled, as a data address. */
-export const Picture = (title: string) =>
-  Type.String({ pattern: '^data:image/(png|jpeg|webp);base64,', title })
 
 /** What everyone owns in their profile. Without `avatar` the stored one stays. */
 export const ProfileEdit = Type.Object({

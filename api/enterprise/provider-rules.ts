@@ -1,6 +1,5 @@
 /** The terms of the service-provider programme, and the rules that both sides apply. */
 import { DAY, instantOf } from '../times'
-import type { Lead } from './providers'
 
 /** A lead without a deal goes to the city pool so many days after it was entered or claimed. */
 export const PROTECT_DAYS = 180
@@ -46,11 +45,12 @@ export function addressText(lead: Address) {
 
 /** How long nobody has followed a lead up, and whether it is about to flow out. */
 export function activityOf(
-  { last_visit, created_at, flow_days: left }: Pick<Lead, 'last_visit' | 'created_at' | 'flow_days'>,
+  lead: { last_visit?: string; created_at: string; flow_days: number | null },
   now = Date.now(),
 ) {
+  const { last_visit, created_at, flow_days } = lead
   const idle = Math.max(0, Math.floor((now - instantOf(last_visit ?? created_at)) / DAY))
   const since = last_visit ? `最后跟进 ${idle} 天前` : `录入 ${idle} 天未跟进`
-  if (left === null) return { text: since, urgent: false }
-  return { text: `${since} · 剩 ${left} 天不活跃将流出`, urgent: left <= 15 }
+  if (flow_days === null) return { text: since, urgent: false }
+  return { text: `${since} · 剩 ${flow_days} 天不活跃将流出`, urgent: flow_days <= 15 }
 }

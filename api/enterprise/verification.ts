@@ -1,15 +1,14 @@
 /** People and companies prove who they are. The platform's operator decides. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../schemas'
-import { Picture } from './profiles'
+import { Picture, Text } from '../schemas'
 
 export const RealNameClaim = Type.Object({ name: Text('真实姓名', 50), idno: Text('身份证号', 30) })
 export const Face = Type.Object({ img: Picture('人脸照片') })
 
 /** A picture that isn't sent stays as it is on file. */
 export const Papers = Type.Object({
-  bizLicenseImg: Type.Optional(Picture('营业执照')),
-  authLetterImg: Type.Optional(Picture('授权书')),
+  bizLicenseImg: Type.Optional(Picture('营业执照', 8_000_000)),
+  authLetterImg: Type.Optional(Picture('授权书', 8_000_000)),
 })
 
 export interface RealName {

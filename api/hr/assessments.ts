@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Picture } from '../approval/documents/filing'
-import { type ByNumber, Filled, OneOf, Saving, Text } from '../schemas'
+import { type ByNumber, Filled, OneOf, Picture, Saving, Text } from '../schemas'
 import { CYCLES } from './choices'
 import type { Personal } from './requests'
 

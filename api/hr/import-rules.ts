@@ -18,7 +18,7 @@ export function parseImport(
   employees: readonly Employee[],
   depts: readonly { n: string; p: string[] }[],
 ) {
-  const known = new Map(employees.map((each) => [personKey(each), each]))
+  const recordOf = new Map(employees.map((each) => [personKey(each), each]))
   const lines = belowTitles(linesOf(text), (cells) => cells.length > 1 && cells.some(isNameColumn))
   const headings = isNameColumn(lines[0] ?? '') ? cellsOf(lines.shift()!) : []
   const places = placesOf(headings)
@@ -41,8 +41,8 @@ export function parseImport(
     // A salary such as 8,500 has been cut to pieces where commas part the cells.
     const salary = rest.some(Boolean) ? NaN : accountedNumber(typed)
     const found = depts.find(({ n }) => n === dept)
-    const held = known.get(personKey({ name, ph }))
-    const isFilled = held !== undefined && isUnpaid(held)
+    const record = recordOf.get(personKey({ name, ph }))
+    const isFilled = record !== undefined && isUnpaid(record)
     return {
       name,
       ph,
@@ -53,7 +53,7 @@ export function parseImport(
       /** They have an account already, and get what the list says. */
       isFilled,
       err:
-        rowFault({ name, ph, dept, pos }, isFilled ? undefined : held) ||
+        rowFault({ name, ph, dept, pos }, isFilled ? undefined : record) ||
         dayFault(join) ||
         salaryFault(salary),
       deptWarn: dept !== '' && !found,
@@ -106,11 +106,11 @@ export const isUnpaid = (employee: Employee) =>
 
 type Cells = Record<'name' | 'ph' | 'dept' | 'pos', string>
 
-function rowFault({ name, ph, dept, pos }: Cells, held?: Employee) {
+function rowFault({ name, ph, dept, pos }: Cells, record?: Employee) {
   if (!name) return '姓名缺失'
   if (!ph) return '手机号缺失'
   if (digitsOf(ph).length !== 11) return '手机号需 11 位'
-  if (held) return isWorking(held) ? '疑似重复（同名同尾号）' : '曾在本公司任职，请在原档案中办理复职'
+  if (record) return isWorking(record) ? '疑似重复（同名同尾号）' : '曾在本公司任职，请在原档案中办理复职'
   return nameFault(name) ?? (dept && nameFault(dept, '部门')) ?? (pos && nameFault(pos, '岗位'))
 }
 

@@ -1,10 +1,9 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
-import { stateOf } from '../approval/documents/record'
+import { stateOf, type Status } from '../approval/documents/record'
 import { grouped, round, sum } from '../money'
 import type { Employee } from '../org/people'
 import type { Amount } from '../warehouse/units'
 import { HOURS_A_DAY } from './choices'
-import type { Calculation } from './payroll'
 import type { Tally } from './statistics'
 
 export const ALL_DEPTS = '全部部门'
@@ -250,7 +249,7 @@ export function taxByCumulative(slip: Reckoned, paid: Taxed, assumed = 0) {
 }
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */
-export function salaryDocState<Calc extends Calculation>(calcs: readonly Calc[]) {
+export function salaryDocState<Calc extends { st: Status }>(calcs: readonly Calc[]) {
   const doc = calcs.find(({ st }) => stateOf(st).passed) ?? calcs[0]
   if (!doc) return { st: '未核算', colour: 'amber', doc } as const
   if (stateOf(doc.st).passed) return { st: '核算已通过', colour: 'green', doc } as const
@@ -259,5 +258,5 @@ export function salaryDocState<Calc extends Calculation>(calcs: readonly Calc[])
     : ({ st: '核算审批中', colour: 'blue', doc } as const)
 }
 
-export const calcsFor = <Calc extends Calculation>(calcs: readonly Calc[], dept: string) =>
+export const calcsFor = <Calc extends { dept: string }>(calcs: readonly Calc[], dept: string) =>
   calcs.filter((calc) => [calc.dept, dept].includes(ALL_DEPTS) || calc.dept === dept)

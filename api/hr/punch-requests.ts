@@ -1,9 +1,8 @@
 /** What stands in for a punch once a supervisor agrees: a field punch, and a fix card for a missed one. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Picture } from '../approval/documents/filing'
 import type { Status } from '../approval/documents/record'
-import type { Stored } from '../lists'
-import { Filled, OneOf, Text } from '../schemas'
+import type { Stamps } from '../lists'
+import { Filled, OneOf, Picture, Text } from '../schemas'
 import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
 import type { FieldPunchState } from './states'
@@ -68,7 +67,7 @@ export interface PunchRequestsApi {
   /** `?no=` */
   'GET /att/field/one': { data: FieldPunch & { mayConfirm: boolean } }
   'POST /att/field/decide': { body: Static<typeof FieldVerdict>; data: null }
-  'GET /att/fix/mine': { data: Stored<'fixCards'>[] }
+  'GET /att/fix/mine': { data: (FixCard & Stamps)[] }
   'POST /att/fix/submit': { body: Static<typeof NewFixCard>; data: FixCard }
   'POST /att/fix/decide': { body: Verdict; data: null }
   'POST /att/fix/correct': { body: Static<typeof FixedCard>; data: null }

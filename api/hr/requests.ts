@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
-import type { Stored } from '../lists'
+import type { Stamps } from '../lists'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
 import { FILE_KINDS, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
@@ -145,8 +145,8 @@ export interface RequestsApi {
   /** `?year=` is that of the days of leave: this one without it. */
   'GET /hr/balance': { data: Balance }
   /** The caller's own requests, newest first. */
-  'GET /hr/leave/mine': { data: Stored<'leaves'>[] }
-  'GET /hr/ot/mine': { data: Stored<'overtime'>[] }
+  'GET /hr/leave/mine': { data: (Leave & Stamps)[] }
+  'GET /hr/ot/mine': { data: (Overtime & Stamps)[] }
   /** Who has ever asked for leave, whoever asked last first. */
   'GET /hr/leave/people': { data: LeaveOfPerson[] }
   'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }

@@ -2,7 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Id, Text } from '../schemas'
 import { type Decision, MinutesBefore } from './fields'
 import type { DeviceCommand, RoomDevice } from './rooms'
-import type { BookingStatus } from './rules'
+import type { BookingStatus } from './states'
 
 export const NewBooking = Type.Object({
   room_id: Id,

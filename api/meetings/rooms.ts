@@ -3,7 +3,7 @@ import type { Question } from '../question'
 import { type ById, Flag, Id, type Saving, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
 import { FileAddress, Ids, MinutesBefore } from './fields'
-import { MOST_PHOTOS, MOST_ROWS } from './rules'
+import { MOST_PHOTOS, MOST_ROWS } from './limits'
 
 const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })
 

@@ -1,23 +1,9 @@
-/** The meeting centre's limits, and its rules about times and seats. */
+/** The meeting centre's rules about times and seats. */
 import { clockText, timeText } from '../times'
+import { MOST_ROWS } from './limits'
 import type { Seat } from './rooms'
 import type { AgendaItem, Session } from './sessions'
-
-export const MOST_PHOTOS = 12
-/** Of rows, and of seats in a row. */
-export const MOST_ROWS = 30
-export const MOST_AGENDA_ITEMS = 20
-export const MOST_FILE_BYTES = 20 * 1024 * 1024
-/** How many past meetings the list shows. */
-export const HISTORY = 12
-
-/** The numbers by which a booking tells how it stands. Those up to `confirmed` hold their hours. */
-export const BOOKING = { waiting: 0, confirmed: 1, refused: 2, cancelled: 3 } as const
-export type BookingStatus = (typeof BOOKING)[keyof typeof BOOKING]
-
-/** The numbers by which a meeting tells how its host left it. The time of day says the rest. */
-export const SESSION = { open: 1, ended: 2, cancelled: 3 } as const
-export type SessionStatus = (typeof SESSION)[keyof typeof SESSION]
+import { SESSION, type SessionStatus } from './states'
 
 /** YYYY-MM-DD HH:MM in UTC+8. Such texts sort by time. */
 export const minuteText = (at = Date.now()) => timeText(at).slice(0, 16)

@@ -4,7 +4,8 @@ import { type ById, Id, type Saving, Text } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Booking } from './bookings'
 import { FileAddress, Ids } from './fields'
-import { MOST_AGENDA_ITEMS, SESSION, type SessionStatus } from './rules'
+import { MOST_AGENDA_ITEMS } from './limits'
+import { SESSION, type SessionStatus } from './states'
 
 const AgendaFields = Type.Object({
   /** The back end numbers the items from 1. */

@@ -44,7 +44,7 @@ export const OneMessage = Type.Object({ ckey: Type.String({ maxLength: 60 }), id
 export type OneMessage = Static<typeof OneMessage>
 
 export interface CorpChat {
-  /** `all` is the whole company; two people have `dm:7-12`, the smaller id first. */
+  /** See `chat-keys.ts`. */
   ckey: string
   name: string
   ctype: 'group' | 'direct'

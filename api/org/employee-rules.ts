@@ -2,7 +2,6 @@
 import type { ContractState } from '../hr/choices'
 import type { Shift } from '../hr/roster'
 import { dayText, daysBetween, instantOf, isDay, isWorkDay } from '../times'
-import type { EmployeeState } from './people'
 
 /** Whose records somebody may see in full. */
 export interface Scope {
@@ -30,10 +29,9 @@ export function nextEmpNo(employees: readonly { no: string }[]) {
 }
 
 /** Whoever has no state works here. */
-const EMPLOYEE_STATES = { 在职: { works: true }, 离职: { works: false } } satisfies Record<
-  EmployeeState,
-  { works: boolean }
->
+const EMPLOYEE_STATES = { 在职: { works: true }, 离职: { works: false } }
+export type EmployeeState = keyof typeof EMPLOYEE_STATES
+export const EMPLOYEE_STATUSES = Object.keys(EMPLOYEE_STATES) as EmployeeState[]
 export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
   // Older records may hold other texts.
   EMPLOYEE_STATES[st]?.works ?? true

@@ -1,11 +1,11 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { OneOf } from '../schemas'
-import type { EmployeeState } from './people'
+import { EMPLOYEE_STATUSES, type EmployeeState } from './employee-rules'
 
 export const StateChange = Type.Object({
   /** The employee's number. */
   no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
-  st: OneOf('状态', ['在职', '离职']),
+  st: OneOf('状态', EMPLOYEE_STATUSES),
   /** The last day of who leaves, or the first of who comes back: today where it is missing. */
   day: Type.Optional(Type.String({ maxLength: 10, title: '日期' })),
   /** Also disables the account, or enables it again. */

@@ -2,7 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { WAGE_SUBJECTS, type WageSubject } from '../finance/ledger/subjects'
 import { type ById, type Editing, FromMonth, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
-import type { Stay } from './employee-rules'
+import { EMPLOYEE_STATUSES, type Stay } from './employee-rules'
 import type { Who } from './who'
 
 const fields = {
@@ -21,7 +21,7 @@ const fields = {
   cst: Type.Optional(Type.String({ maxLength: 20, title: '合同状态' })),
   salary: Type.Optional(Type.Number({ title: '月薪' })),
   emg: Type.Optional(Type.String({ maxLength: 100, title: '紧急联系人' })),
-  st: Type.Optional(OneOf('状态', ['在职', '离职'])),
+  st: Type.Optional(OneOf('状态', EMPLOYEE_STATUSES)),
   avatar: Type.Optional(Type.String({ maxLength: 400_000, title: '头像' })),
   /** The user id, where the employee is a member. Pickers send this, never the name. Saving can't move it. */
   userId: Type.Optional(Type.Integer({ title: '账号' })),
@@ -59,7 +59,6 @@ export interface Former {
   pos: string
   deptId: number
 }
-export type EmployeeState = NonNullable<Employee['st']>
 
 /** `from` is that of a changed salary, post or department. */
 const key = { no: EmployeeNo, from: FromMonth }

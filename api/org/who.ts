@@ -16,3 +16,5 @@ export function whoIs({ no, userId, name }: { no: string; userId?: number; name:
 export function isEmployee({ id, emp }: Who, { no, userId }: { no: string; userId?: number }) {
   return id ? id === userId : emp !== undefined && emp === no
 }
+
+export const idsOf = (people: readonly { id: number }[]) => people.map(({ id }) => id)

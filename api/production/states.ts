@@ -1,39 +1,66 @@
 /** What each state of production's records means. Whoever adds one is led here by the compiler. */
 type Tone = 'green' | 'blue' | 'amber' | 'red' | 'gray'
 
-interface Work {
+/**
+ * What a state of some work means, and to which one it changes when something happens. Where that names none, the work keeps its
+ * state: a report on a paused order wouldn't start it again.
+ */
+type Work<State> = {
   tone: Tone
-  /** There is work left to do on it. */
-  open?: true
   /** The work has begun. */
   begun?: true
-}
+  /** Once somebody has worked on it, or taken material for it. */
+  begins?: State
+  /** Once all that was done on it turns out to be a mistake. */
+  unbegun?: State
+} & (
+  | {
+      /** There is work left to do on it. */
+      open: true
+      /** Once nothing is left to do. */
+      ends: State
+      reopens?: undefined
+    }
+  | {
+      open?: undefined
+      ends?: undefined
+      /** Once something turns out to be missing. */
+      reopens: State
+    }
+)
+
+/** The state that follows when this happens: `after(WORK_ORDER_STATES, order.st, 'ends')`. */
+export const after = <State extends string>(
+  states: Record<State, Work<State>>,
+  state: State,
+  event: 'begins' | 'unbegun' | 'ends' | 'reopens',
+): State => states[state][event] ?? state
 
 export type WorkOrderState = '待开工' | '生产中' | '已完工'
-export const WORK_ORDER_STATES: Record<WorkOrderState, Work> = {
-  待开工: { tone: 'amber', open: true },
-  生产中: { tone: 'blue', open: true, begun: true },
-  已完工: { tone: 'green', begun: true },
+export const WORK_ORDER_STATES: Record<WorkOrderState, Work<WorkOrderState>> = {
+  待开工: { tone: 'amber', open: true, begins: '生产中', ends: '已完工' },
+  生产中: { tone: 'blue', open: true, begun: true, unbegun: '待开工', ends: '已完工' },
+  已完工: { tone: 'green', begun: true, reopens: '生产中' },
 }
 
 export type OperationState = '待开始' | '进行中' | '已完成'
-export const OPERATION_STATES: Record<OperationState, Work> = {
-  待开始: { tone: 'gray', open: true },
-  进行中: { tone: 'blue', open: true, begun: true },
-  已完成: { tone: 'green', begun: true },
+export const OPERATION_STATES: Record<OperationState, Work<OperationState>> = {
+  待开始: { tone: 'gray', open: true, begins: '进行中', ends: '已完成' },
+  进行中: { tone: 'blue', open: true, begun: true, unbegun: '待开始', ends: '已完成' },
+  已完成: { tone: 'green', begun: true, reopens: '待开始' },
 }
 
 export type StepDispatchState = '待开工' | '进行中' | '已完成'
-export const STEP_DISPATCH_STATES: Record<StepDispatchState, Work> = {
-  待开工: { tone: 'amber', open: true },
-  进行中: { tone: 'blue', open: true, begun: true },
-  已完成: { tone: 'green', begun: true },
+export const STEP_DISPATCH_STATES: Record<StepDispatchState, Work<StepDispatchState>> = {
+  待开工: { tone: 'amber', open: true, ends: '已完成' },
+  进行中: { tone: 'blue', open: true, begun: true, ends: '已完成' },
+  已完成: { tone: 'green', begun: true, reopens: '进行中' },
 }
 
 export type LineDispatchState = '生产中' | '已完工'
-export const LINE_DISPATCH_STATES: Record<LineDispatchState, Work> = {
-  生产中: { tone: 'blue', open: true, begun: true },
-  已完工: { tone: 'green', begun: true },
+export const LINE_DISPATCH_STATES: Record<LineDispatchState, Work<LineDispatchState>> = {
+  生产中: { tone: 'blue', open: true, begun: true, ends: '已完工' },
+  已完工: { tone: 'green', begun: true, reopens: '生产中' },
 }
 
 export type LineState = '运行' | '待机' | '停机维护'

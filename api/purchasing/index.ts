@@ -1,4 +1,4 @@
-import type { HubApi } from './hub/records'
+import type { HubApi } from './hub/hub'
 import type { ArrivalsApi, AwaitedApi } from './orders/arrivals'
 import type { OrdersApi } from './orders/orders'
 import type { QuotationsApi } from './quotations/quotations'

@@ -1,4 +1,28 @@
-/** What the states of stock counts and transfers mean. */
+/** What the kinds of stock documents mean, and the states of counts and transfers. */
+
+export type DocumentKind = '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'
+export interface KindMeaning {
+  /** Goods come in by it. */
+  in?: true
+  /** Goods leave by it. */
+  out?: true
+  /** It counts among the movements of the day and of the month. */
+  daily?: true
+  /** It tells what a count has found of some goods, and only their own record shows it. */
+  counted?: true
+}
+export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
+  入库: { in: true, daily: true },
+  出库: { out: true, daily: true },
+  调拨: { daily: true },
+  盘点: {},
+  盘盈: { in: true, counted: true },
+  盘亏: { out: true, counted: true },
+  采购申请: {},
+  /** Most of these goods never came in: their inspector had refused them. */
+  退货: {},
+  报废: { out: true },
+}
 
 export type CountState = '待审批' | '已完成' | '已驳回'
 export const COUNT_STATES: Record<CountState, { undecided?: true; rejected?: true }> = {

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, type ById, type Editing, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
+import type { DocumentKind } from './states'
 
 /** What one warehouse holds of one material or product. */
 export interface StockRow {
@@ -47,7 +48,7 @@ export interface WarehousesApi {
 export interface StockDocument {
   id: number
   no: string
-  kind: '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'
+  kind: DocumentKind
   /** The material's name, or a summary such as "3 项". */
   mat: string
   /** "—" in a summary. */

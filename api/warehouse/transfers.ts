@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../lists'
+import type { Stamps } from '../lists'
 import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
@@ -42,6 +42,6 @@ export const TransferArrival = Adding(
 )
 
 export interface TransfersApi {
-  'POST /wms/move/send': { body: NewTransfer; data: Stored<'stockTransfers'> }
+  'POST /wms/move/send': { body: NewTransfer; data: StockTransfer & Stamps }
   'POST /wms/move/receive': { body: Static<typeof TransferArrival>; data: null }
 }

@@ -32,7 +32,7 @@ export const bars = (list: View[], wide = false) =>
  */
 export function sizesOf(rows: Amount[][]) {
   const all = new Map(together(rows.flat()).map(({ qty, unit }) => [unit, qty]))
-  return rows.map((own) => sum(own, ({ qty, unit }) => qty / all.get(unit)!))
+  return rows.map((row) => sum(row, ({ qty, unit }) => qty / all.get(unit)!))
 }
 
 /**

@@ -79,9 +79,9 @@ export function verdictButtons(
 
 /** Whether the user may put a passed request right: one of their own people's, but not their own. */
 export function mayCorrect({ emp, dept, st }: { emp: string; dept: string; st: Status }) {
-  const own = myRecord()
-  const leads = myScope().all || dept === own.dept || isDescendant(dept, own.dept ?? '')
-  return stateOf(st).passed === true && may('hr.edit') && (emp === own.no ? may('owner') : leads)
+  const me = myRecord()
+  const leads = myScope().all || dept === me.dept || isDescendant(dept, me.dept ?? '')
+  return stateOf(st).passed === true && may('hr.edit') && (emp === me.no ? may('owner') : leads)
 }
 
 /** How a decision on a request is told. Its flow may have a further level. */

@@ -15,7 +15,7 @@ import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
-import { endSending, handOver, typing } from './half-written'
+import { endCopy, endSending, typing } from './half-written'
 import './styles/form.css'
 
 export { field } from './fields'
@@ -176,7 +176,7 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       opened = readAll(fields, held)
       filledIn = ''
       entry.begin()
-      handOver(entry)
+      endCopy(entry)
       redraw()
     },
   }

@@ -41,7 +41,10 @@ let typings = 0
 export class HalfWritten<Held extends object = any> {
   readonly mark = `typing${++typings}`
   private isDrawn = false
-  /** What a screen fills in by itself isn't worth keeping. `checked` is on its way to being sent. */
+  /**
+   * What a screen fills in by itself isn't worth keeping, so a copy begins with `typed`. Then the button was pressed and all
+   * values are right (`checked`), and a request has them (`sent`). A refusal leads back to `typed`.
+   */
   state: 'untouched' | 'typed' | 'checked' | 'sent' = 'untouched'
   /** Where its text is stored, once it has been on the page. */
   key?: string
@@ -85,7 +88,7 @@ export class HalfWritten<Held extends object = any> {
     const held = this.now() as Record<string, unknown>
     const left = Object.entries(typed).filter(([name, { now }]) => !isSame(now, held[name]))
     // It has been saved since.
-    if (!left.length) return handOver(this)
+    if (!left.length) return endCopy(this)
     const each = (of: 'was' | 'now') =>
       Object.fromEntries(left.map(([name, change]) => [name, change[of]])) as Partial<Held>
     Object.assign(this.start, each('was'))
@@ -105,51 +108,8 @@ export const typing = <Held extends object>(...given: ConstructorParameters<type
   new HalfWritten<Held>(...given)
 
 const onPage = new Set<HalfWritten>()
+/** Those whose text has to be stored anew. */
 const changed = new Set<HalfWritten>()
-
-/** A request has it now: filled in once more, it could be entered twice. */
-export function handOver(form: HalfWritten) {
-  if (form.state !== 'untouched') form.state = 'sent'
-  changed.delete(form)
-  const { key } = form
-  if (key) void stored.then((store) => store.keep(key, {}))
-}
-
-/** It was refused, and stands there as before. */
-export function takeBack(form: HalfWritten) {
-  if (form.state === 'sent') form.touch()
-}
-
-/** What the button of a checked form did has ended. Whatever has kept it from being sent, the form stands there still. */
-export function endSending(form: HalfWritten) {
-  if (form.state !== 'checked') return
-  if (fieldOf(form)) form.state = 'typed'
-  else handOver(form)
-}
-
-/** A request that was carried out, or is kept until it is answered, has the text of the form that it came from. */
-export function handOverChecked() {
-  for (const form of onPage) if (form.state === 'checked') handOver(form)
-}
-
-/** The forms of a sheet, or of the page. */
-const formsIn = (place: ParentNode) => [...onPage].filter(({ mark }) => place.querySelector(fieldsOf(mark)))
-
-/**
- * Those of them that a request sends which was started with this button. A list's row, and a form with a button of its
- * own, send only themselves: what is half-written beside them stays.
- */
-export function formsSentBy(button: Element | undefined, place: ParentNode) {
-  const forms = [...formsIn(place), ...answered]
-  if (!button) return forms
-  const from = button.closest('tr, .row') ?? (button.isConnected ? place : undefined)
-  return forms.filter((form) => {
-    if (form.state === 'checked' || answered.includes(form)) return true
-    const field = from?.querySelector(fieldsOf(form.mark))
-    const own = field?.closest('form')
-    return field && (!own || own === button.closest('form'))
-  })
-}
 
 async function keepAll() {
   if (!onPage.size && !changed.size) return
@@ -162,21 +122,66 @@ async function keepAll() {
   for (const form of onPage) if (!fieldOf(form)) onPage.delete(form)
 }
 setInterval(keepAll, 1000)
-/** Those of the questions and sheets that were closed on the way to a request. */
-let answered: HalfWritten[] = []
+addEventListener('pagehide', () => void keepAll())
+
+/** Ends the copy, as a request has the text now: filled in once more, it could be entered twice. */
+export function endCopy(form: HalfWritten) {
+  if (form.state !== 'untouched') form.state = 'sent'
+  changed.delete(form)
+  const { key } = form
+  if (key) void stored.then((store) => store.keep(key, {}))
+}
+
+/** The request was refused, and the form stands there as before: its text is stored again. */
+export function resumeCopy(form: HalfWritten) {
+  if (form.state === 'sent') form.touch()
+}
+
+/** Some requests are sent without `saved`. Once one is answered, the forms whose button was pressed have been sent. */
+export function endCheckedCopies() {
+  for (const form of onPage) if (form.state === 'checked') endCopy(form)
+}
+
+/** What the form's button did is over. If no request took the text and the form is still there, its user goes on typing. */
+export function endSending(form: HalfWritten) {
+  if (form.state !== 'checked') return
+  if (fieldOf(form)) form.state = 'typed'
+  else endCopy(form)
+}
+
+/**
+ * One request may need several sheets, such as a question after a form. These are the forms of those that were closed
+ * already: when a later question is cancelled, or the request is refused, the user will need their text again.
+ */
+let closedBefore: HalfWritten[] = []
 // A sheet has done what it was for, or its "取消" was pressed.
 addEventListener(
   'finished',
   ({ target }) => {
     const forms = formsIn(target as Element)
-    answered.push(...forms.filter(({ state }) => state === 'checked'))
-    forms.forEach(handOver)
+    closedBefore.push(...forms.filter(({ state }) => state === 'checked'))
+    forms.forEach(endCopy)
   },
   true,
 )
-// Whoever leaves the next question will be asked the former ones again.
-addEventListener('cancel', () => answered.forEach(takeBack), true)
-addEventListener('pagehide', () => void keepAll())
+addEventListener('cancel', () => closedBefore.forEach(resumeCopy), true)
+
+/** The forms whose text a request has that was started with this button, on a sheet or on the page. */
+export function formsSentBy(button: Element | undefined, place: ParentNode) {
+  const isSent = (form: HalfWritten) => form.state === 'checked' || !button || isSentBy(button, form, place)
+  return [...formsIn(place).filter(isSent), ...closedBefore]
+}
+
+/** A button in a list's row sends only that row, and one in a form only that form: what is half-written beside it stays. */
+function isSentBy(button: Element, { mark }: HalfWritten, place: ParentNode) {
+  const row = button.closest('tr, .row')
+  if (!row && !button.isConnected) return false
+  const field = (row ?? place).querySelector(fieldsOf(mark))
+  const form = field?.closest('form')
+  return field !== null && (!form || form === button.closest('form'))
+}
+
+const formsIn = (place: ParentNode) => [...onPage].filter(({ mark }) => place.querySelector(fieldsOf(mark)))
 
 /**
  * A copy belongs to its form, to the record that was tapped, and to what the form begins with, such as a customer: figures,
@@ -224,7 +229,7 @@ addEventListener(
     tapped = recordOf(target) + textOf(target.closest('tr, .row, .menu-item'))
     // A secret answer is in no form that is kept.
     tapped += target.closest('form')?.querySelector<HTMLInputElement>('[id^="typing"] > #answer')?.value ?? ''
-    if (!target.closest('.box-body')) answered = []
+    if (!target.closest('.box-body')) closedBefore = []
   },
   true,
 )

@@ -81,9 +81,9 @@ const DUTIES = [
 export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
     module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
-  const own = functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
+  const fromRole = functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
   return [
-    ...own,
+    ...fromRole,
     ...DUTIES.filter(({ needs, screen }) => state.permRoleName && may(needs) && mayOpen(screen)),
   ]
 }

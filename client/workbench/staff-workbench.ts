@@ -41,8 +41,8 @@ export function vMytask(): Promise<void> {
   if (myIndustry() === 'shop' && may('store.edit')) return show('vStoreDash')
   let claims = 0
   async function loadMore() {
-    const [own] = await Promise.all([settled(apiGet('/expense/mine')), loadTasks(), loadTodaysShift()])
-    if (own.ok) claims = own.data.filter(({ st }) => stateOf(st).waits).length
+    const [myClaims] = await Promise.all([settled(apiGet('/expense/mine')), loadTasks(), loadTodaysShift()])
+    if (myClaims.ok) claims = myClaims.data.filter(({ st }) => stateOf(st).waits).length
   }
   return drawUpToDate(() => draw(claims), loadMore)
 }
@@ -74,9 +74,9 @@ const functions = () => FUNCTIONS.filter(([, , screen]) => screen !== 'vCommunit
 
 /** What the user's own role adds to the functions that every worker has. */
 function further() {
-  const known = FUNCTIONS.map(([, , screen]) => screen)
+  const everybodys = FUNCTIONS.map(([, , screen]) => screen)
   return ownFunctions()
-    .filter(({ screen }) => !known.includes(screen))
+    .filter(({ screen }) => !everybodys.includes(screen))
     .map(({ icon, label, screen }): Way => [icon, label, screen])
 }
 

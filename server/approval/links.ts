@@ -1,10 +1,9 @@
 /** Flows, templates and documents under way go on meaning whom they meant when departments join or a post is renamed. */
 import type { Condition } from '../../api/approval/model'
 import { namedBy } from '../../api/approval/conditions'
-import { type ApprovalDocument, DOCUMENT_STATES } from '../../api/approval/documents/record'
+import { DOCUMENT_STATES } from '../../api/approval/documents/record'
 import type { Hears } from '../base/hears'
 import { states } from '../base/database'
-import type { InCompany } from '../base/lists'
 import { renewRows } from '../base/upgrades'
 import { FLOWS, TEMPLATES } from './forms/lists'
 
@@ -39,7 +38,15 @@ export const moveForms: Hears['departmentsJoined'] = async (change, gone, into) 
   await sql`update approval_documents set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await sql`update claim_figures set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await sql`update claim_figures set filer_dept_id = ${into} where company = ${company} and filer_dept_id = ${gone}`
-  await renewOpen(change, (_, deptId) => ({ deptId }))
+  // A document under way names its department in its contents, too.
+  const open = await sql<{ id: number; data: string }>`
+    select d.id, c.data from approval_documents d
+    join approval_contents c on c.company = d.company and c.doc = d.id
+    where d.company = ${company} and d.dept_id = ${into} and d.st not in ${states(DOCUMENT_STATES, 'passed')}`
+  for (const { id, data } of open) {
+    const doc = JSON.stringify({ ...JSON.parse(data), deptId: into })
+    await sql`update approval_contents set data = ${doc} where company = ${company} and doc = ${id}`
+  }
 }
 
 /** Forms and flows go on asking for whom they asked for. */
@@ -77,20 +84,4 @@ export const renameInForms: Hears['postRenamed'] = async (change, from, to, isLe
           : settings,
     }
   })
-}
-
-/** Adds something to each document that isn't approved yet. */
-async function renewOpen(
-  { sql, session: { company } }: InCompany,
-  more: (doc: ApprovalDocument, deptId: number) => Partial<ApprovalDocument>,
-) {
-  const open = await sql<{ id: number; dept_id: number; data: string }>`
-    select d.id, d.dept_id, c.data from approval_documents d
-    join approval_contents c on c.company = d.company and c.doc = d.id
-    where d.company = ${company} and d.st not in ${states(DOCUMENT_STATES, 'passed')}`
-  for (const { id, dept_id: deptId, data } of open) {
-    const doc: ApprovalDocument = JSON.parse(data)
-    await sql`update approval_contents set data = ${JSON.stringify({ ...doc, ...more(doc, deptId) })}
-      where company = ${company} and doc = ${id}`
-  }
 }

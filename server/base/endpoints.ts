@@ -1,5 +1,5 @@
 /** What an endpoint is, and the way of a request: session, right, input, one transaction, reply. */
-import type { InCompany } from './lists'
+import type { InCompany } from './list-rows'
 import { newId, type Change, type Database, Json, type Sql } from './database'
 import { timeText } from '../../api/times'
 import type { TSchema } from '@sinclair/typebox'

@@ -4,7 +4,8 @@
  */
 import type { TObject } from '@sinclair/typebox'
 import { DEMO_COMPANY } from '../../api/demo'
-import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
+import type { Stamps, Window } from '../../api/lists'
+import type { ListName, Lists, Stored } from '../../api/records'
 import type { Edit } from '../../api/edits'
 import { NO_RIGHT } from '../../api/refusals'
 import type { Caller } from './caller'
@@ -49,14 +50,31 @@ export interface Acting extends InCompany {
 export interface Sights<Row, Sight = undefined> {
   read: Exclude<Right, 'everyone'>
   /**
-   * What `visible` and `hidden` need to know beyond the caller, such as the departments that they head: a small value that JSON
-   * can hold. When it changes, the caller's devices read the list afresh.
+   * What `visible` and `seesAll` need to know beyond the caller, such as the departments that they head: a small value that
+   * JSON can hold. When it changes, the caller's devices read the list afresh.
    */
   sight?(reading: Acting): Promise<Sight>
   /** Which rows; all of them without it. It must decide by its arguments alone. */
   visible?(row: Row, caller: Caller, sight: Sight): boolean
-  /** The fields that are left out for this caller. Make them optional in the row's type. */
-  hidden?(caller: Caller, row: Row, sight: Sight): readonly (keyof Row)[]
+  /** Who sees all fields of a row, where not everybody does. */
+  seesAll?(caller: Caller, row: Row, sight: Sight): boolean
+  /**
+   * The fields that all others see, too: 'id name cat'. A new field stays hidden from them until it is named here. The row's
+   * type says of hidden fields that they may be missing.
+   */
+  othersSee?: string
+}
+
+type Names<Text> = Text extends `${infer First} ${infer Rest}` ? First | Names<Rest> : Text
+type NeverMissing<Row> = { [Field in keyof Row]-?: undefined extends Row[Field] ? never : Field }[keyof Row]
+
+/** Has the compiler say which field `othersSee` forgets, though the row's type says that everybody has it, or misspells. */
+type Checked<Row, Seen extends string> = {
+  [
+    Field in
+      | Exclude<NeverMissing<Row>, Names<Seen>>
+      | Exclude<Names<Seen>, keyof Row> as `othersSee: ${Field & string}?`
+  ]: never
 }
 
 /** The field that tells the rows apart, where that isn't `id`. It never changes. */
@@ -169,9 +187,10 @@ export interface List<Row> {
   newKey<Made extends Key>(change: InCompany, format: (count: number) => Made): Promise<Made>
 }
 
-export function list<Name extends ListName, Sight = undefined>(
+export function list<Name extends ListName, Sight = undefined, Seen extends string = string>(
   name: Name,
-  options: Options<Lists[Name], Sight> & Keyed<Lists[Name]>,
+  options: Options<Lists[Name], Sight> &
+    Keyed<Lists[Name]> & { othersSee?: Seen } & Checked<Lists[Name], Seen>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
   const isOpen = (row: Row) => options.open?.(row) === true
@@ -209,9 +228,8 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async edited(reading, key, fields, edit, readings) {
       const row = (await self.seen(reading, key)) ?? refuse('这条记录不存在，可能已被删除')
-      const hidden = options.hidden?.(reading.session, row, (await options.sight?.(reading)) as Sight) ?? []
-      if (hidden.some((name) => name in edit.was || name in edit.now))
-        refuse(`${NO_RIGHT}，请联系管理员`, 403)
+      const hides = hiddenFrom(reading.session, options, await options.sight?.(reading))(row)
+      if (Object.keys({ ...edit.was, ...edit.now }).some(hides)) refuse(`${NO_RIGHT}，请联系管理员`, 403)
       return edited<Row>(fields, row, edit as Edit<Row>, readings as Readings<Row>)
     },
 
@@ -314,14 +332,24 @@ export function list<Name extends ListName, Sight = undefined>(
 }
 
 /** Makes of a row what this caller may see of it, or nothing. */
-export function shownTo<Row>(caller: Caller, { visible, hidden }: Sights<Row, any>, sight: unknown) {
+export function shownTo<Row>(caller: Caller, sights: Sights<Row, any>, sight: unknown) {
+  const hiddenIn = hiddenFrom(caller, sights, sight)
   return <Given extends Row>(row: Given): Given | undefined => {
-    if (visible && !visible(row, caller, sight)) return undefined
-    const left = hidden?.(caller, row, sight) ?? []
-    if (!left.length) return row
+    if (sights.visible && !sights.visible(row, caller, sight)) return undefined
+    const hidden = Object.keys(row as object).filter(hiddenIn(row))
+    if (!hidden.length) return row
     const shown = { ...row }
-    for (const field of left) delete shown[field]
+    for (const field of hidden) delete shown[field as keyof Row]
     return shown
+  }
+}
+
+/** Answers for a row which of its fields this caller may not see. */
+function hiddenFrom<Row>(caller: Caller, { seesAll, othersSee }: Sights<Row, any>, sight: unknown) {
+  const seen = othersSee && new Set(['rev', ...othersSee.split(' ')])
+  return (row: Row) => {
+    const seesWhole = !seen || seesAll?.(caller, row, sight)
+    return (field: string) => !seesWhole && !seen.has(field)
   }
 }
 

@@ -1,5 +1,5 @@
 /** Reports over whole lists, which are reckoned again only when one of these has changed. */
-import type { ListName } from '../../api/lists'
+import type { ListName } from '../../api/records'
 import { dayText } from '../../api/times'
 import { memoryOf, versionsOf } from './held-rows'
 import type { InCompany } from './lists'

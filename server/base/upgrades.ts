@@ -1,5 +1,5 @@
 /** Puts what companies have stored into the form that today's code reads, where a table's step in SQL can't do it. */
-import type { ListName, Lists } from '../../api/lists'
+import type { ListName, Lists } from '../../api/records'
 import type { Change, Database } from './database'
 import type { InCompany, List } from './lists'
 import { NOTHING } from './made-in'

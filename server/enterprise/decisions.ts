@@ -226,14 +226,14 @@ async function companies(sql: Sql): Promise<Case[]> {
     select c.id, c.name, c.profile, p.asked_at from companies c join company_papers p on p.company = c.id
     where c.verify_status = 1 order by p.asked_at limit 200`
   return rows.map(({ id, name, asked_at, profile }) => {
-    const given = JSON.parse(profile)
+    const details = JSON.parse(profile)
     const facts = filled({
-      统一社会信用代码: given.license_no,
-      行业: given.industry,
-      规模: given.scale,
-      联系人: given.contact_name,
-      电话: given.contact_phone,
-      地址: given.address,
+      统一社会信用代码: details.license_no,
+      行业: details.industry,
+      规模: details.scale,
+      联系人: details.contact_name,
+      电话: details.contact_phone,
+      地址: details.address,
     })
     return { kind: 'company', id, name, version: String(asked_at), at: timeText(asked_at), facts }
   })
@@ -243,23 +243,31 @@ async function applications(sql: Sql): Promise<Case[]> {
   const rows = await sql<{ id: number; stage: string; asked_at: number; data: string }>`
     select id, stage, asked_at, data from providers where stage <> 'open' order by asked_at limit 200`
   return rows.map(({ id, stage, asked_at, data }) => {
-    const given: Application = JSON.parse(data)
+    const application: Application = JSON.parse(data)
     const facts = filled({
-      级别: APPLIED_LEVELS.find(([level]) => level === given.level)?.[1],
-      区域: given.region,
-      联系人: given.contact,
-      手机: given.phone,
-      营业执照号: given.license_no,
-      负责人: `${given.owner_name} ${given.owner_phone}`,
-      地址: given.addr,
-      规模: given.scale,
-      员工人数: given.emp_count,
-      从业年限: given.biz_years,
-      从业经历: given.experience,
-      网站: given.website,
-      补充说明: given.remark,
+      级别: APPLIED_LEVELS.find(([level]) => level === application.level)?.[1],
+      区域: application.region,
+      联系人: application.contact,
+      手机: application.phone,
+      营业执照号: application.license_no,
+      负责人: `${application.owner_name} ${application.owner_phone}`,
+      地址: application.addr,
+      规模: application.scale,
+      员工人数: application.emp_count,
+      从业年限: application.biz_years,
+      从业经历: application.experience,
+      网站: application.website,
+      补充说明: application.remark,
     })
-    return { kind: 'provider', id, name: given.name, version: stage, stage, at: timeText(asked_at), facts }
+    return {
+      kind: 'provider',
+      id,
+      name: application.name,
+      version: stage,
+      stage,
+      at: timeText(asked_at),
+      facts,
+    }
   })
 }
 

@@ -64,10 +64,10 @@ export const profiles: Endpoints<ProfilesApi> = {
     body: Editing({}, CompanyFields),
     async run({ sql, session, body }) {
       const { company, user } = session
-      const { details: known, verifyStatus, ...old } = await companyOf(sql, company)
+      const { details: before, verifyStatus, ...old } = await companyOf(sql, company)
       const { name, shortName, logo, ...details } = edited(
         CompanyFields,
-        { ...NO_DETAILS, ...known, ...old },
+        { ...NO_DETAILS, ...before, ...old },
         body,
         // The address of a picture says nothing to its reader.
         { logo: () => undefined },
@@ -77,7 +77,7 @@ export const profiles: Endpoints<ProfilesApi> = {
       if (logo.length > 800_000) refuse('Logo 过大，请换小一点的图')
       const address = logo === old.logo ? logo : await replacePicture(sql, session, old.logo, logo)
       // A verification, done or under way, was of the old name and licence number.
-      const isAnother = name.trim() !== old.name || details.license_no !== (known.license_no ?? '')
+      const isAnother = name.trim() !== old.name || details.license_no !== (before.license_no ?? '')
       await sql`update companies set name = ${name.trim()}, short_name = ${shortName.trim()}, logo = ${address},
         verify_status = ${isAnother ? 0 : verifyStatus}, profile = ${JSON.stringify(details)} where id = ${company}`
       return profileOf(sql, user, company)
@@ -119,8 +119,8 @@ async function checkNickname(sql: Sql, session: Caller, name: string) {
     select name from members where company = ${session.company} and user_id <> ${session.user}`
   const people = await employeesOf(sql, session.company)
   const others = [...members, ...people.filter(({ userId }) => userId !== session.user)]
-  const taken = others.find((other) => plainName(other.name).startsWith(plain))
-  if (taken) refuse(`「${name}」容易与同事「${taken.name}」混淆，请换一个昵称`)
+  const similar = others.find((other) => plainName(other.name).startsWith(plain))
+  if (similar) refuse(`「${name}」容易与同事「${similar.name}」混淆，请换一个昵称`)
 }
 
 /** The name without what stands in brackets; blanks and the width of characters don't tell people apart. */
@@ -131,8 +131,8 @@ function plainName(name: string) {
 /** The picture also goes into the person's employee record. */
 async function changeAvatar(sql: Sql, { company, user }: Caller, avatar: string) {
   await sql`update members set avatar = ${avatar} where company = ${company} and user_id = ${user}`
-  const own = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
-  if (own) await keepEmployee(sql, company, { ...own, avatar })
+  const employee = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
+  if (employee) await keepEmployee(sql, company, { ...employee, avatar })
 }
 
 /** Stores a picture in the place of the one before; answers its address, which loads once and is then at hand. */

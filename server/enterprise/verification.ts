@@ -47,12 +47,12 @@ export const verification: Endpoints<VerificationApi> = {
       const name = checkedName(body.name, '真实姓名')
       const idno = body.idno.trim().toUpperCase()
       if (!isIdNumber(idno)) refuse('身份证号不正确，请核对后重填')
-      const [taken] = await sql`insert into real_names (user_id, asked_in, name, idno, status, asked_at)
+      const [entered] = await sql`insert into real_names (user_id, asked_in, name, idno, status, asked_at)
         values (${session.user}, ${session.company}, ${name}, ${encipher(idno)}, 1, ${Date.now()})
         on conflict (user_id) do update set asked_in = excluded.asked_in, name = excluded.name, idno = excluded.idno,
           status = 1, remark = '', asked_at = excluded.asked_at
         where real_names.status = 0 returning user_id`
-      if (!taken) refuse('实名认证已提交，无需重复提交')
+      if (!entered) refuse('实名认证已提交，无需重复提交')
       await tellOperator(change, { kind: 'person', id: session.user, name })
     },
   },

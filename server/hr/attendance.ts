@@ -45,13 +45,13 @@ export const attendance: Endpoints<AttendanceApi> = {
   'GET /att/mine': {
     right: 'member',
     async run(reading) {
-      const own = await ownRecord(reading)
-      const emp = own?.no ?? ''
+      const me = await ownRecord(reading)
+      const emp = me?.no ?? ''
       const [{ shift, group: ownGroup }, days, inField, month] = await Promise.all([
         dutyOf(reading, emp),
         daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText()),
         FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }),
-        tallyOf(reading, own ?? { no: '' }, thisMonth()),
+        tallyOf(reading, me ?? { no: '' }, thisMonth()),
       ])
       const { users: _, ...group } = ownGroup
       const now = days.find(({ day }) => day === shift.day)
@@ -141,9 +141,9 @@ export const attendance: Endpoints<AttendanceApi> = {
 /** Everybody punches by one group: whoever is in this one leaves the others that are on. */
 async function leaveOthers(change: InCompany, { id, users }: AttGroup) {
   for (const other of await ATTENDANCE_GROUPS.all(change)) {
-    const left = other.users.filter((no) => !users.includes(no))
-    if (other.id !== id && other.on && left.length < other.users.length)
-      await keepGroup(change, { ...other, users: left })
+    const staying = other.users.filter((no) => !users.includes(no))
+    if (other.id !== id && other.on && staying.length < other.users.length)
+      await keepGroup(change, { ...other, users: staying })
   }
 }
 

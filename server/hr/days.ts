@@ -68,11 +68,11 @@ export async function daysIn(reading: InCompany, month: string, only?: string) {
   const [from, to] = [`${month}-01`, lastDayOf(month)]
   if (only !== undefined) return new Map([[only, await daysOf(reading, only, from, to)]])
   const { sql, session } = reading
-  const others = await sql<Day>`
+  const unusual = await sql<Day>`
     select day, emp, came, came_st, went, went_st, vouched_in, vouched_out, on_leave from attendance
     where company = ${session.company} and day >= ${from} and day <= ${to} and not (came <> '' and came_st = '正常'
       and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`
-  const found = groupBy(others, ({ emp }) => emp)
+  const found = groupBy(unusual, ({ emp }) => emp)
   // Most days are alike for most people, and tens of thousands of them are told as one text for each day.
   const usual = await sql<{ day: string; emps: string }>`
     select day, string_agg(emp, ${'\n'}) as emps from attendance
@@ -168,5 +168,8 @@ export async function whoCameOn({ sql, session }: InCompany, day: string, only =
     where company = ${session.company} and day = ${day} and (came <> '' or went <> '' or vouched_in = 1)
       and ${only} in ('', emp)`
   const numbers = (some: typeof rows) => new Set(some.map(({ emp }) => emp))
-  return { gone: numbers(rows.filter(({ went }) => went)), there: numbers(rows.filter(({ went }) => !went)) }
+  return {
+    left: numbers(rows.filter(({ went }) => went)),
+    atWork: numbers(rows.filter(({ went }) => !went)),
+  }
 }

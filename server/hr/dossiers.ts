@@ -1,6 +1,6 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
 import type { Static } from '@sinclair/typebox'
-import { HIRING } from '../../api/org/duties'
+import { HIRING } from '../../api/org/hr-rights'
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, isUnpaid, personKey } from '../../api/hr/import-rules'
@@ -100,10 +100,10 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
   const { company } = session
   const listed = declared(Import, body).rows
   const before = await employeesOf(sql, company)
-  const known = new Map(before.map((employee) => [personKey(employee), employee]))
+  const employeeOf = new Map(before.map((employee) => [personKey(employee), employee]))
   let filled = 0
   for (const { join, salary, ...row } of listed) {
-    const employee = known.get(personKey(row))
+    const employee = employeeOf.get(personKey(row))
     if (!employee || !isUnpaid(employee) || !(salary || join)) continue
     checkedDay(join, '入职日期')
     await keepEmployee(sql, company, { ...employee, salary, join: join || employee.join })
@@ -111,7 +111,7 @@ async function importEmployees({ sql, session, body }: Acting & { body: Static<t
   }
   const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
   const newcomers = new Map(listed.map((row) => [personKey(row), row]))
-  const rows = [...newcomers].flatMap(([key, row]) => (known.has(key) ? [] : row))
+  const rows = [...newcomers].flatMap(([key, row]) => (employeeOf.has(key) ? [] : row))
   let no = nextEmpNo(before)
   for (const row of rows) {
     if (!depts.has(row.dept))

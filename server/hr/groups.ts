@@ -8,7 +8,8 @@ import { READ } from './staff'
 
 export const ATTENDANCE_GROUPS = list('attGroups', {
   read: READ,
-  hidden: () => ['past'],
+  // Only the back end reads who was in a group earlier.
+  othersSee: 'id on name in out rest flex place range coord late latePen absent absentPen users',
   initial: () => [OFFICE_HOURS],
   demo: demoGroups,
 })

@@ -27,7 +27,7 @@ export const dutyOf = async (reading: InCompany, emp = '', now = Date.now()) =>
 /** Answers a function that tells it of everybody, or of `only` one. */
 export async function dutiesAt(reading: InCompany, now = Date.now(), only?: string) {
   const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
-  const [all, { gone, there }, ...rosters] = await Promise.all([
+  const [all, { left, atWork }, ...rosters] = await Promise.all([
     ATTENDANCE_GROUPS.all(reading),
     whoCameOn(reading, yesterday, only),
     ROSTER.all(reading, { during: yesterday, of: only }),
@@ -40,13 +40,13 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
 
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)
-    const own = groupOf(emp)
+    const ownGroup = groupOf(emp)
     const fits = (group: AttGroup) => !shift || isOfClass(shift.cls, group)
-    const group = groups.get(shift?.group ?? 0) ?? [own, ...inUse].find(fits) ?? own
+    const group = groups.get(shift?.group ?? 0) ?? [ownGroup, ...inUse].find(fits) ?? ownGroup
     const isJudged = Boolean(shift?.group) || fits(group)
     return {
       group,
-      shift: shiftAt(group, now, day === yesterday && there.has(emp)),
+      shift: shiftAt(group, now, day === yesterday && atWork.has(emp)),
       planned: shift,
       isJudged,
     }
@@ -55,7 +55,7 @@ export async function dutiesAt(reading: InCompany, now = Date.now(), only?: stri
     // Last night's shift may still run, whatever the roster says of today. Who has clocked out may begin the next one.
     const [last, next] = [dutyOn(yesterday, emp), dutyOn(today, emp)]
     const isNextNearer = next.shift.day === today && next.shift.sinceStart > last.shift.untilEnd
-    return last.shift.day === yesterday && !(gone.has(emp) && isNextNearer) ? last : next
+    return last.shift.day === yesterday && !(left.has(emp) && isNextNearer) ? last : next
   }
 }
 

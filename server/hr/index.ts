@@ -47,7 +47,7 @@ export const hr: Subsystem<HrApi> = {
   hears: {
     departmentsJoined: [moveCalculations, moveAssessments],
     documents: [...requestDocuments, salaryDocuments],
-    leaves: [fieldPunchDuty],
+    personLeaves: [fieldPunchDuty],
     placeChanged: [settleThoseOf],
     salaryChanged: [tellOfPaidSalary],
     stayChanged: [settleThoseOf, tellOfPaidStay],

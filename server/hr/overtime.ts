@@ -49,9 +49,9 @@ export async function lateHours(
   const isFixed = await fixedSlips(reading)
   const settled = (await keptSlips(reading, { from: '', before: month, no })).filter(isFixed)
   const left = new Map<string, number>()
-  for (const [of, each] of await hoursToExchange(reading, no))
+  for (const [late, hoursOfMonth] of await hoursToExchange(reading, no))
     // What this slip pays already, it still pays.
-    if (settled.some((slip) => slip.month === of)) left.set(of, sum([each, otLate[of] ?? 0]))
+    if (settled.some((slip) => slip.month === late)) left.set(late, sum([hoursOfMonth, otLate[late] ?? 0]))
   return takenFrom(left, hours / HOURS_A_DAY)
 }
 

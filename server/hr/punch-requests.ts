@@ -57,18 +57,18 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { sql, session, body } = change
       const reason = body.reason.trim() || refuse('请填写外勤事由')
       const loc = body.loc.trim() || refuse('请先获取或填写位置')
-      const own = await myself(change)
-      const { group, shift } = await dutyOf(change, own.no)
+      const me = await myself(change)
+      const { group, shift } = await dutyOf(change, me.no)
       const head =
-        (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
+        (await headsOf(change, me.deptId ?? 0)).find(({ id }) => id !== session.user) ??
         (await ownerOf(change))
       const [date, hm] = [dayText(), timeText().slice(11, 16)]
-      const others = (await FIELD_PUNCHES.all(change, { of: own.no, newest: 200 })).filter(
+      const earlier = (await FIELD_PUNCHES.all(change, { of: me.no, newest: 200 })).filter(
         (each) => each.date === date,
       )
       const punch = await FIELD_PUNCHES.put(change, {
         no: await FIELD_PUNCHES.newKey(change, (count) => `W-${1000 + count}`),
-        ...personOf(own),
+        ...personOf(me),
         date,
         hm,
         day: shift.day,
@@ -82,12 +82,12 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         approver: head.name,
         approverId: head.id,
         at: '—',
-        anomaly: fieldAnomaly(loc, body.unlocated, group.coord, others.length),
+        anomaly: fieldAnomaly(loc, body.unlocated, group.coord, earlier.length),
       })
       await notify(
         change,
         head.id,
-        `🛵 ${own.name} 提交外勤打卡待确认`,
+        `🛵 ${me.name} 提交外勤打卡待确认`,
         `单号 ${punch.no} · ${reason} · ${hm}`,
         '外勤',
         punch.no,
@@ -158,19 +158,19 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     body: NewFixCard,
     async run(change) {
       const reason = change.body.reason.trim() || refuse('请填写补卡原因')
-      const own = await myself(change)
+      const me = await myself(change)
       const { period } = change.body
-      const date = await checkedFix(change, own, change.body)
+      const date = await checkedFix(change, me, change.body)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
       await notify(
         change,
-        await fixersOf(change, own),
-        `🩹 ${own.name} 申请补卡，请审批`,
+        await fixersOf(change, me),
+        `🩹 ${me.name} 申请补卡，请审批`,
         `${date} ${period} · ${reason}`,
         '补卡',
         id,
       )
-      return FIX_CARDS.put(change, { id, ...personOf(own), date, period, reason, st: '待审批' })
+      return FIX_CARDS.put(change, { id, ...personOf(me), date, period, reason, st: '待审批' })
     },
   },
 
@@ -272,8 +272,8 @@ export const waitingFieldPunches: Waiting<'field'> = {
   async find(reading, most) {
     // Others who may confirm find them in the approval centre.
     const open = await FIELD_PUNCHES.open(reading)
-    const own = await turnsOf(reading, open, ({ approverId = 0 }) => approverId, RUNS_COMPANY)
-    return firstOf(await confirmable(reading, own), most, ({ no, name, reason, date, hm }) => {
+    const mine = await turnsOf(reading, open, ({ approverId = 0 }) => approverId, RUNS_COMPANY)
+    return firstOf(await confirmable(reading, mine), most, ({ no, name, reason, date, hm }) => {
       return { no, name, reason, time: `${date} ${hm}` }
     })
   },
@@ -289,8 +289,8 @@ export const waitingFixCards: Waiting<'fix'> = {
   async find(reading, most) {
     const { session } = reading
     const waiting = await FIX_CARDS.open(reading)
-    const own = waiting.length && !session.owner ? (await ownRecord(reading))?.no : undefined
-    const others = waiting.filter(({ emp }) => emp !== own)
+    const myNo = waiting.length && !session.owner ? (await ownRecord(reading))?.no : undefined
+    const others = waiting.filter(({ emp }) => emp !== myNo)
     return firstOf(others, most, ({ id, name, reason, date, period }) => ({ id, name, reason, date, period }))
   },
 }
@@ -323,8 +323,8 @@ async function confirmable(reading: Acting, waiting: FieldPunch[]) {
 async function confirmerIn(reading: Acting) {
   const { user, owner } = reading.session
   const seesAll = seesAllDocuments(await approvalRights(reading), reading.session)
-  const own = (await ownRecord(reading))?.no
-  return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (owner || emp !== own))
+  const myNo = (await ownRecord(reading))?.no
+  return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (owner || emp !== myNo))
 }
 
 const punchesFor = async (reading: InCompany, user = 0) =>

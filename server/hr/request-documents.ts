@@ -3,7 +3,7 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { mayUse } from '../base/caller'
-import { HIRING, INVITING } from '../../api/org/duties'
+import { HIRING, INVITING } from '../../api/org/hr-rights'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
 import { takeTurn } from '../../api/approval/documents/engine'
@@ -180,10 +180,10 @@ async function tellOfMove(change: Acting, { no, emp, name, from, to, date }: Tra
   const depts = [deptId, await departmentNamed(change, deptIn(to))]
   const heads = await Promise.all(depts.filter(Boolean).map((id) => headsOf(change, id)))
   const others = heads.flat().flatMap(({ id }) => ([userId, change.session.user].includes(id) ? [] : id))
-  const told = ['🔄 调岗已批准', `${name}：${from} → ${to}，${date} 生效`] as const
-  if (userId !== change.session.user) await notify(change, userId ?? [], ...told, '调岗', no)
+  const news = ['🔄 调岗已批准', `${name}：${from} → ${to}，${date} 生效`] as const
+  if (userId !== change.session.user) await notify(change, userId ?? [], ...news, '调岗', no)
   // Not every head may see the request. The text tells all of it.
-  await notify(change, others, ...told, 'info')
+  await notify(change, others, ...news, 'info')
 }
 
 function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {
@@ -265,8 +265,8 @@ export async function decide<Row extends Request>(
 
 /** The employee whose passed request the caller may put right: one of their own people, but not themselves. */
 export async function correctable(change: Acting, { emp }: Pick<Personal, 'emp'>, what: string) {
-  const own = await ownRecord(change)
-  if (emp === own?.no && !change.session.owner) refuse(`不能更正自己的${what}`)
+  const me = await ownRecord(change)
+  if (emp === me?.no && !change.session.owner) refuse(`不能更正自己的${what}`)
   const employee = await employeeByNo(change, emp)
   if (!inScope(await scopeOf(change), employee ?? {}) && !(await isLedBy(change, emp)))
     refuse(`只能更正本部门员工的${what}`)
@@ -299,10 +299,10 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
   await tellIfPaid(change, leave, marked.slice(days))
-  const taken: Leave = days
+  const shortened: Leave = days
     ? { ...leave, days, to: marked[days - 1]! }
     : { ...leave, days: 0, to: leave.from, st: '已撤回' }
-  await LEAVES.put(change, taken)
+  await LEAVES.put(change, shortened)
   const doc = await findDocument(change, no)
   const approvers = doc?.nodes.flatMap(({ agreed = [] }) => agreed) ?? []
   const message = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`

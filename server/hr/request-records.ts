@@ -3,7 +3,7 @@ import { type Status, stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, quotaOfLeave } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
-import { isHr } from '../../api/org/duties'
+import { isHr } from '../../api/org/hr-rights'
 import { daysBetween, dayText } from '../../api/times'
 import { leavesDecidedBy } from '../approval/documents/store'
 import { refuse } from '../base/endpoints'
@@ -26,8 +26,9 @@ export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
   sight: sightOfLeaves,
-  hidden: (caller, { no, emp }, sight: Awaited<ReturnType<typeof sightOfLeaves>>) =>
-    isHr(caller) || emp === sight.no || sight.decided.includes(no) ? [] : ['reason'],
+  seesAll: (caller, { no, emp }, sight: Awaited<ReturnType<typeof sightOfLeaves>>) =>
+    isHr(caller) || emp === sight.no || sight.decided.includes(no),
+  othersSee: 'no emp name dept type from to days st',
   open: isOpen,
   demo: demoLeaves,
 })
@@ -78,11 +79,13 @@ async function checkQuota(change: InCompany, leave: Leave) {
   const years = yearsOf(leave)
   for (const year of key ? years : []) {
     const { total, used } = (await quotaOf(change, emp, year))[key!]
-    const left = Math.max(total - used, 0)
+    const daysLeft = Math.max(total - used, 0)
     const days = daysIn(leave, year)
-    const of = years.length > 1 || year !== dayText().slice(0, 4) ? ` ${year} 年` : ''
-    if (days > left)
-      refuse(`额度不足\n${type}${of} 剩余 ${left} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`)
+    const inYear = years.length > 1 || year !== dayText().slice(0, 4) ? ` ${year} 年` : ''
+    if (days > daysLeft)
+      refuse(
+        `额度不足\n${type}${inYear} 剩余 ${daysLeft} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`,
+      )
   }
 }
 

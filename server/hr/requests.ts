@@ -88,12 +88,12 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
       if (!leaveKinds(await TEMPLATES.get(change, 'leave')).includes(type))
         refuse(`本企业没有「${type}」这种假期，请重新选择`)
       const asked = checkedLeave(change.body)
-      const own = await myself(change)
+      const me = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
-      const leave: Leave = { no, ...personOf(own), ...asked, st: '待审批' }
+      const leave: Leave = { no, ...personOf(me), ...asked, st: '待审批' }
       await checkLeave(change, leave)
       await LEAVES.put(change, leave)
-      await fileLeave(change, leave, own.deptId)
+      await fileLeave(change, leave, me.deptId)
       return leave
     },
   },
@@ -119,12 +119,12 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
     body: NewOvertime,
     async run(change) {
       const { date, hours, reason } = checkedOvertime(change.body)
-      const own = await myself(change)
+      const me = await myself(change)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row: Overtime = { no, ...personOf(own), date, hours, reason, st: '待审批' }
+      const row: Overtime = { no, ...personOf(me), date, hours, reason, st: '待审批' }
       await checkOvertime(change, row)
       await OVERTIME.put(change, row)
-      await fileOvertime(change, row, own.deptId)
+      await fileOvertime(change, row, me.deptId)
       return row
     },
   },

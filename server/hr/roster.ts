@@ -31,9 +31,9 @@ export const roster: Endpoints<RosterApi> = {
     async run(reading) {
       const all = await ROSTER.all(reading)
       if (mayUse(reading.session, READ)) return { crews: crewsOf(all), shifts: all }
-      const own = await ownRecord(reading)
-      const planned = crewsOf(all.filter(({ emp }) => emp === own?.no))
-      const crews = planned.length ? planned : crewsOfDept(await dutyOfDepartment(reading, own?.deptId))
+      const me = await ownRecord(reading)
+      const planned = crewsOf(all.filter(({ emp }) => emp === me?.no))
+      const crews = planned.length ? planned : crewsOfDept(await dutyOfDepartment(reading, me?.deptId))
       return { crews, shifts: all.filter(({ bz }) => crews.includes(bz)) }
     },
   },
@@ -41,8 +41,8 @@ export const roster: Endpoints<RosterApi> = {
   'GET /hr/shift/today': {
     right: 'member',
     async run(reading) {
-      const own = await ownRecord(reading)
-      return (own && (await ROSTER.all(reading, { of: own.no, during: dayText() }))[0]) ?? null
+      const me = await ownRecord(reading)
+      return (me && (await ROSTER.all(reading, { of: me.no, during: dayText() }))[0]) ?? null
     },
   },
 

@@ -23,14 +23,14 @@ export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, 
 
 /** The caller's record, for something that only an employee can do. A new member gets theirs here. */
 export async function myself(change: Acting) {
-  const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
-  return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作；如已复工，请联系管理层办理复职')
+  const me = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
+  return me && isWorking(me) ? me : refuse('你已办理离职，无法进行此操作；如已复工，请联系管理层办理复职')
 }
 
 /** What the caller has in one of these lists, newest first. */
 export async function ownRows<Row>(reading: Acting, rows: List<Row>) {
-  const own = await ownRecord(reading)
-  return own ? (await rows.all(reading, { of: own.no })).toReversed() : []
+  const me = await ownRecord(reading)
+  return me ? (await rows.all(reading, { of: me.no })).toReversed() : []
 }
 
 /** The people whose records the caller keeps, without those who have left. */
@@ -43,8 +43,8 @@ export async function workingInScope(reading: Acting) {
 
 /** Answers whose pay and score the caller may decide about. Nobody but the owner does that with their own. */
 export async function mayTouch(reading: Acting) {
-  const own = reading.session.owner ? undefined : await ownRecord(reading)
-  return ({ no }: Pick<Employee, 'no'>) => no !== own?.no
+  const me = reading.session.owner ? undefined : await ownRecord(reading)
+  return ({ no }: Pick<Employee, 'no'>) => no !== me?.no
 }
 
 export function checkedMonth(month = thisMonth()) {

@@ -15,7 +15,7 @@ import { daysBetween, daysFrom, dayText, lastDayOf } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
-import { recordOn } from '../org/former'
+import { recordOn } from '../org/past-facts'
 import { comersSince, everybodysDays, firstPunches } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
@@ -36,10 +36,10 @@ export const statistics: Endpoints<StatisticsApi> = {
       ])
       const scope = await scopeOf(reading)
       const records = await employeesOf(reading.sql, reading.session.company)
-      const known = new Map(records.map((each) => [each.no, each]))
+      const recordOf = new Map(records.map((each) => [each.no, each]))
       // Who has left or moved since still came on that day.
       const wasMine = (no: string, day: string) =>
-        known.has(no) && inScope(scope, recordOn(known.get(no)!, day))
+        recordOf.has(no) && inScope(scope, recordOn(recordOf.get(no)!, day))
       const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
@@ -156,7 +156,7 @@ interface Present extends Pick<Duty, 'group' | 'shift' | 'isJudged'> {
 
 /** The people whose records the caller keeps, with their days of yesterday and today. */
 async function presenceOf(reading: Acting) {
-  const [employees, all, dutyOf, known] = await Promise.all([
+  const [employees, all, dutyOf, firstPunchOf] = await Promise.all([
     workingInScope(reading),
     everybodysDays(reading, dayText(-1), dayText()),
     dutiesAt(reading),
@@ -169,7 +169,15 @@ async function presenceOf(reading: Acting) {
     const { group, shift, planned, isJudged } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)
     const isExpected = isEmployed(employee, shift.day) && isShiftDay(shift.day, planned)
-    return { employee, group, shift, isJudged, day, isExpected, punches: group.on && known.has(employee.no) }
+    return {
+      employee,
+      group,
+      shift,
+      isJudged,
+      day,
+      isExpected,
+      punches: group.on && firstPunchOf.has(employee.no),
+    }
   })
   return { people, days }
 }

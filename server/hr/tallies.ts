@@ -20,11 +20,11 @@ export async function tallyOf(reading: InCompany, employee: Person, month: strin
 
 /** Answers a function that tells each employee's tally, or only that of one of them. */
 export async function talliesOf(reading: InCompany, month: string, only?: string) {
-  const within = { of: only, during: month }
+  const ofMonth = { of: only, during: month }
   const [daysOf, shifts, overtime, punchesSince, groupOf] = await Promise.all([
     daysIn(reading, month, only),
-    ROSTER.all(reading, within),
-    OVERTIME.all(reading, within),
+    ROSTER.all(reading, ofMonth),
+    OVERTIME.all(reading, ofMonth),
     firstPunches(reading, only),
     groupsOf(reading, lastDayOf(month)),
   ])
@@ -78,9 +78,9 @@ const SEVERAL = 3
  */
 async function workdaysIn(reading: InCompany, month: string, found: ReadonlyMap<string, readonly Day[]>) {
   const workdays = daysOfMonth(month).filter(isWorkDay)
-  const known = new Set<string>()
-  for (const days of found.values()) for (const day of days) if (hasCome(day)) known.add(day.day)
-  const quiet = workdays.filter((day) => day < dayText() && !known.has(day))
+  const daysWithPunches = new Set<string>()
+  for (const days of found.values()) for (const day of days) if (hasCome(day)) daysWithPunches.add(day.day)
+  const quiet = workdays.filter((day) => day < dayText() && !daysWithPunches.has(day))
   if (!quiet.length) return workdays
   const since = await punchedSince(reading, SEVERAL)
   if (!since) return workdays

@@ -8,8 +8,8 @@ export const ownLeaves: Teller<Reminder> = {
   right: 'member',
   async tell(reading) {
     const open = await LEAVES.open(reading)
-    const own = open.length ? await ownRecord(reading) : undefined
-    const waiting = open.filter(({ emp }) => emp === own?.no)
+    const me = open.length ? await ownRecord(reading) : undefined
+    const waiting = open.filter(({ emp }) => emp === me?.no)
     if (!waiting.length) return undefined
     return {
       icon: '📝',

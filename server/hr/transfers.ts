@@ -21,8 +21,8 @@ export const waitingTransfers: Waiting<'move'> = {
   right: EDIT,
   async find(reading, most) {
     const agreed = (await TRANSFERS.open(reading)).filter(({ toDo }) => toDo)
-    const own = agreed.length ? await keptBy(reading, agreed) : []
-    return firstOf(own, most, ({ no, name, from, to, date }) => ({ no, name, from, to, date }))
+    const mine = agreed.length ? await keptBy(reading, agreed) : []
+    return firstOf(mine, most, ({ no, name, from, to, date }) => ({ no, name, from, to, date }))
   },
 }
 
@@ -30,12 +30,12 @@ export const waitingTransfers: Waiting<'move'> = {
 async function keptBy(reading: Acting, agreed: readonly Transfer[]) {
   const scope = await scopeOf(reading)
   if (scope.all) return agreed
-  const own = []
+  const mine = []
   for (const transfer of agreed) {
     const employee = await employeeByNo(reading, transfer.emp)
-    if (employee && inScope(scope, employee) && deptIn(transfer.to) === employee.dept) own.push(transfer)
+    if (employee && inScope(scope, employee) && deptIn(transfer.to) === employee.dept) mine.push(transfer)
   }
-  return own
+  return mine
 }
 
 export const transfers: Endpoints<Pick<RequestsApi, 'POST /hr/transfer/done'>> = {

@@ -31,7 +31,7 @@ export const meetings: Subsystem<MeetingsApi> = {
   reminders: [comingMeetings],
   attach: serveSignalling,
   hears: {
-    ends: [bookingOfMeeting],
-    leaves: [meetingDuty, bookingDuty],
+    recordEnds: [bookingOfMeeting],
+    personLeaves: [meetingDuty, bookingDuty],
   },
 }

@@ -132,9 +132,9 @@ export const chatTools: Endpoints<ChatToolsApi> = {
 }
 
 async function readersOf({ sql, session: { company, user, name } }: Acting, { ckey, id }: OneMessage) {
-  const [own] = await sql`select id from chat_messages
+  const [message] = await sql`select id from chat_messages
     where company = ${company} and ckey = ${ckey} and id = ${id} and user_id = ${user} and content <> ''`
-  if (!own) refuse('只能查看和提醒自己发出的消息')
+  if (!message) refuse('只能查看和提醒自己发出的消息')
   const others = await sql<Reader & { seen: number }>`
     select m.user_id as id, m.name, p.seen from chat_people p
     join members m on m.company = p.company and m.user_id = p.user_id and m.status = 1

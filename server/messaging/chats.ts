@@ -9,6 +9,7 @@ import {
   OneChat,
   OneMessage,
 } from '../../api/messaging/chats'
+import { directKey, peerIn } from '../../api/messaging/chat-keys'
 import { hitsIn } from '../../api/messaging/screening'
 import { type Caller, hashOf } from '../base/caller'
 import { type Sql, newId } from '../base/database'
@@ -52,21 +53,24 @@ export const chats: Endpoints<ChatsApi> = {
     right: { module: 'chat' },
     async run({ sql, json, session, query }) {
       const { company, user } = session
-      const [{ text }, rows] = await Promise.all([
+      const [{ text }, rows, companyChat] = await Promise.all([
         // One text is read faster than hundreds of rows.
         json`select user_id as id, name, pos, status * works as status from members
           where company = ${company} order by user_id`,
         chatsOf(sql, session),
+        sql`select ckey from chat_people where company = ${company} and user_id = ${user} and ckey = 'all'`,
       ])
       const everybody: (CorpMember & { status: number })[] = JSON.parse(text)
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
-      const others = rows.flatMap(({ ckey, last_user }) => [last_user, peerOf(ckey, user)])
-      const gone = others.flatMap((user_id) => (user_id && !names.has(user_id) ? { user_id, name: '' } : []))
-      for (const { user_id, name } of await nameFormer({ sql, session }, gone))
+      const others = rows.flatMap(({ ckey, last_user }) => [last_user, peerIn(ckey, user)])
+      const formerMembers = others.flatMap((user_id) =>
+        user_id && !names.has(user_id) ? { user_id, name: '' } : [],
+      )
+      for (const { user_id, name } of await nameFormer({ sql, session }, formerMembers))
         names.set(user_id, name || GONE)
       const chats = rows.map((row): CorpChat => {
-        const peerUid = peerOf(row.ckey, user)
+        const peerUid = peerIn(row.ckey, user)
         return {
           ckey: row.ckey,
           name: peerUid ? (names.get(peerUid) ?? GONE) : EVERYONE,
@@ -82,21 +86,16 @@ export const chats: Endpoints<ChatsApi> = {
         }
       })
       // The company's group is listed from the start. If the user removed it, it returns with its next message.
-      const isListed = rows.some(({ ckey }) => ckey === 'all')
-      const [own] = isListed
-        ? rows
-        : await sql`select ckey from chat_people
-            where company = ${company} and user_id = ${user} and ckey = 'all'`
-      if (!own) {
+      if (!companyChat.length) {
         const silent = { peerUid: 0, last: '', lastUid: 0, lastName: '', lastAt: 0, unread: 0, changes: 0 }
         chats.push({ ckey: 'all', name: EVERYONE, ctype: 'group', members: members.length, ...silent })
       }
-      const [chatsNow, membersNow] = [chats, members].map((each) => hashOf(JSON.stringify(each)))
-      const stamp = `${chatsNow}.${membersNow}`
+      const [chatsHash, membersHash] = [chats, members].map((each) => hashOf(JSON.stringify(each)))
+      const stamp = `${chatsHash}.${membersHash}`
       if (stamp === query.since) return null
-      // A large company's members weigh more than its chats, and change rarely.
-      const isKnown = query.since?.endsWith(`.${membersNow}`)
-      return { me: user, chats, members: isKnown ? undefined : members, stamp }
+      // A large company's members weigh more than its chats, and change rarely: the device may have them already.
+      const hasMembers = query.since?.endsWith(`.${membersHash}`)
+      return { me: user, chats, members: hasMembers ? undefined : members, stamp }
     },
   },
 
@@ -176,10 +175,10 @@ export const chats: Endpoints<ChatsApi> = {
     body: OneMessage,
     async run({ sql, session, body: { ckey, id } }) {
       const { company, user } = session
-      const [own] = await sql<{ more: string | null }>`select more from chat_messages
+      const [message] = await sql<{ more: string | null }>`select more from chat_messages
         where company = ${company} and ckey = ${ckey} and id = ${id} and user_id = ${user}`
-      if (!own) refuse('只能撤回自己发出的消息')
-      const { file } = JSON.parse(own.more ?? '{}') as MessageMore
+      if (!message) refuse('只能撤回自己发出的消息')
+      const { file } = JSON.parse(message.more ?? '{}') as MessageMore
       if (file) await dropChatFile(sql, session, file.url)
       const [newest] = await sql<{ id: number }>`
         select max(id) as id from chat_messages where company = ${company} and ckey = ${ckey}`
@@ -287,7 +286,7 @@ export async function postMessage(
   // Who joined the company since has seen what was written before.
   await sql`insert into chat_people (company, user_id, ckey, seen, cleared, joined)
     select company, user_id, ${ckey}, ${id - 1}, 0, ${id - 1} from members
-    where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerOf(ckey, user)}))
+    where company = ${company} and status = 1 and (${ckey} = 'all' or user_id in (${user}, ${peerIn(ckey, user)}))
     on conflict (company, user_id, ckey) do nothing`
   return { id, at }
 }
@@ -298,9 +297,8 @@ export async function sendDirect(
   to: number,
   content: string,
 ) {
-  const ckey = `dm:${Math.min(session.user, to)}-${Math.max(session.user, to)}`
   if (to !== session.user && (await memberById({ sql, session }, to)))
-    await postMessage(sql, session, { ckey, content })
+    await postMessage(sql, session, { ckey: directKey(session.user, to), content })
 }
 
 export function checkWords({ content, more }: NewMessage) {
@@ -351,19 +349,11 @@ function textOf(content: string, more: string | null) {
   return code || voice ? '' : (file?.name ?? content)
 }
 
-/** The other person of a direct chat; 0 for a group, or for somebody else's chat. */
-export function peerOf(ckey: string, user: number) {
-  const [, first, second] = /^dm:(\d+)-(\d+)$/.exec(ckey) ?? []
-  const [a, b] = [Number(first), Number(second)]
-  if (!(a < b)) return 0
-  return a === user ? b : b === user ? a : 0
-}
-
 /** Refuses a chat with somebody who isn't a colleague, and one between others. */
 export async function checkChat(sql: Sql, { company, user }: Writer, ckey: string) {
   if (ckey === 'all') return
   const [peer] = await sql`select user_id from members
-    where company = ${company} and user_id = ${peerOf(ckey, user)} and status = 1`
+    where company = ${company} and user_id = ${peerIn(ckey, user)} and status = 1`
   if (!peer) refuse('对方不在本企业，或已经离开')
 }
 

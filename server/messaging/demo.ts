@@ -5,7 +5,7 @@ import type { PostContent } from '../../api/messaging/community'
 import { dayText } from '../../api/times'
 import type { Change } from '../base/database'
 import { departmentId } from '../org/department-ids'
-import { markRead, store } from './announcements/records'
+import { markRead, storeAnnouncement } from './announcements/records'
 import { FIRST_TEMPLATES } from './announcements/templates'
 import { keepLog } from './work-logs/work-logs'
 
@@ -44,7 +44,7 @@ export async function demoAnnouncements({ sql }: Change) {
     const id = before + 1
     const author = { by: boss.name, byId: boss.id, at: `${dayText(id - 4)} 09:30:00` }
     const texts = { type, title: filled(title), body: filled(body) }
-    await store({ sql, session }, { id, ...own, ...author, ...texts, files: [], st: 'published' })
+    await storeAnnouncement({ sql, session }, { id, ...own, ...author, ...texts, files: [], st: 'published' })
     for (const reader of everybody.slice(0, readers))
       await markRead({ sql, session }, id, { user: reader.id, name: reader.name })
   }

@@ -2,17 +2,16 @@ import { joined } from '../../api/joined'
 import type { MessagingApi } from '../../api/messaging'
 import type { Subsystem } from '../base/subsystem'
 import { announcements, toConfirm, waitingAnnouncements } from './announcements/announcements'
-import { announcementsTables, scheduledAnnouncements } from './announcements/records'
+import { announcementsTables, moveAnnouncements, scheduledAnnouncements } from './announcements/records'
 import { chatTools } from './chat-tools'
 import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
-import { moveMessages } from './department-links'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables, oldNotices, unreadNotices } from './notices'
 import { releases, waitingReleases } from './releases'
 import { transcription } from './voice/transcription'
-import { workLogs, workLogsTables } from './work-logs/work-logs'
+import { moveWorkLogs, workLogs, workLogsTables } from './work-logs/work-logs'
 
 export const messaging: Subsystem<MessagingApi> = {
   endpoints: joined(
@@ -39,6 +38,6 @@ export const messaging: Subsystem<MessagingApi> = {
   waiting: [toConfirm, waitingReleases],
   reminders: [waitingAnnouncements, unreadNotices],
   hears: {
-    departmentsJoined: [moveMessages],
+    departmentsJoined: [moveAnnouncements, moveWorkLogs],
   },
 }

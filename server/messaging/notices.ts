@@ -12,6 +12,7 @@ import { madeIn } from '../base/made-in'
 import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
 import { activeMembers, memberByName, membersByRole, whoSeesTo } from '../org/people'
+import { idsOf } from '../../api/org/who'
 
 /** The table of `base/endpoints.ts` is made here, too. */
 export const noticesTables = madeIn(
@@ -138,9 +139,9 @@ export async function notify(
 
 /** Whether somebody has had a notice of this title about the record. */
 export async function wasTold({ sql, session }: InCompany, user: number, title: string, record: string) {
-  const [told] = await sql`select id from notices
+  const [notice] = await sql`select id from notices
     where company = ${session.company} and user_id = ${user} and title = ${title} and record = ${record} limit 1`
-  return told !== undefined
+  return notice !== undefined
 }
 
 /** Whoever has dealt with a record has read what they were told of it, and so has somebody whose turn is over. */
@@ -217,8 +218,6 @@ async function receivers(change: InCompany, to: NewNotice['to']) {
   const member = await memberByName(change, to)
   return member ? [member.id] : []
 }
-
-const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
 
 /** What the workbench tells of them. */
 export const unreadNotices: Teller<Reminder> = {

@@ -1,6 +1,7 @@
 /** A message with a listed word goes out only when an administrator lets it pass. */
 import { RUNS_COMPANY } from '../../api/rights'
 import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../../api/messaging/releases'
+import { peerIn } from '../../api/messaging/chat-keys'
 import { hitsIn } from '../../api/messaging/screening'
 import { RELEASE_STATES } from '../../api/messaging/states'
 import { timeText } from '../../api/times'
@@ -9,7 +10,7 @@ import { type Endpoints, refuse, audit } from '../base/endpoints'
 import { newId, states } from '../base/database'
 import { counted, type Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
-import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
+import { checkChat, EVERYONE, GONE, postMessage, sensitiveWords } from './chats'
 import { notify, notifyThoseWho, settleNoticesOf } from './notices'
 
 const WAITING = states(RELEASE_STATES, 'waiting')
@@ -74,7 +75,7 @@ export const releases: Endpoints<ReleasesApi> = {
         id,
         by: names.get(user_id) ?? GONE,
         byId: user_id,
-        to: ckey === 'all' ? EVERYONE : (names.get(peerOf(ckey, user_id)) ?? GONE),
+        to: ckey === 'all' ? EVERYONE : (names.get(peerIn(ckey, user_id)) ?? GONE),
         content,
         hits: hitsIn(content, sensitiveWords()),
         at: timeText(at),

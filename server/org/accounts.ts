@@ -165,8 +165,8 @@ export const accounts: Endpoints<AccountsApi> = {
       const hash = await hashPassword(body.password)
       await change(async ({ sql }) => {
         await spendCode(sql, proof)
-        const [known] = await sql`select id from companies where id = ${company}`
-        if (!known) refuse('没有找到该企业，请向管理员索取邀请码')
+        const [itsCompany] = await sql`select id from companies where id = ${company}`
+        if (!itsCompany) refuse('没有找到该企业，请向管理员索取邀请码')
         checkLogin(account, phone)
         const login = account.toLowerCase()
         const [taken] = await sql`

@@ -7,7 +7,7 @@ import { RUNS_COMPANY } from '../../api/rights'
 import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
-import { HIRING } from '../../api/org/duties'
+import { HIRING } from '../../api/org/hr-rights'
 import {
   type DepartmentsApi,
   DeptFields,

@@ -22,15 +22,15 @@ interface Duty<Each> {
   /** Who may pass it. */
   right?: Right
   /** For what isn't among the colleague's to-dos then: the notice by which they hear of it, and the record that it opens. */
-  tells?: { kind: NoticeKind; record?(own: readonly Each[]): string | undefined }
+  tells?: { kind: NoticeKind; record?(theirs: readonly Each[]): string | undefined }
   /** When the company gets a new owner, this hands over what the former one did only as its owner. */
   passOwned?(change: Acting, next: Person, former: Person): Promise<unknown>
 }
 
 declare module '../base/hears' {
   interface Hears {
-    /** `dependOnPeople` makes it. */
-    leaves: Duty<any> & { what: string }
+    /** What depends on somebody who leaves. `dependOnPeople` makes it. */
+    personLeaves: Duty<any> & { what: string }
   }
 }
 
@@ -39,18 +39,18 @@ export const dependOnPeople = <Each>(what: string, duty: Duty<Each>) => ({ what,
 
 /** Call this once the new owner is the owner. */
 export async function handOverCompany(change: Acting, next: Person, former: Person) {
-  for (const { passOwned } of heard('leaves')) await passOwned?.(change, next, former)
+  for (const { passOwned } of heard('personLeaves')) await passOwned?.(change, next, former)
 }
 
 const mayPass = ({ session }: Acting, { right }: Duty<any>) => right !== undefined && mayUse(session, right)
 
 export async function dutiesOf(reading: Acting, person: Leaver) {
   const found = []
-  for (const duty of heard('leaves')) {
-    const own = await duty.find(reading, person)
-    const names = own.slice(0, 5).map((each) => duty.name(each, reading))
+  for (const duty of heard('personLeaves')) {
+    const theirs = await duty.find(reading, person)
+    const names = theirs.slice(0, 5).map((each) => duty.name(each, reading))
     if (names.length)
-      found.push({ what: duty.what, names, count: own.length, passes: mayPass(reading, duty) })
+      found.push({ what: duty.what, names, count: theirs.length, passes: mayPass(reading, duty) })
   }
   return found
 }
@@ -59,16 +59,16 @@ export async function dutiesOf(reading: Acting, person: Leaver) {
 export async function handOver(change: Acting, person: Leaver, to: number) {
   const next = await memberById(change, to)
   if (!next || to === person.userId) return refuse('接手的同事不存在或已离职，请重新选择')
-  for (const duty of heard('leaves')) {
+  for (const duty of heard('personLeaves')) {
     const { what } = duty
-    const own = mayPass(change, duty) ? await duty.find(change, person) : []
-    for (const each of own) await duty.pass!(change, each, next, person)
-    if (!own.length) continue
-    await audit(change, '工作交接', `${what} ${own.length} 项：${person.name} → ${next.name}`)
+    const theirs = mayPass(change, duty) ? await duty.find(change, person) : []
+    for (const each of theirs) await duty.pass!(change, each, next, person)
+    if (!theirs.length) continue
+    await audit(change, '工作交接', `${what} ${theirs.length} 项：${person.name} → ${next.name}`)
     if (!duty.tells || next.id === change.session.user) continue
-    const names = own.slice(0, 5).map((each) => duty.name(each, change))
-    const all = names.join('、') + (own.length > names.length ? ` 等 ${own.length} 项` : '')
+    const names = theirs.slice(0, 5).map((each) => duty.name(each, change))
+    const all = names.join('、') + (theirs.length > names.length ? ` 等 ${theirs.length} 项` : '')
     const { kind, record } = duty.tells
-    await notify(change, next.id, `🤝 ${person.name} 的${what}由你接手`, all, kind, record?.(own))
+    await notify(change, next.id, `🤝 ${person.name} 的${what}由你接手`, all, kind, record?.(theirs))
   }
 }

@@ -2,8 +2,8 @@
 import { digitsOf, personKey } from '../../api/hr/import-rules'
 import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
-import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
-import type { Employee, EmployeeState } from '../../api/org/people'
+import { type EmployeeState, isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
+import type { Employee } from '../../api/org/people'
 import { isEmployee, type Who } from '../../api/org/who'
 import { dayText, isDay } from '../../api/times'
 import { heard } from '../base/hears'
@@ -13,7 +13,7 @@ import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { madeIn } from '../base/made-in'
 import { departmentId, departmentNames, departmentsBelow, NO_DEPT } from './department-ids'
-import { nothingSaid, pastAfter, recordOn } from './former'
+import { nothingSaid, pastAfter, recordOn } from './past-facts'
 import { logOrg } from './log'
 import { postOf } from './people'
 import { linkRecord, linkRecords, placeMember } from './record-links'
@@ -280,6 +280,6 @@ export async function renameMember(
   await sql`update members set name = ${name}, own_name = ${member.id === caller.user}
     where company = ${company} and user_id = ${member.id}`
   const records = await employeesOf(sql, company)
-  const own = records.find(({ userId }) => userId === member.id)
-  if (own) await keepEmployee(sql, company, { ...own, name })
+  const record = records.find(({ userId }) => userId === member.id)
+  if (record) await keepEmployee(sql, company, { ...record, name })
 }

@@ -46,8 +46,8 @@ interface Dependence<Key, Each extends Hanging> {
 
 declare module '../base/hears' {
   interface Hears {
-    /** `dependOn` makes it. */
-    ends: Dependence<any, any> & { kind: keyof Endings }
+    /** What depends on a record that ends. `dependOn` makes it. */
+    recordEnds: Dependence<any, any> & { kind: keyof Endings }
   }
 }
 
@@ -57,7 +57,7 @@ export const dependOn = <Kind extends keyof Endings, Each extends Hanging>(
   dependence: Dependence<Endings[Kind], Each>,
 ) => ({ kind, ...dependence })
 
-const dependencesOf = (kind: keyof Endings) => heard('ends').filter((each) => each.kind === kind)
+const dependencesOf = (kind: keyof Endings) => heard('recordEnds').filter((each) => each.kind === kind)
 
 /** The notice to everybody who had something to do for the ended record. To it is added what of theirs has ended. */
 interface News {
@@ -76,14 +76,17 @@ export async function ended<Kind extends keyof Endings>(
   key: Endings[Kind],
   { title, text, kind: about, record, people = [] }: News,
 ) {
-  const own = { lines: [text], opens: [about, record] as const }
-  const concerned = new Map(people.map((user) => [user, own]))
+  const ofTheEnd = { lines: [text], opens: [about, record] as const }
+  const concerned = new Map(people.map((user) => [user, ofTheEnd]))
   for (const { find, end } of dependencesOf(kind))
     for (const each of (await find(change, key)) as Hanging[]) {
       await end?.(change, each)
       if (each.notice) await settleNoticesOf(change, ...each.notice)
       for (const user of each.people) {
-        const { lines, opens } = concerned.get(user) ?? { ...own, opens: each.opens ?? own.opens }
+        const { lines, opens } = concerned.get(user) ?? {
+          ...ofTheEnd,
+          opens: each.opens ?? ofTheEnd.opens,
+        }
         concerned.set(user, { lines: [...lines, each.label], opens })
       }
     }

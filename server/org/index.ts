@@ -1,4 +1,10 @@
-/** The company's people: employee records, departments, members, how they join and what they may do. */
+/**
+ * The company's people: employee records, departments, members, how they join and what they may do.
+ *
+ * A record that names a person keeps their user id, and passes to a colleague when they leave: write how with `dependOnPeople`,
+ * and enter it as `personLeaves` in the `hears` of your subsystem. One that names a department keeps its id, and follows
+ * `departmentsJoined` in the same place: two departments can become one, whose id it then takes.
+ */
 import { joined } from '../../api/joined'
 import type { OrgApi } from '../../api/org'
 import type { Subsystem } from '../base/subsystem'
@@ -13,7 +19,7 @@ import { leaving } from './leaving'
 import { datedContracts } from './upgrades'
 import { orgLogTables } from './log'
 import { members } from './members'
-import { employees } from './records'
+import { employees } from './employee-records'
 import { roles, rolesTables } from './roles'
 import { applicants, headCount, nobodyElse } from './tellers'
 
@@ -43,6 +49,6 @@ export const org: Subsystem<OrgApi> = {
   reminders: [nobodyElse],
   figures: [headCount],
   hears: {
-    leaves: [headDuty],
+    personLeaves: [headDuty],
   },
 }

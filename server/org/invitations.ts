@@ -1,6 +1,6 @@
 /** How people join a company: with a code and a manager's approval, or invited by name and phone. */
 import { randomInt } from 'node:crypto'
-import { INVITING } from '../../api/org/duties'
+import { INVITING } from '../../api/org/hr-rights'
 import {
   type Applicant,
   Application,

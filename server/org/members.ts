@@ -1,6 +1,6 @@
 /** The members of a company: who may enter it, and as what. */
 import { inScope } from '../../api/org/employee-rules'
-import { INVITING } from '../../api/org/duties'
+import { INVITING } from '../../api/org/hr-rights'
 import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
 import { ROLE_NAMES } from '../../api/rights'
 import { Editing } from '../../api/schemas'

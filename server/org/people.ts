@@ -67,26 +67,26 @@ export async function memberById({ sql, session }: InCompany, id: number): Promi
 }
 
 /** Names are compared whole, without a title in "（）". An empty name is nobody, and so is a name that two people bear. */
-export async function memberByName(within: InCompany, name: string) {
-  return onlyOneNamed(await activeMembers(within), name)
+export async function memberByName(reading: InCompany, name: string) {
+  return onlyOneNamed(await activeMembers(reading), name)
 }
 
 /** The members who have exactly one of these roles: an administrator is not among the managers. */
-export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
-  return (await activeMembers(within)).filter(({ role }) => roles.includes(role))
+export async function membersByRole(reading: InCompany, ...roles: ServerRole[]) {
+  return (await activeMembers(reading)).filter(({ role }) => roles.includes(role))
 }
 
 /** The members who have this right, by their role or by the one that the company has given them. */
-export async function membersWho(within: InCompany, right: Right | readonly Right[]) {
-  return (await holdersIn(within)).filter((holder) => mayAll(holder, right))
+export async function membersWho(reading: InCompany, right: Right | readonly Right[]) {
+  return (await holdersIn(reading)).filter((holder) => mayAll(holder, right))
 }
 
 /**
  * Who hears, by user id, that something waits for whoever has this right. Those of 管理层 have every right, so they are
  * told only where nobody below them has it.
  */
-export async function whoSeesTo(within: InCompany, right: Right | readonly Right[]) {
-  return seeingTo(await holdersIn(within), right)
+export async function whoSeesTo(reading: InCompany, right: Right | readonly Right[]) {
+  return seeingTo(await holdersIn(reading), right)
 }
 
 export function seeingTo(members: readonly Holding[], right: Right | readonly Right[]) {
@@ -108,18 +108,18 @@ export async function holdersIn({ sql, session }: InCompany) {
 }
 
 /** Most members share a few roles, and each of these is read once. */
-const known = new Map<string, Holder>()
+const rightsByRole = new Map<string, Holder>()
 function rightsOf(member: Parameters<typeof holderOf>[0]) {
   const key = [member.role, member.owner, member.see_price, member.perms].join(' ')
-  const rights = known.get(key) ?? holderOf(member)
-  if (known.size > 1000) known.clear()
-  known.set(key, rights)
+  const rights = rightsByRole.get(key) ?? holderOf(member)
+  if (rightsByRole.size > 1000) rightsByRole.clear()
+  rightsByRole.set(key, rights)
   return rights
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */
-export async function membersMeant(within: InCompany, asked = activeMembers(within)) {
-  const { sql, session } = within
+export async function membersMeant(reading: InCompany, asked = activeMembers(reading)) {
+  const { sql, session } = reading
   const [people, rows] = await Promise.all([
     asked,
     sql<{ no: string; user_id: number }>`
@@ -134,8 +134,8 @@ export async function membersMeant(within: InCompany, asked = activeMembers(with
  * The head of a department, then the deputies. Where the department names no heads, those whose employee record marks
  * them as its head. A head who has left or has no account is left out.
  */
-export async function headsOf(within: InCompany, deptId: number): Promise<Person[]> {
-  const { sql, session } = within
+export async function headsOf(reading: InCompany, deptId: number): Promise<Person[]> {
+  const { sql, session } = reading
   const [row] = await sql<{ heads: string }>`
     select heads from departments where company = ${session.company} and id = ${deptId}`
   let heads: Pick<Who, 'id' | 'emp'>[] = JSON.parse(row?.heads ?? '[]')
@@ -147,7 +147,7 @@ export async function headsOf(within: InCompany, deptId: number): Promise<Person
       .filter((each) => each.isHead && (each.deptId ?? 0) === deptId && isWorking(each))
       .map(({ no }) => ({ id: 0, emp: no }))
   }
-  const memberOf = await membersMeant(within)
+  const memberOf = await membersMeant(reading)
   return [...new Set(heads.map(memberOf))].filter((member) => member !== undefined)
 }
 

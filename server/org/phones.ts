@@ -56,7 +56,7 @@ export async function declinePhone(sql: Sql, user: number) {
 async function recordPhone(sql: Sql, user: number, phone: string) {
   const companies = await sql<{ company: number }>`select company from members where user_id = ${user}`
   for (const { company } of companies) {
-    const own = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
-    if (own && own.ph !== phone) await keepEmployee(sql, company, { ...own, ph: phone })
+    const record = (await employeesOf(sql, company)).find(({ userId }) => userId === user)
+    if (record && record.ph !== phone) await keepEmployee(sql, company, { ...record, ph: phone })
   }
 }

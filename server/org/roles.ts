@@ -196,8 +196,8 @@ export const roles: Endpoints<RolesApi> = {
 
 function isPermission(text: string): text is Permission {
   const [module = '', kind = '', more] = text.split('.')
-  const known = Object.hasOwn(MODULES, module) && ['view', 'edit'].includes(kind) && more === undefined
-  return text === '*' || known
+  const isOfModule = Object.hasOwn(MODULES, module) && ['view', 'edit'].includes(kind) && more === undefined
+  return text === '*' || isOfModule
 }
 
 /** An enabled member of the company, with the name of the company's role that they hold. */

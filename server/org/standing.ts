@@ -22,7 +22,10 @@ declare module '../base/hears' {
 export const postsAsked = async (reading: InCompany) =>
   (await Promise.all(heard('postsAsked').map((posts) => posts(reading)))).flat()
 
-interface Known {
+/** Nobody may do anything before they have an account. */
+const WITHOUT_ACCOUNT = { id: 0, owner: false, role: 'staff', perms: null } as const
+
+interface Person {
   id: number
   owner: boolean
   role: ServerRole
@@ -43,9 +46,9 @@ export async function guarded<Result>(change: Acting, work: () => Promise<Result
   if (!by.owner && (await ownSalary()) !== salary) refuse('自己的月薪请由主管理员调整')
   const asked = await postsAsked(change)
   for (const [key, { standing: now, ...who }] of await everybody(change)) {
-    const known = before.get(key)
-    const standing = known?.standing ?? newcomer(by, now)
-    refuseFor(standingFault(by, known ?? { ...who, role: 'staff' }, standing, now, asked))
+    const former = before.get(key)
+    const was = former?.standing ?? newcomer(by, now)
+    refuseFor(standingFault(by, former ?? { ...who, role: 'staff' }, was, now, asked))
   }
   return result
 }
@@ -62,22 +65,20 @@ export async function checkInvited(
   const by = { ...session, scope: await scopeOf(change) }
   const deptId = await departmentNamed(change, deptName)
   const places = [{ role, works: true, deptId, pos: postOf({ pos, role }), heads: [] as readonly number[] }]
-  const known = await everybody(change)
+  const people = await everybody(change)
   for (const record of await employeesOf(sql, session.company))
-    if (mayBecome(guest, record)) places.push({ ...known.get(record.no)!.standing, role })
+    if (mayBecome(guest, record)) places.push({ ...people.get(record.no)!.standing, role })
 
-  const who = { id: 0, owner: false, role: 'staff', perms: null } as const
   const asked = await postsAsked(change)
-  for (const now of places) refuseFor(standingFault(by, who, newcomer(by, now), now, asked))
+  for (const now of places) refuseFor(standingFault(by, WITHOUT_ACCOUNT, newcomer(by, now), now, asked))
 }
 
 /** Answers whether the caller may let somebody into a department. */
 export async function admitting(change: Acting) {
   const by = { ...change.session, scope: await scopeOf(change) }
-  const who = { id: 0, owner: false, role: 'staff', perms: null } as const
   return (deptId: number) => {
     const place = { ...newcomer(by, NOWHERE), deptId }
-    return !standingFault(by, who, newcomer(by, place), place, [])
+    return !standingFault(by, WITHOUT_ACCOUNT, newcomer(by, place), place, [])
   }
 }
 
@@ -92,7 +93,7 @@ function newcomer({ scope: { dept = 0 } }: { scope: { dept?: number } }, now: St
 /** Every member and every employee without an account, by a key of their own. */
 async function everybody({ sql, session: { company } }: InCompany) {
   const members = await sql<
-    Omit<Known, 'standing' | 'owner'> & { owner: number; works: number; deptId: number; pos: string }
+    Omit<Person, 'standing' | 'owner'> & { owner: number; works: number; deptId: number; pos: string }
   >`
     select m.user_id as id, m.owner, m.role, r.perms, m.works, m.dept_id as "deptId", m.pos from members m
     left join roles r on r.company = m.company and r.id = m.role_id where m.company = ${company}`
@@ -108,7 +109,7 @@ async function everybody({ sql, session: { company } }: InCompany) {
       ]),
     ].sort()
 
-  const all = new Map<string, Known>()
+  const all = new Map<string, Person>()
   const ofMembers = new Map(
     records.flatMap((record): [number, Employee][] => (record.userId ? [[record.userId, record]] : [])),
   )
@@ -128,7 +129,7 @@ async function everybody({ sql, session: { company } }: InCompany) {
       pos: postOf({ pos, role: 'staff' }),
       heads: headedBy(record, isHead ? deptId : 0),
     } as const
-    all.set(no, { id: 0, owner: false, role: 'staff', perms: null, standing })
+    all.set(no, { ...WITHOUT_ACCOUNT, standing })
   }
   return all
 }

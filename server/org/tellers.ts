@@ -1,5 +1,5 @@
 /** What the to-do board and the workbench hear about the company's people. */
-import { INVITING } from '../../api/org/duties'
+import { INVITING } from '../../api/org/hr-rights'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import { firstOf, type Teller, type Waiting } from '../base/subsystem'
 import { admitting } from './standing'

@@ -8,9 +8,9 @@ import { employeesOf } from './employees'
 import { activeMembers, onlyOneNamed } from './people'
 
 /** Everybody who works here: the members, and the employees without an account. */
-export async function colleagues(within: InCompany): Promise<Who[]> {
-  const members = await activeMembers(within)
-  const records = await employeesOf(within.sql, within.session.company)
+export async function colleagues(reading: InCompany): Promise<Who[]> {
+  const members = await activeMembers(reading)
+  const records = await employeesOf(reading.sql, reading.session.company)
   return [
     ...members.map(({ id, name }) => ({ id, name })),
     ...records.filter((each) => !each.userId && isWorking(each)).map(whoIs),
@@ -18,8 +18,8 @@ export async function colleagues(within: InCompany): Promise<Who[]> {
 }
 
 /** For what reaches nobody unless a colleague bears the name: a customer's owner, a reminder. */
-export async function checkColleague(within: InCompany, name: string) {
-  const isKnown = (await colleagues(within)).some((each) => bareName(each.name) === bareName(name))
+export async function checkColleague(reading: InCompany, name: string) {
+  const isKnown = (await colleagues(reading)).some((each) => bareName(each.name) === bareName(name))
   if (!isKnown) refuse(`没有叫「${name}」的同事，请从列表中选择`)
 }
 

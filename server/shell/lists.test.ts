@@ -22,7 +22,8 @@ const MEMOS = (list as (name: string, options: object) => unknown)('memos', {
   at: ({ day }: Memo) => day,
   open: ({ note }: Memo) => note === '待办',
   visible: ({ user }: Memo, caller: Acting['session']) => caller.role !== 'staff' || user === caller.user,
-  hidden: ({ seesPrices }: Acting['session']) => (seesPrices ? [] : ['price']),
+  seesAll: ({ seesPrices }: Acting['session']) => seesPrices,
+  othersSee: 'id user day note',
 }) as List<Memo>
 
 const app = await shareTestApp()

@@ -116,7 +116,9 @@ async function changesOf(source: Source, reading: Acting, cursor: string, versio
   const sight = await source.sight?.(reading)
   // A cursor holds the version that the device has, and a mark of everything that decided what it was shown.
   const { company, user, rights, name, dept } = session
-  const mark = hashOf(JSON.stringify([company, user, rights, name, dept, sight])).slice(0, 10)
+  const mark = hashOf(
+    JSON.stringify([company, user, rights, name, dept, sight]) + (source.othersSee ?? ''),
+  ).slice(0, 10)
   const [, had = '', hadMark] = /^(\d{1,15})\.(.*)$/.exec(cursor) ?? []
   const afresh = hadMark !== mark || Number(had) > version
   let since = afresh ? 0 : Number(had)
@@ -124,7 +126,7 @@ async function changesOf(source: Source, reading: Acting, cursor: string, versio
 
   const show = shownTo(session, source, sight)
   const textOf = (data: string) => {
-    if (!source.visible && !source.hidden) return data
+    if (!source.visible && !source.othersSee) return data
     const row = JSON.parse(data)
     const shown = show(row)
     return shown === row ? data : JSON.stringify(shown)

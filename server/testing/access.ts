@@ -1,6 +1,9 @@
 /** What `server/access.test.ts` needs to try every endpoint, apart from the tests themselves. */
 import { randomBytes } from 'node:crypto'
+import type { TSchema } from '@sinclair/typebox'
 import type { Api } from '../../api/contract'
+import { groupBy } from '../../api/groups'
+import { sum } from '../../api/money'
 import type { Database } from '../base/database'
 import type { AnyEndpoint } from '../base/endpoints'
 
@@ -60,28 +63,79 @@ export const addSamples: Record<string, AddSample | false> = Object.assign(
   ...declared.map(({ adding }) => adding),
 )
 
-/** Lets the database note each table that is written to. The answered function names those since its last call. */
+/** Texts that have a form of their own. */
+const FORMS = [
+  ...(
+    '13912345678 123456 abc123 A1 2026-01-05 2026-01 08:30 2026-01-05T08:30 data:image/png;base64,iVBORw0KGgo= #1d4ed8 ' +
+    '/api/files/7007007 a@example.com https://example.com/ 浙A12345 91330106MA27XXXX1X 110101199003070011'
+  ).split(' '),
+  ...declared.flatMap(({ forms = [] }) => forms),
+]
+
+/** A value that the schema takes. Where it may, each text and number is the given one. */
+export function valueFor(schema: TSchema, given: { text: string; number: number }): unknown {
+  if ('const' in schema) return schema.const
+  if (schema.enum) return schema.enum[0]
+  if (schema.anyOf) return valueFor(schema.anyOf[0], given)
+  switch (schema.type) {
+    case 'object':
+      return Object.fromEntries(
+        Object.entries(schema.properties ?? {}).map(([name, field]) => [
+          name,
+          valueFor(field as TSchema, given),
+        ]),
+      )
+    case 'array':
+      return [schema.items].flat().map((item) => valueFor(item, given))
+    case 'boolean':
+      return true
+    case 'integer':
+    case 'number':
+      return Math.max(
+        schema.minimum ?? 0,
+        Math.min(given.number, (schema.maximum ?? schema.exclusiveMaximum - 1) || given.number),
+      )
+    case 'string':
+      return textFor(schema, given.text)
+  }
+  return given.text
+}
+
+function textFor({ pattern, minLength = 0, maxLength = Infinity }: TSchema, given: string) {
+  const texts = [given, given.padEnd(minLength, '0'), given.slice(0, maxLength), ...FORMS]
+  const fits = (text: string) =>
+    text.length >= minLength && text.length <= maxLength && (!pattern || new RegExp(pattern, 'u').test(text))
+  const text = texts.find(fits)
+  if (text === undefined) throw new Error(`FORMS needs a text for ${pattern}`)
+  return text
+}
+
+/**
+ * Lets the database note each table that is written to. The answered function names those since its last call, each with
+ * the number of rows by which it has grown.
+ */
 export async function watchTables(database: Database, tables: string[]) {
-  const triggers =
-    process.env.ENGINE === 'postgres'
-      ? [
-          `create function note_written() returns trigger language plpgsql as
-            $$ begin insert into written values (tg_table_name); return null; end $$`,
-          ...tables.map(
-            (table) => `create trigger written after insert or update or delete on ${table}
-              for each row execute function note_written()`,
-          ),
-        ]
-      : tables.flatMap((table) =>
-          ['insert', 'update', 'delete'].map(
-            (event) => `create trigger written_${table}_${event} after ${event} on ${table}
-              begin insert into written values ('${table}'); end`,
-          ),
-        )
-  await database.migrate({ written: ['create table written (name text not null)', ...triggers] })
+  const events = { insert: 1, update: 0, delete: -1 }
+  const triggers = tables.flatMap((table) =>
+    Object.entries(events).map(([event, grown]) =>
+      process.env.ENGINE === 'postgres'
+        ? `create trigger written_${event} after ${event} on ${table} for each row execute function note_written('${grown}')`
+        : `create trigger written_${table}_${event} after ${event} on ${table}
+            begin insert into written values ('${table}', ${grown}); end`,
+    ),
+  )
+  if (process.env.ENGINE === 'postgres')
+    triggers.unshift(`create function note_written() returns trigger language plpgsql as
+      $$ begin insert into written values (tg_table_name, tg_argv[0]::int); return null; end $$`)
+  await database.migrate({
+    written: ['create table written (name text not null, grown int not null)', ...triggers],
+  })
   return async () => {
-    const rows = await database.change(({ sql }) => sql<{ name: string }>`delete from written returning name`)
-    return [...new Set(rows.map(({ name }) => name))]
+    const rows = await database.change(
+      ({ sql }) => sql<{ name: string; grown: number }>`delete from written returning name, grown`,
+    )
+    const byTable = groupBy(rows, ({ name }) => name)
+    return new Map([...byTable].map(([name, own]) => [name, sum(own, ({ grown }) => grown)]))
   }
 }
 

@@ -16,7 +16,7 @@ const ROOT = join(import.meta.dirname, '../..')
 const from = (file: string) => JSON.stringify(join(ROOT, file))
 const HEAD = [
   `import type { Api } from ${from('api/contract')}`,
-  `import type { Lists } from ${from('api/lists')}`,
+  `import type { Lists } from ${from('api/records')}`,
   `import type { JSON_COLUMNS } from ${from('server/testing/json-columns')}`,
   'type Columns = typeof JSON_COLUMNS',
   'declare function fits<Type>(json: Type): void',

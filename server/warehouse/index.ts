@@ -58,7 +58,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   reminders: [endingPapers],
   figures: [stockWarnings],
   hears: {
-    leaves: [storeDuty],
+    personLeaves: [storeDuty],
     undo: [handUndo],
     voucherGone: [reopenValues],
   },

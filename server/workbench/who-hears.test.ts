@@ -1,6 +1,6 @@
 /** Whoever takes the next step hears of it: the owner only of what nobody else may do. */
 import { expect, test } from 'vitest'
-import type { ListName } from '../../api/lists'
+import type { ListName } from '../../api/records'
 import type { NoticeKind } from '../../api/messaging/notice-kinds'
 import { shareTestApp } from '../testing/app'
 import { openFactory, OWNER } from '../testing/factory'

@@ -3,12 +3,11 @@ import { evalConds } from '../conditions'
 import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Group, Step } from '../model'
 import { isClaim } from '../templates'
-import { type ApprovalDocument, type DocumentNode, stateOf } from './record'
-
-export type Doc = Omit<ApprovalDocument, 'hours'>
+import { type DocumentNode, stateOf, type StoredDocument } from './record'
+import { idsOf } from '../../org/who'
 
 /** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
-export function advance(doc: Doc, at: string) {
+export function advance(doc: StoredDocument, at: string) {
   if (stateOf(doc.st).waits && run(doc, treeOf(doc.nodes), at, [])) {
     const payout = unpaidPayout(doc)
     if (payout) open(doc, payout, at)
@@ -19,7 +18,7 @@ export function advance(doc: Doc, at: string) {
 }
 
 /** Takes the document to its end, and answers the positions at which it has waited. */
-export function walk(trial: Doc, agree: (node: DocumentNode) => void = () => {}) {
+export function walk(trial: StoredDocument, agree: (node: DocumentNode) => void = () => {}) {
   for (const [place, { branch }] of trial.nodes.entries())
     if (branch && branch.target <= place) trial.nodes[place]!.branch = null
   const stops: number[] = []
@@ -34,13 +33,13 @@ export function walk(trial: Doc, agree: (node: DocumentNode) => void = () => {})
 }
 
 /** A claim that has gone past each of its payouts, by their conditions or by a jump, is paid at the last of them. */
-function unpaidPayout({ template = '', type, payProof, nodes }: Doc) {
+function unpaidPayout({ template = '', type, payProof, nodes }: StoredDocument) {
   const isPaid = payProof || nodes.some((node) => isPayout(node) && node.state === 'passed' && node.since)
   return isPaid || !isClaim({ id: template, name: type }) ? undefined : nodes.findLast(isPayout)
 }
 
 /** Whether all these steps are behind the document. `before` holds those who agreed at the step before them. */
-function run(doc: Doc, steps: Step[], at: string, before: number[]): boolean {
+function run(doc: StoredDocument, steps: Step[], at: string, before: number[]): boolean {
   return steps.every((step) => {
     if (!stateOf(doc.st).waits) return false
     const isOver =
@@ -51,7 +50,7 @@ function run(doc: Doc, steps: Step[], at: string, before: number[]): boolean {
   })
 }
 
-function runGroup(doc: Doc, group: Group, at: string, before: number[]) {
+function runGroup(doc: StoredDocument, group: Group, at: string, before: number[]) {
   const isNew = placesIn([group]).every((place) => !doc.nodes[place]!.state)
   if (isNew && !group.parallel) chooseColumns(doc, group)
   return group.columns.map((column) => run(doc, column, at, before)).every(Boolean)
@@ -61,7 +60,7 @@ function runGroup(doc: Doc, group: Group, at: string, before: number[]) {
  * Of the columns with conditions, the first that holds is run, and with it those whose conditions can't be decided for
  * this document. A last column without conditions means "otherwise".
  */
-function chooseColumns(doc: Doc, group: Group) {
+function chooseColumns(doc: StoredDocument, group: Group) {
   const otherwise = otherwiseOf(doc.nodes, group)
   let isTaken = false
   for (const column of group.columns) {
@@ -75,12 +74,12 @@ function chooseColumns(doc: Doc, group: Group) {
   }
 }
 
-function runNode(doc: Doc, node: DocumentNode, at: string, before: number[]) {
+function runNode(doc: StoredDocument, node: DocumentNode, at: string, before: number[]) {
   if (!node.state) enter(doc, node, at, before)
   return node.state === 'passed' || node.state === 'skipped'
 }
 
-function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
+function enter(doc: StoredDocument, node: DocumentNode, at: string, before: number[]) {
   const byRule = (ok: boolean, op: string) => {
     doc.log.push({ kind: 'auto', node: node.name, user: '系统', userId: 0, ok, op, at })
     if (ok) node.state = 'passed'
@@ -109,31 +108,31 @@ function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
 }
 
 /** Counts whoever has agreed to the document before. Where that is enough for the node, answers what the log says of it. */
-function countEarlierConsent(doc: Doc, node: DocumentNode, before: number[]) {
+function countEarlierConsent(doc: StoredDocument, node: DocumentNode, before: number[]) {
   // Paying, handling and an added signer's word are asked for all the same.
   if (node.kind !== '审批' || isPayout(node) || node.added) return undefined
   const { dedupSelf, dedupPrev } = doc.rules
   const everyone = doc.nodes.flatMap(({ agreed = [] }) => agreed)
   const earlier = dedupSelf ? everyone : dedupPrev ? before : []
   const standIns = (node.standIns ?? []).filter((id) => everyone.includes(id) && knows(doc, id))
-  node.agreed = node.users.map(({ id }) => id).filter((id) => [...earlier, ...standIns].includes(id))
+  node.agreed = idsOf(node.users).filter((id) => [...earlier, ...standIns].includes(id))
   if (!isAgreed(node)) return undefined
   const names = namesOf(node.users.filter(({ id }) => standIns.includes(id)))
   return names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过'
 }
 
-function open(doc: Doc, node: DocumentNode, at: string) {
+function open(doc: StoredDocument, node: DocumentNode, at: string) {
   Object.assign(node, { state: 'open', since: at, fromStep: doc.step })
 }
 
 /** Whether the document has stayed as it was when this user last decided on it. */
-function knows({ log, valsLog }: Doc, user: number) {
+function knows({ log, valsLog }: StoredDocument, user: number) {
   const decided = log.findLast(({ kind, userId }) => kind === 'decision' && userId === user)
   return decided !== undefined && valsLog.every(({ at }) => at <= decided.at)
 }
 
 /** A jump leads from the main line to the main line: to its target, or to the group in which the target stands. */
-export function jump(doc: Doc, from: number) {
+export function jump(doc: StoredDocument, from: number) {
   const { branch, bconds, blogic, lanes } = doc.nodes[from]!
   if (!branch || !bconds?.length || lanes?.length || !evalConds(doc, bconds, blogic)) return
   const line = treeOf(doc.nodes).map((step) => placesIn([step]))
@@ -173,7 +172,7 @@ export function isAgreed({ mode, users, agreed = [] }: DocumentNode) {
   return users[mode === '多人或签' ? 'some' : 'every'](({ id }) => agreed.includes(id))
 }
 
-export function reject(doc: Doc, node: DocumentNode, at: string): undefined {
+export function reject(doc: StoredDocument, node: DocumentNode, at: string): undefined {
   node.state = 'rejected'
   Object.assign(doc, { st: '已驳回', endedAt: at })
 }

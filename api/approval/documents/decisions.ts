@@ -1,21 +1,12 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ByNumber, Filled, Id, OneOf, Positive, Text } from '../../schemas'
+import { type ByNumber, Filled, Id, OneOf, Picture, Text } from '../../schemas'
 import type { Candidate } from '../candidates'
-import { Picture } from './filing'
+import { Payout, type RestOfPayout } from './payouts'
 import type { ApprovalDocument } from './record'
 
 const no = Filled('单号')
 /** The document's `step` as the device showed it. */
 const step = Type.Integer({ minimum: 0, title: '单据版本' })
-
-const Payout = Type.Object({
-  amt: Positive('实付金额'),
-  date: Filled('打款日期', 10),
-  way: Filled('付款方式', 20),
-  serial: Text('付款流水号'),
-  imgs: Type.Array(Picture('打款凭证截图'), { minItems: 1, maxItems: 3, title: '打款凭证截图' }),
-})
-export type Payout = Static<typeof Payout>
 
 export const NewDecision = Type.Object({
   no,
@@ -35,12 +26,6 @@ export const NewDecision = Type.Object({
   proof: Type.Optional(Payout),
 })
 export type NewDecision = Static<typeof NewDecision>
-
-/** `amt` is what the claim has been paid so far. */
-export const RestOfPayout = Adding(
-  { amt: Type.Number({ title: '已打款' }) },
-  Type.Object({ no, proof: Payout }),
-)
 
 export const Batch = Type.Object({
   docs: Type.Array(Type.Object({ no, step }), { maxItems: 500, title: '单据' }),

@@ -8,21 +8,22 @@ import { claimAmount } from '../claims'
 import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
 import { isPayout, namesOf, stopsAt } from '../flows'
-import type { Who } from '../../org/who'
+import { type Who, idsOf } from '../../org/who'
 import { isClaim } from '../templates'
 import { valuesFault } from './checks'
-import { advance, type Doc, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
+import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
 import {
   type DocumentNode,
   editableAt,
   followingOf,
   hiddenAt,
-  isTyped,
+  hasOwnScreen,
   type LogEntry,
   mayAddSigner,
   type PayProof,
   turnOf,
   stateOf,
+  type StoredDocument,
 } from './record'
 
 export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sign' | 'signDev' | 'batch'> {
@@ -46,7 +47,7 @@ export type Action =
   | { do: 'resubmit'; nodes?: FlowNode[] }
 
 /** The next state, or the reason why the action isn't possible. */
-export function act(before: Doc, actor: Who, action: Action, at: string): Doc | string {
+export function act(before: StoredDocument, actor: Who, action: Action, at: string): StoredDocument | string {
   const doc = structuredClone(before)
   doc.step++
   const refusal = apply({ doc, actor, at }, action)
@@ -56,7 +57,7 @@ export function act(before: Doc, actor: Who, action: Action, at: string): Doc | 
 }
 
 /** Takes a new document to the first nodes at which it has to wait. The first node counts like any other. */
-export function start(filed: Doc): Doc {
+export function start(filed: StoredDocument): StoredDocument {
   const doc = structuredClone(filed)
   doc.nodes = withParallelLanes(doc.nodes)
   advance(doc, doc.startedAt)
@@ -64,7 +65,7 @@ export function start(filed: Doc): Doc {
 }
 
 /** Whether the flow has let the document pass every approver whom it names, without a rule that says so. */
-export function isUnasked({ st, nodes }: Doc) {
+export function isUnasked({ st, nodes }: StoredDocument) {
   const stops = nodes.filter(stopsAt)
   const passesByRule = ({ approveType, action }: FlowNode) =>
     approveType === 'autoPass' || action === 'approve'
@@ -74,40 +75,42 @@ export function isUnasked({ st, nodes }: Doc) {
 }
 
 /** Puts the owner in the place of an approver who has left or is away, so that the document doesn't wait for ever. */
-export function standIn(before: Doc, gone: number, owner: Who, at: string, why = '已离开企业'): Doc {
+export function standIn(before: StoredDocument, gone: number, owner: Who, at: string, why = '已离开企业') {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
-    const left = node.users.find(({ id }) => id === gone)
-    if (!left) continue
-    takeTurn(node, left, owner)
-    // The owner is asked again, even after agreeing in their own name.
-    node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    const op = `${left.name} ${why}，审批转交给 ${owner.name}`
-    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+    const absent = node.users.find(({ id }) => id === gone)
+    if (!absent) continue
+    takeTurn(node, absent, owner)
+    askOwner(doc, node, owner, `${absent.name} ${why}`, at)
   }
   return doc
 }
 
 /** The company has a new owner. They take the former one's place wherever that only stood in for somebody. */
-export function passOwnership(before: Doc, former: number, owner: Who, at: string): Doc {
+export function passOwnership(before: StoredDocument, former: number, owner: Who, at: string) {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => !state || state === 'open')) {
-    const held = node.standIns?.includes(former) && node.users.find(({ id }) => id === former)
-    if (!held) continue
-    replace(node, held, owner)
-    node.standIns = node.standIns!.map((id) => (id === former ? owner.id : id))
-    node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    if (node.state !== 'open') continue
-    const op = `主管理员已移交，审批转交给 ${owner.name}`
-    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+    const formerOwner = node.users.find(({ id }) => id === former)
+    if (!formerOwner || !node.standIns?.includes(former)) continue
+    replace(node, formerOwner, owner)
+    node.standIns = node.standIns.map((id) => (id === former ? owner.id : id))
+    askOwner(doc, node, owner, '主管理员已移交', at)
   }
   return doc
 }
 
+/** The owner is asked again, even after agreeing in their own name. */
+function askOwner(doc: StoredDocument, node: DocumentNode, owner: Who, why: string, at: string) {
+  node.agreed = node.agreed?.filter((id) => id !== owner.id)
+  const op = `${why}，审批转交给 ${owner.name}`
+  if (node.state === 'open')
+    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+}
+
 interface Turn {
-  doc: Doc
+  doc: StoredDocument
   actor: Who
   at: string
 }
@@ -121,7 +124,7 @@ function apply(turn: Turn, action: Action): string | undefined {
   return (action.do === 'transfer' ? transfer : addSigner)(turn, place, action.to)
 }
 
-function notYourTurn({ st, log }: Doc) {
+function notYourTurn({ st, log }: StoredDocument) {
   if (st === '已撤回') return '该单据已撤回，无需处理'
   const last = log.findLast(({ kind }) => kind === 'decision')
   if (!last) return '当前不是由您审批'
@@ -134,7 +137,7 @@ function decide(turn: Turn, place: number, decision: Decision) {
   const node = doc.nodes[place]!
   if (seen < node.fromStep!) return '单据已有新的变动，请查看后再处理'
   if (!ok && node.kind === '处理') return '办理节点不能驳回'
-  if (!ok && !op && !isTyped(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
+  if (!ok && !op && !hasOwnScreen(doc.source)) return '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改'
   if (!op && doc.rules.commentMode === 'required') return '请填写审批意见'
   const pays = ok && isPayout(node) && !node.agreed?.length
   if (pays && !proof) return '请上传打款凭证截图'
@@ -149,8 +152,8 @@ function decide(turn: Turn, place: number, decision: Decision) {
     note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
   }
   const times = { cum: hoursBetween(doc.startedAt, at), hours: hoursBetween(node.since!, at) }
-  const said = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
-  note(turn, { kind: 'decision', node: node.name, ...said, ...times })
+  const opinion = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
+  note(turn, { kind: 'decision', node: node.name, ...opinion, ...times })
   if (!ok) return reject(doc, node, at)
 
   if (pays) Object.assign(doc, { payProof: { ...proof, by: actor.name }, paidAt: at, paidBy: actor.name })
@@ -173,8 +176,8 @@ function edit(
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
     // What its filer couldn't have entered would no longer meet the conditions of later nodes.
-    const own = doc.form?.find(({ l }) => l === field)
-    const fault = own && valuesFault([{ ...own, req: false }], { [field]: to }, conditions)
+    const formField = doc.form?.find(({ l }) => l === field)
+    const fault = formField && valuesFault([{ ...formField, req: false }], { [field]: to }, conditions)
     if (fault) return fault
     if (Number.isFinite(Number(from)) && !Number.isFinite(Number(to))) return `${field}请填数字`
     doc.vals[field] = to.trim()
@@ -187,7 +190,7 @@ function edit(
 }
 
 /** Why an approver's changes can't stand: with the new values, the document needed a node that it has gone past. */
-function dodges(doc: Doc, before: Doc['vals']) {
+function dodges(doc: StoredDocument, before: StoredDocument['vals']) {
   if (Object.entries(doc.vals).every(([label, value]) => value === before[label])) return undefined
   const passesTier = [500, 10_000].some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
   if (passesTier && isClaim({ id: doc.template ?? '', name: doc.type }))
@@ -199,8 +202,8 @@ function dodges(doc: Doc, before: Doc['vals']) {
 }
 
 /** The positions at which the document would wait or be rejected, if it were filed with the values that it has now. */
-function stopsOf(doc: Doc) {
-  const trial: Doc = structuredClone({ ...doc, rules: {}, log: [] })
+function stopsOf(doc: StoredDocument) {
+  const trial: StoredDocument = structuredClone({ ...doc, rules: {}, log: [] })
   // Counted as paid: a claim that has gone past its payouts would otherwise be held at the last of them.
   trial.payProof ??= { amt: 0, date: '', way: '', serial: '', imgs: [], by: '' }
   trial.nodes.forEach(reset)
@@ -209,10 +212,10 @@ function stopsOf(doc: Doc) {
 }
 
 /** The nodes that will ask somebody, when a newly filed document stays as it is and everybody agrees. */
-export function askedAhead(filed: Doc) {
-  const trial: Doc = structuredClone(filed)
+export function askedAhead(filed: StoredDocument) {
+  const trial: StoredDocument = structuredClone(filed)
   return walk(trial, (node) => {
-    node.agreed = node.users.map(({ id }) => id)
+    node.agreed = idsOf(node.users)
     for (const { id, name } of node.users)
       note({ doc: trial, actor: { id, name }, at: filed.at }, { kind: 'decision', node: node.name, op: '' })
   }).map((place) => filed.nodes[place]!)

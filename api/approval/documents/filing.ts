@@ -1,10 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Positive, Text } from '../../schemas'
+import { Filled, Picture, Positive, Text } from '../../schemas'
 import type { ApprovalDocument } from './record'
-
-/** A photo or a signature as a data address. The back end stores it as a file. */
-export const Picture = (title: string) =>
-  Type.String({ pattern: '^data:image/(png|jpeg|webp);base64,', maxLength: 3_000_000, title })
 
 const Meant = Type.Object({
   id: Type.Integer({ minimum: 0, title: '所选人员' }),

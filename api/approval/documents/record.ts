@@ -2,7 +2,7 @@
 import { HOUR, instantOf } from '../../times'
 import type { FlowNode, FormField, Meant, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
-import type { Payout } from './decisions'
+import type { Payout } from './payouts'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 
@@ -24,7 +24,8 @@ export const DOCUMENT_STATES: Record<Status, Meaning> = {
 }
 export const stateOf = (st: Status) => DOCUMENT_STATES[st]
 
-export interface ApprovalDocument {
+/** The document as it is kept. */
+export interface StoredDocument {
   no: string
   /** The template's name. */
   type: string
@@ -48,8 +49,7 @@ export interface ApprovalDocument {
   at: string
   startedAt: string
   endedAt?: string
-  /** The hours from `startedAt` until its end or until now, with one decimal, and the flow's time limit. */
-  hours: number
+  /** The flow's time limit in hours. */
   limit: number
 
   /** The values by label, in the order of the fields. */
@@ -94,6 +94,12 @@ export interface ApprovalDocument {
   repeatedBy?: string
   /** Grows with each step. A decision sends it along, so that nobody decides what they haven't seen. */
   step: number
+}
+
+/** The document as it is read: its hours are reckoned anew each time. */
+export interface ApprovalDocument extends StoredDocument {
+  /** From `startedAt` until its end or until now, with one decimal. */
+  hours: number
 }
 
 export interface DocumentNode extends FlowNode {
@@ -212,9 +218,9 @@ export function editableAt(
 export const mayAddSigner = ({ kind, perms }: FlowNode) => kind !== '处理' && perms?.addSign !== false
 
 /** The kinds of records that have screens of their own, with the word for each. */
-export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
-export type TypedKind = keyof typeof TYPED
-export const isTyped = (source = ''): source is TypedKind => Object.hasOwn(TYPED, source)
+export const OWN_SCREENS = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
+export type KindWithScreen = keyof typeof OWN_SCREENS
+export const hasOwnScreen = (source = ''): source is KindWithScreen => Object.hasOwn(OWN_SCREENS, source)
 
 /** The hours within which readers are to confirm an approved document. */
 export const READ_LIMIT = 24

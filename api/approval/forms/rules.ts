@@ -100,14 +100,16 @@ const MAY_HOLD_FIGURE: Field['t'][] = ['数字', '金额', '单行文本', '多�
 /** Each of these conditions could never be decided, or would never hold and pass the node's approvers by. */
 function conditionFault(condition: Condition, fields?: Form) {
   const { field, val } = condition
-  const own = fields?.find(({ l }) => l === field)
-  if (fields && !isOfFiler(condition) && !own) return `条件里的字段「${field}」不在表单中`
+  const formField = fields?.find(({ l }) => l === field)
+  if (fields && !isOfFiler(condition) && !formField) return `条件里的字段「${field}」不在表单中`
   const wanted = String(val).trim()
   if (!wanted) return `条件「${field}」还没有填写值`
-  if (!needsFigure(condition)) return own && wanted !== EMPTY ? valueFault(condition, own) : undefined
+  if (!needsFigure(condition))
+    return formField && wanted !== EMPTY ? valueFault(condition, formField) : undefined
   if (Number.isNaN(Number(val))) return figureFault(condition)
-  if (own && isChoice(own) && !isMeasured(own)) return `「${field}」的选项不是数字或单位不同，不能比较大小`
-  if (isOfFiler(condition) || (own && !MAY_HOLD_FIGURE.includes(own.t)))
+  if (formField && isChoice(formField) && !isMeasured(formField))
+    return `「${field}」的选项不是数字或单位不同，不能比较大小`
+  if (isOfFiler(condition) || (formField && !MAY_HOLD_FIGURE.includes(formField.t)))
     return `「${field}」不是数字，不能比较大小`
   return undefined
 }
@@ -116,14 +118,14 @@ const figureFault = ({ field, op, val }: Condition) =>
   `条件「${field} ${op} ${val}」只能和数字比较，请不要带单位或逗号`
 
 /** A value that nobody can enter into the field. */
-function valueFault(condition: Condition, own: FormField) {
-  const { l: field, t: type } = own
+function valueFault(condition: Condition, formField: FormField) {
+  const { l: field, t: type } = formField
   const isWithin = condition.op === '包含'
   if (type === '说明文字') return `「${field}」只是说明文字，不能作为条件`
-  if (isChoice(own)) {
-    if (type === '多选' && choicesOf(own).some((option) => option.includes('、')))
+  if (isChoice(formField)) {
+    if (type === '多选' && choicesOf(formField).some((option) => option.includes('、')))
       return `「${field}」的选项里有「、」，不能作为条件`
-    const missing = missingOption(condition, own)
+    const missing = missingOption(condition, formField)
     return missing === undefined ? undefined : `「${field}」没有选项「${missing}」`
   }
   if (type === '数字' || type === '金额') {

@@ -24,10 +24,10 @@ export type RepairStats = ReturnType<typeof repairStats>
 /** The repairs come newest first. */
 export function repairStats(repairs: readonly Repair[]) {
   const repaired = repairs.filter(({ st }) => REPAIR_STATES[st].mended)
-  const people = [...groupBy(repairs, repairerOf).values()].map((own) => {
-    const { by, byId, assignee, assigneeId } = own[0]!
+  const people = [...groupBy(repairs, repairerOf).values()].map((ofPerson) => {
+    const { by, byId, assignee, assigneeId } = ofPerson[0]!
     const newest: Repairer = { by, byId, assignee, assigneeId }
-    return { newest, count: own.length, hours: meanHours(own), cost: costOf(own) }
+    return { newest, count: ofPerson.length, hours: meanHours(ofPerson), cost: costOf(ofPerson) }
   })
   return {
     count: repairs.length,
@@ -59,6 +59,6 @@ export function maintenanceStats(log: readonly Maintenance[]) {
 /** The dearest device first. */
 function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
   return [...groupBy(records, ({ dev }) => dev)]
-    .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
+    .map(([dev, ofDevice]) => ({ dev, count: ofDevice.length, cost: costOf(ofDevice) }))
     .sort((a, b) => b.cost - a.cost)
 }

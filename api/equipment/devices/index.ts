@@ -1,34 +1,15 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
 import type { MaintenanceStats, RepairStats } from './costs'
-import type { Device, Repair } from './records'
-import { DEVICE_CATEGORIES, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
+import type { Device, DeviceForm, FaultEntry, Maintenance, Repair } from './records'
+import { ITEM_RESULTS, LEVELS } from './rules'
 
 const id = Filled('编号')
 /** A device, a repair order or a known fault, by its number, such as "EQ-01". */
 export const ByKey = Type.Object({ id })
-
-export const DeviceForm = Type.Object({
-  name: Text('设备名称', 40),
-  cat: OneOf('设备分类', DEVICE_CATEGORIES),
-  brand: Text('品牌', 40),
-  model: Text('型号', 40),
-  kw: Figure('装机功率'),
-  val: Type.Number({ minimum: 0, maximum: 1e12, title: '设备价值' }),
-  /** The operation that it serves. */
-  step: Text('关联工序', 40),
-  /** The id of its production line. It may name none. */
-  line: Text('所在产线', 40),
-  /** The year in which it was put into service. */
-  y: Text('投产年份', 10),
-  /** Days between point checks. */
-  cycle: Type.Integer({ minimum: 1, maximum: 3650, title: '点检周期' }),
-  st: Type.Optional(OneOf('初始状态', SET_BY_HAND)),
-})
-export type DeviceForm = Static<typeof DeviceForm>
 
 /** `from` is the status that the screen showed: of two people who stop a device, the second doesn't start it again. */
 export const Switch = Type.Object({ id, from: Text('状态', 10) })
@@ -92,7 +73,7 @@ export interface ChecksApi {
 
 export interface RepairsApi {
   /** `?id=` is the device's. The newest come first. */
-  'GET /device/history': { data: { repairs: Stored<'repairs'>[]; maintenance: Stored<'maintenanceLog'>[] } }
+  'GET /device/history': { data: { repairs: (Repair & Stamps)[]; maintenance: (Maintenance & Stamps)[] } }
   'GET /device/repair/stats': { data: RepairStats }
   'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
   /** `left` is what remains of the spare part. */
@@ -111,15 +92,6 @@ export interface MaintenanceApi {
   'GET /device/maintenance/stats': { data: MaintenanceStats }
   'POST /device/maintenance/done': { body: Static<typeof Performed>; data: { next: string } }
 }
-
-export const FaultEntry = Type.Object({
-  cat: Text('设备分类', 40),
-  fault: Text('故障现象', 200),
-  cause: Text('可能原因', 500),
-  solution: Text('处理方案', 500),
-  level: OneOf<Repair['level']>('严重等级', LEVELS),
-})
-export type FaultEntry = Static<typeof FaultEntry>
 
 export interface KnowledgeApi {
   /** In an edit, an empty text leaves what the entry has. */

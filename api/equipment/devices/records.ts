@@ -1,9 +1,29 @@
 /** The device ledger and what is recorded about its devices. Dates are whole ones, amounts are yuan. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Figure, OneOf, Text } from '../../schemas'
 import type { DeviceStatus, RepairState } from '../states'
-import type { DeviceForm, FaultEntry } from './index'
+import { DEVICE_CATEGORIES, LEVELS, SET_BY_HAND } from './rules'
 
 export type Disposal = '封存' | '报废'
-type Level = '低' | '中' | '高'
+
+export const DeviceForm = Type.Object({
+  name: Text('设备名称', 40),
+  cat: OneOf('设备分类', DEVICE_CATEGORIES),
+  brand: Text('品牌', 40),
+  model: Text('型号', 40),
+  kw: Figure('装机功率'),
+  val: Type.Number({ minimum: 0, maximum: 1e12, title: '设备价值' }),
+  /** The operation that it serves. */
+  step: Text('关联工序', 40),
+  /** The id of its production line. It may name none. */
+  line: Text('所在产线', 40),
+  /** The year in which it was put into service. */
+  y: Text('投产年份', 10),
+  /** Days between point checks. */
+  cycle: Type.Integer({ minimum: 1, maximum: 3650, title: '点检周期' }),
+  st: Type.Optional(OneOf('初始状态', SET_BY_HAND)),
+})
+export type DeviceForm = Static<typeof DeviceForm>
 
 export interface Device extends Omit<DeviceForm, 'cat' | 'st' | 'val'> {
   id: string
@@ -54,7 +74,7 @@ export interface Repair {
   /** Who hears of the repair: the reporter, or who filed it for a reporter without an account. */
   byId: number
   at: string
-  level: Level
+  level: (typeof LEVELS)[number]
   st: RepairState
   /** The device's line at the time of the report. */
   line: string
@@ -125,6 +145,15 @@ export interface Maintenance {
   parts?: string
   durH?: number
 }
+
+export const FaultEntry = Type.Object({
+  cat: Text('设备分类', 40),
+  fault: Text('故障现象', 200),
+  cause: Text('可能原因', 500),
+  solution: Text('处理方案', 500),
+  level: OneOf<Repair['level']>('严重等级', LEVELS),
+})
+export type FaultEntry = Static<typeof FaultEntry>
 
 export interface KnownFault extends FaultEntry {
   id: string

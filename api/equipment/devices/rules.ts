@@ -1,7 +1,6 @@
 /** How a device's status moves, and what the screens and the back end both read from a record. */
 import { dayText } from '../../times'
 import { DEVICE_STATES, type DeviceStatus } from '../states'
-import type { Device, MaintenancePlan } from './records'
 
 export const DEVICE_CATEGORIES = [
   '印刷机',
@@ -18,8 +17,17 @@ export const SET_BY_HAND = ['运行', '待机', '停用'] as const
 export const LEVELS = ['低', '中', '高'] as const
 export const ITEM_RESULTS = ['合格', '异常', '不适用'] as const
 
-export const isUsable = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].usable)
-export const isStopped = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].stopped)
+interface InState {
+  st: DeviceStatus
+}
+/** A plan, or a device with its point checks. */
+interface Planned {
+  /** The day on which it is due. */
+  next: string
+}
+
+export const isUsable = ({ st }: InState) => Boolean(DEVICE_STATES[st].usable)
+export const isStopped = ({ st }: InState) => Boolean(DEVICE_STATES[st].stopped)
 
 /** `shelved` is a device that stands sealed or scrapped. `else` holds for every status that isn't named. */
 type Moves = Partial<Record<DeviceStatus | 'shelved' | 'else', DeviceStatus | null>>
@@ -37,18 +45,18 @@ const TRANSITIONS = {
 export type DeviceEvent = keyof typeof TRANSITIONS
 
 /** The device's status after the event; nothing when the event is not possible now. */
-export function statusAfter({ st, disposal }: Pick<Device, 'st' | 'disposal'>, event: DeviceEvent) {
+export function statusAfter({ st, disposal }: InState & { disposal?: string }, event: DeviceEvent) {
   const moves: Moves = TRANSITIONS[event]
   const from = st === '停用' && disposal ? 'shelved' : st
   return (from in moves ? moves[from] : moves.else) ?? undefined
 }
 
 /** Its point check is due. A device that is out of use, or has to be mended first, isn't checked. */
-export const isUnchecked = ({ st, next }: Pick<Device, 'st' | 'next'>) =>
+export const isUnchecked = ({ st, next }: InState & Planned) =>
   Boolean(DEVICE_STATES[st].unchecked) || (isUsable({ st }) && next !== '' && next <= dayText())
 
-export function planStatus({ next }: Pick<MaintenancePlan, 'next'>, now = Date.now()) {
+export function planStatus({ next }: Planned, now = Date.now()) {
   return next < dayText(0, now) ? '已逾期' : next <= dayText(3, now) ? '即将到期' : '正常'
 }
 
-export const isDue = (plan: Pick<MaintenancePlan, 'next'>) => planStatus(plan) !== '正常'
+export const isDue = (plan: Planned) => planStatus(plan) !== '正常'

@@ -1,7 +1,7 @@
 /** Patrols: the plan of points, the day's tasks that follow from it, their log, and the orders to put findings right. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Position } from '../../hr/assessments'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
@@ -137,7 +137,7 @@ export interface PatrolFigures {
 
 interface RectificationList {
   /** Those that aren't closed, and the newest. */
-  rows: Stored<'rectifications'>[]
+  rows: (Rectification & Stamps)[]
   count: number
   /** Of this month. */
   month: number

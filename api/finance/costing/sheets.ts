@@ -1,6 +1,6 @@
 /** A month's cost sheets, the trial costing, and the editing of the products' bills of materials. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import type { BillLine } from '../../sales/orders/mrp'
 import { type ById, Figure, Filled, Positive, type Saving, Text } from '../../schemas'
 
@@ -59,7 +59,7 @@ export interface Trial extends Omit<CostSheet, 'period' | 'detail'> {
 }
 
 /** A line may name a material that the company doesn't have, such as by the code of another program. */
-export type ListedBill = Stored<'productBills'> & { isUnknown?: true }
+export type ListedBill = BillLine & { id: number } & Stamps & { isUnknown?: true }
 
 export interface SheetsApi {
   /** `?period=` */

@@ -38,7 +38,10 @@ export interface WorkCostsApi {
   }
   /** `?wo_no=` */
   'GET /cost/wo/detail': { data: { cost: WorkCost & { detail: CostDetail } } }
+  /** Costs all of them, which takes a while after some years. Whoever asks for it meanwhile gets the same answer. */
   'POST /cost/wo/calc': { data: { count: number } }
+  /** How far that is; null while nobody recalculates. */
+  'GET /cost/wo/progress': { data: { percent: number } | null }
   /** Replaces what an earlier call made of this month. */
   'POST /cost/wo/to-sheet': { data: { created: number } }
 }

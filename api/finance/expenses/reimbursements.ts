@@ -1,8 +1,7 @@
 /** Reimbursements are approval documents. They are filed here by a short form, and summed up with their invoices. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Picture } from '../../approval/documents/filing'
 import type { ApprovalDocument, Status } from '../../approval/documents/record'
-import { Figure, Filled, Text } from '../../schemas'
+import { Figure, Filled, Picture, Text } from '../../schemas'
 
 export const QuickClaim = Type.Object({
   name: Text('报销人姓名', 40),

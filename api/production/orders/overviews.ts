@@ -1,5 +1,5 @@
 /** What lists, boards and traces read of the work orders. A company may have too many to send them all each time. */
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import type { Shipment } from '../../sales/orders/desk'
 import type { SalesOrder } from '../../sales/orders/orders'
 import type { Amount } from '../../warehouse/units'
@@ -23,7 +23,7 @@ export interface Counts extends Record<WorkOrder['st'], number> {
 /** The work order that occupies a line. */
 interface Occupancy {
   lineId: string
-  workOrder: Stored<'workOrders'>
+  workOrder: WorkOrder & Stamps
 }
 
 /** One picked item, with what its incoming inspection found, if it had one. */
@@ -65,9 +65,9 @@ export interface NamedOrders {
 
 export interface OverviewsApi {
   /** Newest first. `?newest=` limits how many, and `?st=` picks those of one status. */
-  'GET /prod/wos': { data: Stored<'workOrders'>[] }
+  'GET /prod/wos': { data: (WorkOrder & Stamps)[] }
   /** `?no=` */
-  'GET /prod/wo': { data: Stored<'workOrders'> }
+  'GET /prod/wo': { data: WorkOrder & Stamps }
   'GET /prod/wo/counts': { data: Counts }
   /**
    * `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of

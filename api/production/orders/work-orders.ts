@@ -1,6 +1,6 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import type { Question } from '../../question'
 import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import { WorkedHours, Worker } from '../floor/steps'
@@ -211,7 +211,7 @@ export const OperationHours = Type.Object({
 export type OperationHours = Static<typeof OperationHours>
 
 /** The work order as it stands after the action, with what colleagues have done meanwhile. */
-type Changed = Stored<'workOrders'>
+type Changed = WorkOrder & Stamps
 
 /** A product of a sales order, as it can be dispatched. */
 export interface Dispatchable {

@@ -35,11 +35,17 @@ export interface ProcessLog {
   finished: number
   /** These pieces can't be converted to the unit of the work order, so they have moved nothing there. */
   apart?: true
-  /** So many of its pieces a report without a worker, such as 整单报工, had counted before: this one only pays for them. */
+  /**
+   * How many of its pieces were counted before, but not paid. After 整单报工 of 40, a worker's report of 60 says that 40 were known:
+   * it pays for all 60, and moves the work order by 20.
+   */
   known?: Known
-  /** Who else has reported its pieces as well, and how many of them. They count here alone. */
+  /** Colleagues who have told of its pieces as well, and of how many. They count here alone. */
   told?: Told[]
-  /** Pieces that were entered with these, but stand in earlier reports: how many in which, by its number. */
+  /**
+   * Pieces that were entered with these, but stand in earlier reports. Who enters 50, of which a colleague had reported 30 as PR-1,
+   * gets a report of 20 with `{ 'PR-1': 30 }`.
+   */
   within?: Record<string, number>
   /** The day on which the worker's shift began. */
   date: string
@@ -72,12 +78,11 @@ export interface Told extends Teller {
   isUnpaid?: true
 }
 
-/**
- * How many pieces its work order had counted, and how many of them the day's sums of its step, in the report's unit: 整单报工 counts
- * in those of the last step alone.
- */
+/** In the report's unit. */
 export interface Known {
+  /** So many of its pieces the work order had counted. */
   onOrder: number
+  /** So many of these the day's sums of its step had counted, too: 整单报工 counts only in those of the last step. */
   atStep: number
 }
 

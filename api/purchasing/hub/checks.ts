@@ -5,16 +5,8 @@ import { dayText } from '../../times'
 import { exceeds } from '../amounts'
 import { SIGNERS } from './choices'
 import { isStocked, type Line, orderFigures, type UnpricedLine } from './figures'
-import type {
-  NewOrder,
-  NewPrepayment,
-  NewReceipt,
-  OrderFile,
-  Overpaid,
-  Payment,
-  PaymentProof,
-  PurchaseInvoice,
-} from './records'
+import type { NewOrder, NewPrepayment, NewReceipt, Overpaid, PaymentProof } from './hub'
+import type { OrderFile, Payment, PurchaseInvoice } from './records'
 
 export function orderFault({ name, qty, price, expectDate }: NewOrder) {
   if (!name.trim()) return '请填写物料名称'

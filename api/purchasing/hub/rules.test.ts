@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../times'
 import { offsetFault, purchaseInvoiceFault, receiptFault, shipmentFault } from './checks'
 import { drawOn, orderFigures, orderLines, offsetState } from './figures'
-import type { NewReceipt, OrderFile, PurchaseInvoice } from './records'
+import type { NewReceipt } from './hub'
+import type { OrderFile, PurchaseInvoice } from './records'
 
 /** An order of 100 纸 at 1.1 and 10 墨 at 5, of whose paper so much was shipped and accepted. */
 function file(shipped: number, ok: number, bad = 0) {

@@ -1,8 +1,9 @@
 /** The archive: what hangs on a customer or supplier, and the actions on it. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { type ById, type Editing, Figure, Filled, Id, type Saving, Text } from '../../schemas'
-import type { Party } from './parties'
+import type { Contract } from './contracts'
+import { type Party, PartyId } from './parties'
 import type { ArchiveTotals } from './party-rules'
 import type { Dealings, LinkedDocument } from './trade'
 
@@ -34,10 +35,10 @@ export type Product = OfParty & Static<typeof ProductFields>
 /** A record with all that hangs on it. Histories and contracts come newest first. */
 export interface PartyFile extends Pick<Dealings, 'orders' | 'receipts'> {
   party: Party & Stamps
-  visits: Stored<'partyVisits'>[]
-  follows: Stored<'customerFollows'>[]
-  products: Stored<'partyProducts'>[]
-  contracts: Stored<'contracts'>[]
+  visits: (Visit & Stamps)[]
+  follows: (Follow & Stamps)[]
+  products: (Product & Stamps)[]
+  contracts: (Contract & Stamps)[]
   documents: LinkedDocument[]
 }
 
@@ -53,8 +54,6 @@ export interface Listed {
   addr?: string
   term?: string
 }
-
-export const PartyId = Filled('档案编号', 20)
 
 const Name = Text('名称')
 const Phone = Text('联系电话', 40)

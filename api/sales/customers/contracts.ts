@@ -1,10 +1,10 @@
 /** Sales and supply contracts, and their fulfilment nodes. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { type ById, type Editing, Figure, Id, OneOf, Text } from '../../schemas'
-import { PartyId } from './archive'
 import { type ContractFilter, NODE_KINDS, type NodeKind } from './contract-rules'
 import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
+import { PartyId } from './parties'
 import type { LinkedDocument } from './trade'
 
 /** A sales contract when its party is a customer, else a supply contract. */
@@ -17,7 +17,7 @@ export interface Contract extends Omit<ContractFields, 'st' | 'term'> {
 }
 
 /** Only whoever may see amounts, or enters them there, reads what it is worth. */
-type Shown = Omit<Stored<'contracts'>, 'amount'> & { amount?: number; partyName: string }
+type Shown = Omit<Contract & Stamps, 'amount'> & { amount?: number; partyName: string }
 
 export type ListedContract = Shown & {
   /** Days until it ends. */
@@ -86,7 +86,7 @@ export interface ContractNode extends Static<typeof NewNode> {
   status: NodeState
 }
 
-export type DatedNode = Stored<'contractNodes'> & { left: number; flag: 'overdue' | 'soon' | '' }
+export type DatedNode = ContractNode & Stamps & { left: number; flag: 'overdue' | 'soon' | '' }
 
 export interface NodeSummary {
   n: number

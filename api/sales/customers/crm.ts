@@ -1,9 +1,10 @@
 /** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
-import { ProductFields } from './archive'
+import { type Product, ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
+import type { Opportunity } from './pipeline'
 import type { Dealings } from './trade'
 
 export interface Contact {
@@ -63,8 +64,8 @@ export interface CrmDetail {
   orders: Dealings['chainOrders']
   payments: Dealings['receivables']
   contacts: Contact[]
-  products: Stored<'partyProducts'>[]
-  opps: Stored<'opportunities'>[]
+  products: (Product & Stamps)[]
+  opps: (Opportunity & Stamps)[]
   contracts: { no: string; title: string; amount: number; sign_date: string }[]
   /** Newest first. */
   follows: { at: string; type: string; owner: string; content: string; next_date: string }[]

@@ -1,7 +1,10 @@
 /** Customers and suppliers. A customer is one record, whether the archive, the CRM or the ERP screens show it. */
+import { Filled } from '../../schemas'
 
 export type PartyKind = 'customer' | 'supplier'
 export type Party = Customer | Supplier
+
+export const PartyId = Filled('档案编号', 20)
 
 /** Who is in charge of a record. The ids decide who sees it; a name without an account has the id 0. */
 export interface Team {

@@ -1,6 +1,6 @@
 /** Leads, opportunities and the funnel. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { type ById, type Editing, Figure, OneOf, type Saving, Text } from '../../schemas'
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
 import type { LeadStatus } from './states'
@@ -51,11 +51,11 @@ export const StageMove = Type.Pick(OpportunityFields, ['stage'])
 export type StageMove = Static<typeof StageMove>
 
 /** The newest opportunities of each stage, and how many there are with what amount. */
-export type Pipeline = Record<Stage, { list: Stored<'opportunities'>[]; count: number; amount: number }>
+export type Pipeline = Record<Stage, { list: (Opportunity & Stamps)[]; count: number; amount: number }>
 
 export interface PipelineApi {
   /** Open and converted ones, newest first. */
-  'GET /crm/lead/list': { data: { list: Stored<'leads'>[] } }
+  'GET /crm/lead/list': { data: { list: (Lead & Stamps)[] } }
   'POST /crm/lead/save': { body: Saving<ById, LeadFields>; data: ById }
   /** Answers the new customer's id. */
   'POST /crm/lead/convert': { body: ById; data: { id: number } }

@@ -1,10 +1,11 @@
 /** What other subsystems keep about a customer or supplier, as the archive, the contracts and the CRM show it. */
-import type { Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import type { OrderSummary } from '../orders/chain'
+import type { SalesOrder } from '../orders/orders'
 
 export interface Dealings {
   /** The orders of the ERP screens. */
-  orders: Stored<'orders'>[]
+  orders: (SalesOrder & Stamps)[]
   receipts: { no: string; amount: number; at: string; way: string; by: string; note: string }[]
   chainOrders: Pick<OrderSummary, 'order_no' | 'od' | 'item_count' | 'status' | 'amount'>[]
   /** `bd` is the day of the bill, `dd` the day on which it is due. */

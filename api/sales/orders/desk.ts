@@ -3,7 +3,6 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
 import { Adding, Figure, Filled, Newest, OneOf, Positive, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
-import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
 import type { SalesOrder } from './orders'
 import { type Bands, type Owed, PAY_WAYS } from './rules'
@@ -149,6 +148,9 @@ export const NewShipment = Adding(
     confirmed,
   }),
 )
+
+/** What a customer has paid so far, or what was paid of a bill that belongs to no customer's record. */
+export const PaidBack = { back: Figure('累计回款') }
 
 export const NewPayment = Adding(
   PaidBack,

@@ -1,6 +1,5 @@
 /** The price of a print job. The back end reckons with this, and so does a device without a network. */
 import { exact, round, sum } from '../../money'
-import type { PrintJob } from './quotes'
 
 export const PROCESSES = { jin: '烫金', mo: '模切', fu: '覆膜', zhe: '折页' }
 
@@ -15,7 +14,10 @@ export interface QuoteParams {
   margin?: number
 }
 
-export function priceOf({ w, h, n, pw, ph, g, price, procs }: PrintJob, params: QuoteParams) {
+/** What `PrintJob` describes. */
+type Job = Record<'w' | 'h' | 'n' | 'pw' | 'ph' | 'g' | 'price', number> & { procs: readonly string[] }
+
+export function priceOf({ w, h, n, pw, ph, g, price, procs }: Job, params: QuoteParams) {
   const { lossRate = 0, printUnit = 0, proc = {}, procName = {}, margin = 1 } = params
   const fit = (side: number, piece: number) => Math.floor(exact(side / piece))
   const open = Math.max(fit(pw, w) * fit(ph, h), fit(pw, h) * fit(ph, w), 1)

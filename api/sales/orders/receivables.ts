@@ -1,7 +1,7 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, type TObject, Type } from '@sinclair/typebox'
-import { Adding, type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
-import type { Receipted } from './desk'
+import { Adding, type ById, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
+import { PaidBack, type Receipted } from './desk'
 import { PAY_WAYS } from './rules'
 
 export interface Receivable extends Omit<ReceivableFields, 'amount' | 'received' | 'difference'> {
@@ -40,8 +40,7 @@ export const ReceivableFields = Type.Object({
   difference: Type.Optional(OneOf('差额记在', ['billed', 'today'])),
 })
 export type ReceivableFields = Static<typeof ReceivableFields>
-/** What a customer has paid so far, or what was paid of a bill that belongs to no customer's record. */
-export const PaidBack = { back: Figure('累计回款') }
+
 export const Receipt = Adding(
   PaidBack,
   Type.Object({

@@ -9,22 +9,22 @@ import { asOptions } from '../../kit/choices'
 import { selectBox } from './controls'
 import { activeDepts, activePeople, type Entry, keyOf, named } from './people'
 
-/** The control for a condition on such a field; nothing where the value is typed. `own` is the form's field. */
+/** The control for a condition on such a field; nothing where the value is typed. */
 export function valueChoice(
   condition: Condition,
-  own: FormField | undefined,
+  formField: FormField | undefined,
   set: (values: Pick<Condition, 'val' | 'people' | 'depts'>) => unknown,
 ) {
   const { val, people = [], depts = [] } = condition
   const isNamed = ({ name }: { name: string }) => name === val
-  if (own && isChoice(own))
+  if (formField && isChoice(formField))
     return selectBox(
       '值',
-      [['', `请选择${own.t}值`], ...asOptions([...new Set(choicesOf(own))])],
+      [['', `请选择${formField.t}值`], ...asOptions([...new Set(choicesOf(formField))])],
       String(val),
       (val) => set({ val }),
     )
-  if (namesFiler(condition) || own?.t === '人员')
+  if (namesFiler(condition) || formField?.t === '人员')
     return choice(
       namesFiler(condition) ? '发起人' : condition.field,
       activePeople(),
@@ -32,7 +32,7 @@ export function valueChoice(
       val,
       (who) => set({ val: who?.name ?? '', people: who && [who], depts: undefined }),
     )
-  if (!namesFilersDept(condition) && own?.t !== '部门') return undefined
+  if (!namesFilersDept(condition) && formField?.t !== '部门') return undefined
   const entries = activeDepts().map(({ id, name }) => ({ id: 0, dept: id, name }))
   const dept = depts.find(isNamed)
   const now = dept && { id: 0, dept: dept.id, name: dept.name }

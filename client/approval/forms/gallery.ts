@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../api/approval/flows'
 import { groupBy } from '../../../api/groups'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { adding, button, link, callout, card } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { ask, askText, say } from '../../kit/dialogs'

@@ -17,8 +17,8 @@ const DESIGNER = ['审批设计', '🧩', 'vFlowConfig'] as const
 
 /** The last part of a page. It stays at the bottom edge, and the page ends above it. */
 export function approvalTabBar(active: (typeof TABS)[number][0]) {
-  const own = TABS.filter(([, , , right]) => may(right))
-  const tabs = !may(RUNS_COMPANY) && isFlowAdmin() ? [...own, DESIGNER] : own
+  const permitted = TABS.filter(([, , , right]) => may(right))
+  const tabs = !may(RUNS_COMPANY) && isFlowAdmin() ? [...permitted, DESIGNER] : permitted
   return html`<div class="appr-tabs no-print">
     <nav aria-label="审批">
       ${tabs.map(

@@ -44,37 +44,46 @@ export function vEnterpriseSet() {
 
 function editor(profile: CompanyProfile) {
   const key = companyKey('ly_ent_v1')
-  const kept = device.read<Kept>(key, {})
+  const onDevice = device.read<Kept>(key, {})
   const entries = form({
     name: field.text('企业名称', {
       value: profile.name,
       required: '请填写企业名称',
       hint: '如 青禾包装有限公司',
     }),
-    short: field.text('企业简称', { value: profile.shortName || kept.short, hint: '如 青禾包装', max: 50 }),
+    short: field.text('企业简称', {
+      value: profile.shortName || onDevice.short,
+      hint: '如 青禾包装',
+      max: 50,
+    }),
     code: field.text('统一社会信用代码', {
-      value: kept.code || profile.license_no,
+      value: onDevice.code || profile.license_no,
       hint: '18 位代码',
       note: HERE,
     }),
-    legal: field.text('法定代表人', { value: kept.legal, hint: '姓名', note: HERE }),
+    legal: field.text('法定代表人', { value: onDevice.legal, hint: '姓名', note: HERE }),
     industry: field.select('所属行业', INDUSTRIES, {
       value: profile.industry || REGISTERED[myIndustry()] || '其他',
       required: true,
     }),
     phone: field.text('联系电话', {
-      value: profile.contact_phone || kept.phone,
+      value: profile.contact_phone || onDevice.phone,
       as: 'tel',
       hint: '如 023-60000000',
     }),
-    mail: field.text('企业邮箱', { value: kept.mail, as: 'email', hint: '如 info@example.com', note: HERE }),
+    mail: field.text('企业邮箱', {
+      value: onDevice.mail,
+      as: 'email',
+      hint: '如 info@example.com',
+      note: HERE,
+    }),
     addr: field.text('企业地址', {
-      value: profile.address || kept.addr,
+      value: profile.address || onDevice.addr,
       lines: 2,
       hint: '省 / 市 / 区 / 街道门牌',
       max: 200,
     }),
-    logo: field.custom('Logo', kept.logo ?? '', logoChoice, { note: `建议正方形，小于 500KB；${HERE}` }),
+    logo: field.custom('Logo', onDevice.logo ?? '', logoChoice, { note: `建议正方形，小于 500KB；${HERE}` }),
   })
 
   const edits = new Editor()

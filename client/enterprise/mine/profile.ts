@@ -13,10 +13,10 @@ import { takeProfile } from '../../shell/session/session'
 import '../enterprise.css'
 
 export function vEditProfile() {
-  const { name: known, avatar: kept, phone, dept, pos } = myUser()
+  const { name: storedName, avatar: storedAvatar, phone, dept, pos } = myUser()
   /** Chosen here and not yet saved. */
   let chosen: string | undefined
-  const name = known || state.user || BRAND
+  const name = storedName || state.user || BRAND
   const profile = form({
     name: field.text('昵称', {
       value: name,
@@ -54,7 +54,7 @@ export function vEditProfile() {
       { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
       panel(
         html`<button class="face-button large" title="更换头像" @click=${pickAvatar}>
-            ${face(chosen ?? kept, name)}<i>📷</i>
+            ${face(chosen ?? storedAvatar, name)}<i>📷</i>
           </button>
           <p class="note">点击头像更换</p>`,
       ),

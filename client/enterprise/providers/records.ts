@@ -34,8 +34,8 @@ export const inactiveDays = () => CENTRE.centre?.quota?.inactiveDays || INACTIVE
 
 /** Everything that the centre shows. A part that is refused keeps what it had; without a network nothing is taken. */
 export async function loadCentre(): Promise<Centre | string> {
-  const own = await sellerGet('/agent/my')
-  if (!own.ok) return own.msg || '加载失败'
+  const account = await sellerGet('/agent/my')
+  if (!account.ok) return account.msg || '加载失败'
   const replies = await Promise.all([
     sellerGet('/agent/leads?scope=mine&pool=agent'),
     sellerGet('/agent/leads?scope=mine&pool=staff'),
@@ -53,7 +53,7 @@ export async function loadCentre(): Promise<Centre | string> {
   const listed = (name: keyof Centre['leads'], reply: typeof agent) =>
     reply.data?.list ?? old?.leads[name] ?? []
   return {
-    ...own.data,
+    ...account.data,
     leads: {
       agent: listed('agent', agent),
       staff: listed('staff', staff),

@@ -7,7 +7,8 @@ import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, shares, tinted, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
-import { apiGet, apiPost } from '../../shell/requests/rest'
+import { newKey } from '../../shell/requests/request-keys'
+import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
@@ -21,10 +22,12 @@ export function vCostWo() {
     sub: '材料 + 人工 + 制造费用',
   }
   if (!may('prices')) return drawPage(head, lock())
+  let progress = ''
+
   return service({
-    head: head,
+    head,
     load: () => apiGet(`/cost/wo/list?newest=${costsReach.newest}`),
-    content: ({ list, summary }, { reload }) => [
+    content: ({ list, summary }, { reload, redraw }) => [
       kpis(
         kpi('工单数', summary.count),
         kpi('材料', ...inLargeUnit(summary.mat)),
@@ -35,7 +38,15 @@ export function vCostWo() {
       ifMay(
         'fin.edit',
         actions(
-          button('🔄 全部重算', () => recalculateAll(reload), 'main'),
+          button(
+            progress || '🔄 全部重算',
+            () =>
+              recalculateAll(reload, (text) => {
+                progress = text
+                redraw()
+              }),
+            'main',
+          ),
           button('📄 汇总到成本单', sumUpInSheets),
         ),
       ),
@@ -50,12 +61,23 @@ export function vCostWo() {
   })
 }
 
-function recalculateAll(reload: () => Promise<void>) {
+/** `show` gets how far it is, and nothing once it has ended. */
+function recalculateAll(reload: () => Promise<void>, show: (progress: string) => void) {
   toast('正在核算…')
-  return saved(apiPost('/cost/wo/calc'), {
+  let isRunning = true
+  const asking = setInterval(async () => {
+    const { data } = await settled(apiGet('/cost/wo/progress'))
+    if (isRunning && data) show(`已核算 ${data.percent}%`)
+  }, 1000)
+  // With a key of its own, a second tap waits for the recalculation that runs, however long that takes.
+  return saved(postWithKey(newKey(), '/cost/wo/calc', undefined), {
     done: ({ count }) => `已核算 ${count} 个工单`,
     failed: '核算失败',
     next: reload,
+  }).finally(() => {
+    isRunning = false
+    clearInterval(asking)
+    show('')
   })
 }
 

@@ -28,7 +28,7 @@ const balanceOf = (year: string) => apiGet(`/hr/balance?year=${year}`)
 
 export async function vLeave() {
   const tomorrow = dayText(1)
-  const [{ quota }, own] = await ready([TEMPLATES], balanceOf(yearOf(tomorrow)), apiGet('/hr/leave/mine'))
+  const [{ quota }, leaves] = await ready([TEMPLATES], balanceOf(yearOf(tomorrow)), apiGet('/hr/leave/mine'))
   const quotas = new Map([[yearOf(tomorrow), quota]])
   const kinds = leaveKinds(TEMPLATES.by('id').get('leave'))
   const day = (label: string) => field.date(label, { value: tomorrow, required: '请选择请假起止日期' })
@@ -87,7 +87,7 @@ export async function vLeave() {
           }),
         ),
       ),
-      card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
+      card('我的请假记录', rows(leaves, ownRow, '暂无请假记录')),
     )
   }
   // What was half written is there again, with its dates.

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Rule, TypeFields } from '../../../api/hr/assessments'
 import { CYCLES } from '../../../api/hr/choices'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { signed } from '../../../api/money'
 import { adding, button, buttons, link, card, panel, note, notes, stack, twoLines } from '../../kit/page'
 import { ask, menu } from '../../kit/dialogs'

@@ -172,17 +172,17 @@ export async function vFieldStats() {
 export async function vFieldConfirm(no: string) {
   const [punch] = await ready([], apiGet(`/att/field/one?no=${encodeURIComponent(no)}`))
   const { name, dept, date, hm, kind, type, reason, loc, photo, photoUrl, st, anomaly, approver } = punch
-  const said = form({
+  const opinion = form({
     op: field.text('确认意见（驳回必填）', { hint: '如 情况属实 / 事由不清，请补充', max: 500 }),
   })
   const doFieldConfirm = (ok: boolean) =>
-    saved(apiPost('/att/field/decide', { no, ok, op: said.draft.op }), {
+    saved(apiPost('/att/field/decide', { no, ok, op: opinion.draft.op }), {
       alert: true,
       done: `${ok ? '已通过，计入考勤' : '已驳回'}\n${no} · ${name} ${hm}`,
       next: () => nav('appr'),
     })
   const answers = html`<div class="form">
-    ${said.fields()}
+    ${opinion.fields()}
     ${actions(
       decision(['驳回', () => doFieldConfirm(false)], ['✅ 通过，计入考勤', () => doFieldConfirm(true)]),
     )}

@@ -163,12 +163,12 @@ async function offerSheet(done: string, title: string, headings: string[], lines
   if (typed === undefined) return
   const at = headings.indexOf('姓名')
   const people = groupBy(lines, (cells) => `${cells[at]} ${cells[at + 1]}`)
-  const own = [...people.values()].flat().filter((cells) => !typed || cells[at] === typed)
-  if (!own.length) return say(`没有「${typed}」的考勤记录`)
+  const printed = [...people.values()].flat().filter((cells) => !typed || cells[at] === typed)
+  if (!printed.length) return say(`没有「${typed}」的考勤记录`)
   printPage(
     typed ? `${title} ${typed}` : title,
     html`<p>${myCompany().name} ｜ 打印时间 ${timeText()}</p>
-      ${printTable([[...headings, '本人签字'], ...own.map((cells) => [...cells, ''])])}
+      ${printTable([[...headings, '本人签字'], ...printed.map((cells) => [...cells, ''])])}
       <p class="signing">
         <span>制表：${myName()}</span><span>审核：____________</span><span>单位（盖章）：____________</span
         ><span>日期：____________</span>

@@ -80,7 +80,7 @@ export async function vSalaryCalc() {
   const { sheet, people } = await loadCalculation()
   const edits = may('hr.edit') && people.length > 0
   const depts = asOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
-  const said = form({
+  const explanation = form({
     note: field.text('核算说明（提交后进入审批）', {
       hint: '如：11月含旺季补贴与加班费，考勤已核对',
       max: 500,
@@ -124,7 +124,7 @@ export async function vSalaryCalc() {
         ),
       ),
       panel(totals(shown, '实发合计')),
-      edits ? panel(said.fields()) : nothing,
+      edits ? panel(explanation.fields()) : nothing,
       notes(
         '主管核算本部门员工工资，可逐个调整应发/扣款',
         `提交后生成「工资核算单」，审批链：${CHAIN}`,
@@ -133,7 +133,7 @@ export async function vSalaryCalc() {
       ),
       actionBar(
         button('📥 导出工资表', () => exportSheet(sheet)),
-        edits ? button('📤 提交工资核算', () => said.submit(submitForApproval), 'main') : nothing,
+        edits ? button('📤 提交工资核算', () => explanation.submit(submitForApproval), 'main') : nothing,
       ),
     )
   }

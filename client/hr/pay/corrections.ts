@@ -126,10 +126,10 @@ export async function vPayLog(no: string) {
 
 /** Names who has such an amount already, so that nobody takes an advance off twice. */
 function typedAlready(slips: PaySheet['slips'], field: 'bonus' | 'deduct' = 'bonus') {
-  const own = slips.filter((slip) => slip[field])
-  const people = own.slice(0, 8).map((slip) => `${slip.name} ${money(slip[field])}`)
-  const more = own.length > people.length ? ` 等 ${own.length} 人` : ''
-  return own.length ? callout(`${FIGURES[field]}已有：${people.join('、')}${more}`) : nothing
+  const adjusted = slips.filter((slip) => slip[field])
+  const people = adjusted.slice(0, 8).map((slip) => `${slip.name} ${money(slip[field])}`)
+  const more = adjusted.length > people.length ? ` 等 ${adjusted.length} 人` : ''
+  return adjusted.length ? callout(`${FIGURES[field]}已有：${people.join('、')}${more}`) : nothing
 }
 
 function adjustedNote({ count, less }: DataOf<'POST /hr/pay/batch'>) {

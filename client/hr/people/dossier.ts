@@ -127,7 +127,7 @@ function overview(employee: Employee) {
 }
 
 function rewards(no: string) {
-  const own = validRecords()
+  const assessed = validRecords()
     .filter(({ emp }) => emp === no)
     .map(({ result, date, type, item, score }) => [
       result,
@@ -135,7 +135,7 @@ function rewards(no: string) {
       `${signed(score)} 分`,
     ])
   return table(
-    [...own, ...(isDemoCompany() ? DEMO_REWARDS : [])],
+    [...assessed, ...(isDemoCompany() ? DEMO_REWARDS : [])],
     [
       ['类型', ([kind]) => tag(kind, kind === '奖励' ? 'green' : 'red')],
       ['事项', ([, item]) => item],

@@ -44,8 +44,8 @@ export async function vEmpImport() {
     if (!pasted.draft.text) return say('请先粘贴或上传数据')
     parsed = parseImport(pasted.draft.text, EMPLOYEES, DEPTS)
     const { name = '', ph = '' } = myRecord()
-    const own = may('owner') ? undefined : parsed.find((row) => personKey(row) === personKey({ name, ph }))
-    if (own?.salary) own.err ||= '自己的月薪请由主管理员调整'
+    const myRow = may('owner') ? undefined : parsed.find((row) => personKey(row) === personKey({ name, ph }))
+    if (myRow?.salary) myRow.err ||= '自己的月薪请由主管理员调整'
     return draw()
   }
 

@@ -4,7 +4,8 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
-import { BOOKING, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
+import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
+import { BOOKING } from '../../../api/meetings/states'
 import { actionBar, button, decision, card, panel, empty, note, dotted } from '../../kit/page'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -62,9 +63,9 @@ const hoursOf = ({ open_h, close_h }: Room) =>
 function hourBlocks(room: Room, books: Booking[]) {
   const { open_h, close_h } = room
   const hourBlock = (hour: number) => {
-    const taken = books.findLast((booking) => coversHour(booking, hour))
-    const hint = taken ? `${taken.title} ${taken.start}-${taken.end}` : `${hour}:00`
-    return html`<i class=${taken ? 'taken' : ''} title=${hint}></i>`
+    const booking = books.findLast((booking) => coversHour(booking, hour))
+    const hint = booking ? `${booking.title} ${booking.start}-${booking.end}` : `${hour}:00`
+    return html`<i class=${booking ? 'taken' : ''} title=${hint}></i>`
   }
   const marks = [open_h, Math.round((open_h + close_h) / 2), close_h]
   return html`<div class="meet-hours">${hoursOf(room).map(hourBlock)}</div>

@@ -1,7 +1,8 @@
 /** The sheet in which a meeting is started or changed. */
 import { nothing } from 'lit-html'
 import type { Booking } from '../../../api/meetings/bookings'
-import { agendaByIds, minuteText, MOST_FILE_BYTES } from '../../../api/meetings/rules'
+import { MOST_FILE_BYTES } from '../../../api/meetings/limits'
+import { agendaByIds, minuteText } from '../../../api/meetings/rules'
 import type { Material, Person, Session } from '../../../api/meetings/sessions'
 import { actionBar, button, note, toast } from '../../kit/page'
 import { chips, search } from '../../kit/choices'

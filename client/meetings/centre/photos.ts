@@ -1,7 +1,7 @@
 /** A room's photos: thumbnails, the big view, and adding some. */
 import { html, nothing } from 'lit-html'
 import type { Room } from '../../../api/meetings/rooms'
-import { MOST_PHOTOS } from '../../../api/meetings/rules'
+import { MOST_PHOTOS } from '../../../api/meetings/limits'
 import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'

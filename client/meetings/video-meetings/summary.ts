@@ -5,7 +5,7 @@ import { ymdHM } from '../../kit/dates'
 import { type Layer, layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { typed } from '../../kit/drawing'
-import { handOver, typing } from '../../kit/half-written'
+import { endCopy, typing } from '../../kit/half-written'
 import { copyText } from '../../kit/links'
 import { randomId } from '../../kit/random'
 import { myName } from '../../shell/session/user'
@@ -88,12 +88,12 @@ function showMinutes(
 
   function save() {
     summary.txt = text
-    handOver(entry)
+    endCopy(entry)
     editing = unsaved = false
     box.redraw()
-    const held = SUMMARIES.now(summary)
-    if (held) {
-      held.txt = summary.txt
+    const latest = SUMMARIES.now(summary)
+    if (latest) {
+      latest.txt = summary.txt
       store(SUMMARIES, '纪要已保存')
     } else toast('没有纪要记录，修改未保存', false)
   }

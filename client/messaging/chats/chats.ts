@@ -1,4 +1,5 @@
 /** The chats of the user, newest first, as this device keeps them. */
+import { directKey, peerIn } from '../../../api/messaging/chat-keys'
 import type { CorpMember } from '../../../api/messaging/chats'
 import { nowHM } from '../../kit/dates'
 import { device } from '../../shell/storage/device'
@@ -95,16 +96,16 @@ export async function saveChats() {
 const windows = new BroadcastChannel('ly_chats')
 windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[string, Chat[]]>) => {
   if (owner !== ownerKey()) return
-  const taken = chats.map((given) => {
-    const own = CHATS.find(({ id }) => id === given.id)
-    if (!own) return given
-    const { next, waiting, draft } = own
+  const updated = chats.map((given) => {
+    const chat = CHATS.find(({ id }) => id === given.id)
+    if (!chat) return given
+    const { next, waiting, draft } = chat
     // Each window has its own messages, and who is writing here goes on.
-    Object.assign(own, given, { next, waiting })
-    if (state.v === 'chat' && state.chat === own.id && document.hasFocus()) own.draft = draft
-    return own
+    Object.assign(chat, given, { next, waiting })
+    if (state.v === 'chat' && state.chat === chat.id && document.hasFocus()) chat.draft = draft
+    return chat
   })
-  refill(CHATS, taken)
+  refill(CHATS, updated)
   chatsChanged()
 })
 
@@ -116,24 +117,18 @@ export function colourOf(name: string) {
   return COLOURS[Math.abs(sum) % COLOURS.length]!
 }
 
-/** The key of a chat of two, which both of them form alike. */
-export function directKey(peer: number) {
-  const me = myId()
-  return `dm:${Math.min(me, peer)}-${Math.max(me, peer)}`
-}
+/** The key of the user's chat with a colleague. */
+export const keyWith = (peer: number) => directKey(myId(), peer)
 
 /** The user id of the other one in a chat of two. */
-export function peerOf({ ckey = '' }: Pick<Chat, 'ckey'>) {
-  const pair = /^dm:(\d+)-(\d+)$/.exec(ckey)?.slice(1).map(Number)
-  return pair?.find((user) => user !== myId())
-}
+export const peerOf = ({ ckey = '' }: Pick<Chat, 'ckey'>) => peerIn(ckey, myId()) || undefined
 
 /** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
 export function directChat(name: string, peer?: number): Chat {
-  const ckey = peer === undefined || peer === myId() ? undefined : directKey(peer)
+  const ckey = peer === undefined || peer === myId() ? undefined : keyWith(peer)
   const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
-  const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
-  if (known) return known
+  const existing = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
+  if (existing) return existing
   if (byName && !byName.ckey) return Object.assign(byName, { ckey })
   const chat: Chat = {
     id: byName ? ckey! : `dm_${name}`,
@@ -152,8 +147,8 @@ export function directChat(name: string, peer?: number): Chat {
 
 /** The chat of the whole company. */
 export function companyChat(): Chat {
-  const known = CHATS.find(({ id }) => id === 'all')
-  if (known) return known
+  const existing = CHATS.find(({ id }) => id === 'all')
+  if (existing) return existing
   const name = '全员群'
   const members = COLLEAGUES.length
   const chat: Chat = {

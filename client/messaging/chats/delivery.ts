@@ -12,7 +12,7 @@ import {
   loadChats,
   chatsChanged,
   COLLEAGUES,
-  directKey,
+  keyWith,
   myId,
   saveChats,
   touchChat,
@@ -116,7 +116,7 @@ export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
   if (!chat.ckey && chat.type === '单聊') {
     const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
     if (peer === myId()) return 'here'
-    if (peer) chat.ckey = directKey(peer)
+    if (peer) chat.ckey = keyWith(peer)
   }
   if (chat.ckey) return 'carried'
   if (!COLLEAGUES.length) return 'unknown'

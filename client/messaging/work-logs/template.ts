@@ -1,7 +1,7 @@
 /** The fields that a work log asks for. */
 import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { rowsOf } from '../../../api/messaging/work-log-rules'
 import { adding, button, notes } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'

@@ -72,8 +72,8 @@ export async function vPermMatrix() {
 }
 
 function matrix() {
-  const own = ROLES.includes(state.role) ? state.role : 'staff'
-  const shade = (role: Role) => (role === own ? 'own' : '')
+  const myRole = ROLES.includes(state.role) ? state.role : 'staff'
+  const shade = (role: Role) => (role === myRole ? 'own' : '')
   return html`<table class="matrix">
     <thead>
       <tr>

@@ -22,7 +22,7 @@ export async function vOrg(): Promise<void> {
 /** `none` stands where there are no departments to show. */
 function draw(none: View) {
   const people = groupBy(workingEmployees(), (employee) => employee.dept)
-  const of = (dept: Dept) => people.get(dept.n) ?? []
+  const peopleOf = (dept: Dept) => people.get(dept.n) ?? []
   drawPage(
     {
       back: backTo('返回智能人事', 'vHr'),
@@ -39,7 +39,7 @@ function draw(none: View) {
       'hr.edit',
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
     ),
-    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : panel(none),
+    DEPTS.length ? DEPTS.map((dept) => deptCard(dept, peopleOf(dept))) : panel(none),
     DEPTS.length
       ? card(
           '部门概况',
@@ -51,11 +51,11 @@ function draw(none: View) {
             [
               '岗位',
               (dept) =>
-                of(dept)
+                peopleOf(dept)
                   .map((employee) => employee.pos)
                   .join('、'),
             ],
-            ['人数', (dept) => of(dept).length, 'n'],
+            ['人数', (dept) => peopleOf(dept).length, 'n'],
           ]),
         )
       : nothing,

@@ -1,5 +1,5 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
-import { INVITING } from '../../../api/org/duties'
+import { INVITING } from '../../../api/org/hr-rights'
 import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite, SentInvite } from '../../../api/org/people'
@@ -34,10 +34,10 @@ import '../org.css'
 
 /** Where a newcomer can belong; `current` first when it is none of them. */
 function deptChoices(current = '') {
-  const known = new Set([...EMPLOYEES.map((employee) => employee.dept), ...DEPTS.map((dept) => dept.n)])
-  known.delete('')
-  if (current && !known.has(current)) return [current, ...known]
-  return known.size ? [...known] : ['生产部', '办公室']
+  const names = new Set([...EMPLOYEES.map((employee) => employee.dept), ...DEPTS.map((dept) => dept.n)])
+  names.delete('')
+  if (current && !names.has(current)) return [current, ...names]
+  return names.size ? [...names] : ['生产部', '办公室']
 }
 
 const toAddressBook = ['返回', () => show('vNewChat')] as const

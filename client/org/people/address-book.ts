@@ -1,5 +1,5 @@
 /** The address book: the company's members by department, or its employees where there is no list of members. */
-import { INVITING } from '../../../api/org/duties'
+import { INVITING } from '../../../api/org/hr-rights'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Member } from '../../../api/org/people'

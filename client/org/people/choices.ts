@@ -28,9 +28,9 @@ export function namesOfEmployees(people: readonly Employee[] = workingEmployees(
 /** Who did something, by name, among the employees who haven't left. The user is chosen at first. */
 export function handlerField(label: string) {
   const people = workingEmployees()
-  const own = people.find(({ userId }) => userId === myUser().id) ?? people[0]
+  const chosen = people.find(({ userId }) => userId === myUser().id) ?? people[0]
   return field.select(label, [...new Set(people.map(({ name }) => name))], {
-    value: own?.name,
+    value: chosen?.name,
     required: true,
   })
 }

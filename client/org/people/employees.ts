@@ -96,8 +96,8 @@ async function sync(afresh: boolean) {
   if (!sessionToken()) return
   const records = afresh ? reloadEmployees() : firstLoad()
   const [reply] = await Promise.all([settled(apiGet('/company/employees')), records])
-  const known = new Set(EMPLOYEES.map(({ userId }) => userId))
-  if (!reply.ok || !reply.data?.some(({ id }) => !known.has(id))) return
+  const enrolled = new Set(EMPLOYEES.map(({ userId }) => userId))
+  if (!reply.ok || !reply.data?.some(({ id }) => !enrolled.has(id))) return
   if ((await settled(apiPost('/hr/emp/enrol'))).ok) await reloadEmployees()
 }
 

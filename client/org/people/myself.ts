@@ -10,7 +10,7 @@ export function signInName() {
 /** The user's employee record; empty when there is none. */
 export function myRecord(): Partial<Employee> {
   const { id } = myUser()
-  const own = id ? EMPLOYEES.find(({ userId }) => userId === id) : undefined
+  const record = id ? EMPLOYEES.find(({ userId }) => userId === id) : undefined
   // The demonstration's rows have no user ids until the members have been loaded.
-  return own ?? EMPLOYEES.find(({ name, userId }) => !userId && name !== '' && name === state.user) ?? {}
+  return record ?? EMPLOYEES.find(({ name, userId }) => !userId && name !== '' && name === state.user) ?? {}
 }

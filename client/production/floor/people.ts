@@ -73,11 +73,11 @@ export function peopleFields(leader?: Worker, members: readonly Worker[] = []) {
  * namesakes the user chooses. Answers nothing when they don't.
  */
 async function workersMeant(names: readonly string[], before: readonly Worker[] = []) {
-  const known = [...before]
+  const left = [...before]
   const meant: Worker[] = []
   for (const name of names) {
-    const at = known.findIndex((each) => nameNow(each) === name)
-    const worker = at < 0 ? await workerNamed(name) : known.splice(at, 1)[0]!
+    const at = left.findIndex((each) => nameNow(each) === name)
+    const worker = at < 0 ? await workerNamed(name) : left.splice(at, 1)[0]!
     if (!worker) return undefined
     meant.push(worker)
   }

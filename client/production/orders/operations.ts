@@ -1,7 +1,7 @@
 /** A work order's operations: set up, started, reported and finished one after another. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { sum, typedNumber } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { userOf } from '../../../api/production/floor/crews'

@@ -83,8 +83,8 @@ export const machineChoices = () =>
 export function teamChoices() {
   if (isDemoCompany()) return inOwnWords(['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'])
   const teams = namedOr(LINES.map(({ team }) => team))
-  const known = new Set(teams.map(([team]) => team))
-  return [...teams, ...asOptions(DEPTS.map(({ n }) => n).filter((name) => !known.has(name)))]
+  const named = new Set(teams.map(([team]) => team))
+  return [...teams, ...asOptions(DEPTS.map(({ n }) => n).filter((name) => !named.has(name)))]
 }
 
 /** A real company chooses among what its lines name. */

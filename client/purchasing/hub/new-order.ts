@@ -1,5 +1,5 @@
 import { orderFault } from '../../../api/purchasing/hub/checks'
-import type { HubTotals } from '../../../api/purchasing/hub/records'
+import type { HubTotals } from '../../../api/purchasing/hub/hub'
 import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link, callout, facts, sideBySide } from '../../kit/page'

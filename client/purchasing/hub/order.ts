@@ -4,11 +4,11 @@ import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, ORDERING, REQUESTING } from '../../../api/purchasing/duties'
 import { type Line, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
+import type { OrderDetail } from '../../../api/purchasing/hub/hub'
 import type {
   Figures,
   InboundNote,
   Order,
-  OrderDetail,
   Payment,
   Receipt,
   Shipment,

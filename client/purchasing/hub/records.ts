@@ -1,5 +1,5 @@
 /** The hub's records as this page reads them, and the tab that it shows. */
-import type { OrderDetail, PrepaidSum } from '../../../api/purchasing/hub/records'
+import type { OrderDetail, PrepaidSum } from '../../../api/purchasing/hub/hub'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { here, show } from '../../shell/routing/routing'
 

@@ -10,7 +10,7 @@ import type {
   StatementOrder,
   StatementPayment,
   StatementPrepayment,
-} from '../../../api/purchasing/hub/records'
+} from '../../../api/purchasing/hub/hub'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { button, card, panel, empty, facts } from '../../kit/page'
 import { kpi, kpis, shares, tag, toned, countedRows, row, rows } from '../../kit/records'

@@ -5,6 +5,7 @@ import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { adding, button, link, card, panel, facts, notes, dotted } from '../../kit/page'
 import { asOptions, chips, search } from '../../kit/choices'
@@ -144,7 +145,12 @@ export async function vVendorDetail(id: string) {
                 kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
               ]
             : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
-          kpi('本月入库', documents.list.filter(({ kind }) => kind === '入库').length, '笔', '最近入库记录'),
+          kpi(
+            '本月入库',
+            documents.list.filter(({ kind }) => DOCUMENT_KINDS[kind].in).length,
+            '笔',
+            '最近入库记录',
+          ),
         ),
       ),
       card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
@@ -177,7 +183,7 @@ function documentTable({ list }: DocumentPage) {
       ['单号', ({ no }) => no],
       ['类型', ({ kind }) => documentKindTag(kind), 'state'],
       ['物料', ({ mat }) => named(mat), 'name'],
-      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
+      ['数量', (document) => `${DOCUMENT_KINDS[document.kind].out ? '-' : ''}${amount(document)}`, 'sum'],
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无关联单据' },

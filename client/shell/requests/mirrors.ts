@@ -3,7 +3,8 @@
  * the next load brings what changed.
  */
 import type { Reply } from '../../../api/contract'
-import type { ListChanges, ListName, Stored, Window } from '../../../api/lists'
+import type { ListChanges, Window } from '../../../api/lists'
+import type { ListName, Stored } from '../../../api/records'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from '../storage/device'
 import { onReload } from '../storage/lists'

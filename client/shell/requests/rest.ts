@@ -16,7 +16,7 @@ export function apiGet<const Path extends string>(
   path: Path & Known<'GET', Path>,
   signal?: AbortSignal,
 ): Answer<'GET', Path> {
-  return request('GET', path, undefined, { signal }) as Answer<'GET', Path>
+  return request('GET', path, undefined, { signal }) as Promise<any>
 }
 
 export function apiPost<const Path extends string>(
@@ -25,7 +25,7 @@ export function apiPost<const Path extends string>(
     ? []
     : [body: BodyOf<RouteOf<'POST', Path>>, auth?: boolean, signal?: AbortSignal]
 ): Answer<'POST', Path> {
-  return request('POST', path, body ?? {}, { auth, signal }) as Answer<'POST', Path>
+  return request('POST', path, body ?? {}, { auth, signal }) as Promise<any>
 }
 
 /** For what an outbox keeps on the device until it is answered. The key, from `newKey()`, is kept with it. */
@@ -35,14 +35,14 @@ export function postWithKey<const Path extends string>(
   body: BodyOf<RouteOf<'POST', Path>>,
   signal?: AbortSignal,
 ): Answer<'POST', Path> {
-  return request('POST', path, body, { key, signal }) as Answer<'POST', Path>
+  return request('POST', path, body, { key, signal }) as Promise<any>
 }
 
 export function apiPut<const Path extends string>(
   path: Path & Known<'PUT', Path>,
   body: BodyOf<RouteOf<'PUT', Path>>,
 ): Answer<'PUT', Path> {
-  return request('PUT', path, body) as Answer<'PUT', Path>
+  return request('PUT', path, body) as Promise<any>
 }
 
 export function sessionToken() {

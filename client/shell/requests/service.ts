@@ -1,4 +1,5 @@
-import { formsSentBy, handOver, takeBack } from '../../kit/half-written'
+/** What a screen asks of the back end: its content, and what its user saves. */
+import { endCopy, formsSentBy, resumeCopy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
 import { ask, say } from '../../kit/dialogs'
 import { back } from '../routing/system-back'
@@ -180,7 +181,7 @@ export const savedOrRefreshed = <Data>(
 function formNow() {
   const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
   const parts = formsSentBy(lastPress()?.button, sheet ?? document)
-  parts.forEach(handOver)
+  parts.forEach(endCopy)
   return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, parts }
 }
 
@@ -202,7 +203,7 @@ async function follow<Data>(
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {
     toast(reply.msg!, true)
-    if (reply.dropped === 'cancelled') form.parts.forEach(takeBack)
+    if (reply.dropped === 'cancelled') form.parts.forEach(resumeCopy)
     else if (form.isShown()) closeForm(form.isPage)
     return false
   }
@@ -214,16 +215,16 @@ async function follow<Data>(
     const why = reply.msg || failed
     // The form stands there as if nothing had been sent: a passing word would be missed, and the next tap count twice.
     await (isLate && !reply.offline ? say(`❌ 之前的提交没有成功：${why}`) : tell(why, false))
-    if (!later) form.parts.forEach(takeBack)
+    if (!later) form.parts.forEach(resumeCopy)
     if (!reply.offline && form.isShown()) await refused?.()
     return false
   }
   if (confirm && isQuestion(reply.data)) {
     if (await ask(reply.data.question)) return follow(confirm(), saying, form)
-    form.parts.forEach(takeBack)
+    form.parts.forEach(resumeCopy)
     return false
   }
-  form.parts.forEach(handOver)
+  form.parts.forEach(endCopy)
   if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
   if (!form.isShown()) return true
   if (form.isPage) formSaved()

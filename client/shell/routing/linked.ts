@@ -1,5 +1,5 @@
 /** What a link may open. */
-import type { ScreenName } from './routing'
+import type { ScreenName } from './screen-names'
 import { NEED_A_RECORD, VIEWS } from './views'
 
 /** What a link's `go` opens: a view by its key, or a screen by its name. */

@@ -1,12 +1,7 @@
 /** Where the user is on a page, and the way back there. */
 import { groupBy } from '../../../api/groups'
 import { screenNow } from './openings'
-
-/** The records in sight tell the place too: when the user comes back, the list may have grown or lost some. */
-export interface Place {
-  scrolled: number
-  records: { text: string; top: number }[]
-}
+import type { Place } from './trail'
 
 /** A list that comes from the back end may take this long. */
 export const PATIENCE = 8000

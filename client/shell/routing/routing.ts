@@ -1,7 +1,6 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../../kit/dom'
 import { failed, loading, locked, page, useWayBack, toast } from '../../kit/page'
-import type { screens } from '../../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { closeSheets, endLeadingOn, givesWay, hasSaved, leadsOn, stay, tappedBack } from './giving-way'
 import { whyNot, state, type Tab } from '../session/user'
@@ -19,19 +18,10 @@ import { isEmbedded, isKeptForCopying, reloadPage } from './reload'
 import { findPlace, notePlace } from './place'
 import { nameOfOpener } from './press'
 import { isOfChange, overNewOne, settled } from '../requests/rest'
+import type { Arguments, PlainScreen, ScreenName } from './screen-names'
 import { explainsItself, mayOpen, rightFor } from './screen-rights'
 import { addStep, isReturn, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
-
-type Screens = typeof screens
-export type ScreenName = keyof Screens
-type Draw<Name extends ScreenName> = Screens[Name] extends () => Promise<infer Module>
-  ? Module[Name & keyof Module]
-  : never
-type Arguments<Name extends ScreenName> =
-  Draw<Name> extends (...values: infer Values) => unknown ? Values : never
-/** The screens that open without being told what to show. */
-export type PlainScreen = { [Name in ScreenName]: [] extends Arguments<Name> ? Name : never }[ScreenName]
 
 type AnyScreen = (...values: unknown[]) => unknown
 
@@ -53,7 +43,7 @@ export function useScreens(given: Table) {
   trail.length = 0
 }
 
-export { leaving, screenNow }
+export { leaving, type PlainScreen, type ScreenName, screenNow }
 
 /** Opens a screen by name. The newest call wins over one whose module is still loading. */
 export async function show<Name extends ScreenName>(name: Name, ...values: Arguments<Name>): Promise<void> {
@@ -137,24 +127,14 @@ async function open(step: Step): Promise<void> {
   const { step: shown } = opened()
   // Whoever holds a device that was signed out from afar sees nothing more than what was in sight.
   if (isKeptForCopying() && name !== shown.name) return reloadPage()
-  // A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
-  // they left it. That screen may have been opened without naming what it begins with.
-  const behind = trail.at(-2)
-  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
-  const earlier = (tappedBack() || hasSaved()) && trail.findLast((each) => each !== shown && isNamed(each))
+  const earlier = (tappedBack() || hasSaved()) && cameThrough(step, shown)
   if (earlier) return returnTo(earlier)
   const last = trail.at(-1)
   if (last && last === shown) {
     last.place = notePlace()
     last.passed ||= givesWay()
   }
-  // Its key is that of its view, else its name; a few screens set another one as they draw.
-  const before = last ?? shown
-  const key =
-    step.key ??
-    (name === before.name ? before.key : undefined) ??
-    keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ??
-    name
+  const key = keyFor(step, last ?? shown)
   state.v = key
   const mine = beginOpening(step)
   mine.leadsAway = !isReturn(step, shown)
@@ -179,6 +159,23 @@ async function open(step: Step): Promise<void> {
   if (!isLoading) bringBack()
   // After a refusal or under a sheet, the screen from before is still in sight.
   if (drewNothing && last && last === trail.at(-1) && state.v === key) state.v = last.key!
+}
+
+/**
+ * A page's ‹, or what comes after its form was saved, names the screen from which most users came: who did so finds it as
+ * they left it. That screen may have been opened without naming what it begins with.
+ */
+function cameThrough(step: Step, shown: Step) {
+  const behind = trail.at(-2)
+  const isNamed = (each: Step) => isReturn(step, each) || (each === behind && isReturn(each, step))
+  return trail.findLast((each) => each !== shown && isNamed(each))
+}
+
+/** A screen's key is that of its view, else its name. A few screens set another one as they draw. */
+function keyFor({ name, key }: Step, before: Step) {
+  if (key) return key
+  const drawn = name === before.name ? before.key : undefined
+  return drawn ?? keyOf(name, { ...VIEWS, ...INNER_VIEWS }) ?? name
 }
 
 /** Stands in place of a screen that its user may not see at all. */

@@ -1,10 +1,10 @@
 import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
-import { INVITING } from '../../../api/org/duties'
+import { INVITING } from '../../../api/org/hr-rights'
 import { type Right, RUNS_COMPANY } from '../../../api/rights'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { SEES_BATCHES } from '../../../api/warehouse/duties'
 import { may } from '../session/user'
-import type { ScreenName } from './routing'
+import type { ScreenName } from './screen-names'
 
 /** What a screen asks of whoever opens it: tiles, links and the assistant lead only those there who have it. */
 const NEEDS: [right: Right, ...screens: ScreenName[]][] = [

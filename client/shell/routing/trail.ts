@@ -1,7 +1,12 @@
 /** The screens that the user came through, oldest first. The last one is the screen that is shown. */
-import type { Place } from './place'
-import type { ScreenName } from './routing'
+import type { ScreenName } from './screen-names'
 import type { Tab } from '../session/user'
+
+/** The records in sight tell the place too: when the user comes back, the list may have grown or lost some. */
+export interface Place {
+  scrolled: number
+  records: { text: string; top: number }[]
+}
 
 export interface Step {
   name: ScreenName

@@ -1,5 +1,5 @@
 /** The keys under which the system's own places are known: deep links, the assistant and `nav` open them by key. */
-import type { ScreenName } from './routing'
+import type { ScreenName } from './screen-names'
 
 export const VIEWS = {
   dashboard: 'vDashboard',

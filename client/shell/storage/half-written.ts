@@ -2,7 +2,7 @@
 import { isQuestion } from '../../../api/question'
 import { DAY } from '../../../api/times'
 import { keepAnswers } from '../../kit/dialogs'
-import { type Copy, handOverChecked, typing, useStore } from '../../kit/half-written'
+import { type Copy, endCheckedCopies, typing, useStore } from '../../kit/half-written'
 import { opened } from '../routing/openings'
 import { onChangeAnswered } from '../requests/rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
@@ -17,7 +17,7 @@ const LONGEST = 50_000
 const all = () => device.read<Kept>(personalKey(HALF_WRITTEN), {})
 
 onChangeAnswered((reply) => {
-  if (reply.ok ? !isQuestion(reply.data) : reply.offline) handOverChecked()
+  if (reply.ok ? !isQuestion(reply.data) : reply.offline) endCheckedCopies()
 })
 
 keepAnswers(typing)

@@ -1,5 +1,5 @@
 /**
- * Lists that are kept on this device; the company's lists are mirrors (`shell/mirrors.ts`). A list is one object for
+ * Lists that are kept on this device; the company's lists are mirrors (`shell/requests/mirrors.ts`). A list is one object for
  * the life of the page: loads refill it in place, so whoever holds it sees the change.
  */
 import { toast } from '../../kit/page'

@@ -3,7 +3,7 @@
  * for the loading bay without a network.
  */
 import type { Reply } from '../../../api/contract'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { shipmentFigures } from '../../../api/warehouse/logistics/rules'
 import { copiedWindow, mirror, rowOf } from '../../shell/requests/mirrors'
 import { apiGet, settled } from '../../shell/requests/rest'

@@ -29,7 +29,7 @@ import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing/routing'
-import { amount, loadDocuments } from '../stock/pieces'
+import { amount, documentKindTag, loadDocuments } from '../stock/pieces'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
 
@@ -217,7 +217,7 @@ export async function vMatDetail(sku: string) {
         documents.list,
         [
           ['单号', ({ no }) => no],
-          ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue'), 'state'],
+          ['类型', ({ kind }) => documentKindTag(kind), 'state'],
           ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
           ['关联', ({ rel }) => rel],
           ['日期', ({ at }) => shortTime(at)],

@@ -3,6 +3,7 @@ import { inUnit } from '../../../api/warehouse/units'
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
@@ -207,14 +208,15 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
 
 function paperFields(paper: Paper) {
   const { kind } = paper
-  const [isIn, isMove] = [kind === '入库', kind === '调拨']
+  const { in: isIn, out: isOut } = DOCUMENT_KINDS[kind]
+  const isMove = !isIn && !isOut
   const lying = () => [chosenRow(paper)?.loc ?? []].flat()
   return {
     vendor: field.select('供应商', offeredVendors(), {
       value: '',
       none: false,
       note: '选择后物料只显示该供应商的品种',
-      when: () => isIn,
+      when: () => isIn === true,
     }),
     stock: field.select('物料', () => paper.offered, {
       value: paper.chosen.stock,
@@ -243,7 +245,7 @@ function paperFields(paper: Paper) {
     loc: field.select(
       isMove ? '到库位' : '目标库位',
       () => locationsOf(whOf(paper.chosen.wh ?? ''), ...lying().filter(isPlaced)),
-      { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
+      { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => !isOut },
     ),
     rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
       value: isIn ? '采购入库' : '领料出库',
@@ -281,8 +283,9 @@ function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, 
   if (stock === before.stock && wh === before.wh) return
   // The goods stay where they lie, unless the user says otherwise.
   const loc = chosenRow(paper)?.loc
-  entry.set({ wh: paper.chosen.wh, from: loc, loc: paper.kind !== '调拨' && isPlaced(loc) ? loc : undefined })
-  if (paper.kind === '入库' && stock !== before.stock) void proposeGoodsStore(paper, entry)
+  const { in: isIn, out: isOut } = DOCUMENT_KINDS[paper.kind]
+  entry.set({ wh: paper.chosen.wh, from: loc, loc: (isIn || isOut) && isPlaced(loc) ? loc : undefined })
+  if (isIn && stock !== before.stock) void proposeGoodsStore(paper, entry)
 }
 
 /** Finished goods come into the store from which they are sold. */
@@ -309,7 +312,7 @@ async function book(
   { vendor = '', stock, qty, wh, from, loc = '', rel, by }: Values<PaperFields>,
 ) {
   const { sku } = stockByKey(stock)!
-  if (kind === '入库' && (await isArrival(sku))) return
+  if (DOCUMENT_KINDS[kind].in && (await isArrival(sku))) return
   const order = await orderOf(kind, { sku, qty, wh, rel, vendor })
   if (order === undefined) return
   const booking: NewBooking = {
@@ -340,8 +343,9 @@ function orderOf(
   kind: Booking['kind'],
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
-  if (kind === '出库' && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
-  return kind === '入库' && !vendor ? askWhoReturns(sku, rel) : ''
+  const { in: isIn, out: isOut } = DOCUMENT_KINDS[kind]
+  if (isOut && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
+  return isIn && !vendor ? askWhoReturns(sku, rel) : ''
 }
 
 /**
@@ -379,7 +383,8 @@ function withVendor(rel: string, id: string) {
 function bookedText({ kind, qty, from, loc }: Booking, after: StockRow & { all: number }) {
   const done = `已${kind} ${after.name} ${qty} ${after.unit}`
   const [place, now] = [whOf(after.wh).name, `${after.qty} ${after.unit}`]
-  if (kind === '调拨') return `${done}\n${place}：${from} → ${loc}\n当前 ${now}`
-  if (kind === '入库') return `${done} → ${place}\n当前库存 ${now}`
+  const { in: isIn, out: isOut } = DOCUMENT_KINDS[kind]
+  if (!isIn && !isOut) return `${done}\n${place}：${from} → ${loc}\n当前 ${now}`
+  if (isIn) return `${done} → ${place}\n当前库存 ${now}`
   return `${done} ← ${place}\n${isLow({ ...after, qty: after.all }) ? `⚠ 当前 ${after.all} ${after.unit} 已低于安全线 ${after.min}` : `当前库存 ${now}`}`
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { numberIn } from '../../../api/measures'
+import { DOCUMENT_KINDS, type KindMeaning } from '../../../api/warehouse/states'
 import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
 import { button, type View } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
@@ -24,17 +25,18 @@ export function amount({ qty, unit }: { qty: number; unit: string }) {
 /** The way to a store's first goods, or who brings them. */
 export const firstReceipt = () => begunBy('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main'))
 
-/** The kinds of documents that bring goods or take them away. */
-const SIGNS: Partial<Record<string, '+' | '-'>> = { 入库: '+', 盘盈: '+', 出库: '-', 盘亏: '-', 报废: '-' }
-
-export function documentKindTag(kind: string) {
-  const sign = SIGNS[kind]
-  return tag(kind, sign ? (sign === '+' ? 'green' : 'red') : 'pur')
+/** Whether goods come or leave by a document of that kind, or none move. */
+function signOf(kind: string) {
+  const { in: comesIn, out: leaves } = (DOCUMENT_KINDS as Partial<Record<string, KindMeaning>>)[kind] ?? {}
+  return comesIn ? '+' : leaves ? '-' : ''
 }
+
+const COLOURS = { '+': 'green', '-': 'red', '': 'pur' } as const
+export const documentKindTag = (kind: string) => tag(kind, COLOURS[signOf(kind)])
 
 /** A document's quantity with the sign of its direction. */
 export function movedAmount(document: StockDocument) {
-  return `${(document.qty && SIGNS[document.kind]) || ''}${amount(document)}`
+  return `${document.qty ? signOf(document.kind) : ''}${amount(document)}`
 }
 
 /** The newest documents of the log that fit the query. */

@@ -70,9 +70,9 @@ function permitted(reply: Reply): Reply {
   return mayOpen(screen) ? reply : { say: whyNot(rightFor(screen)) }
 }
 
-function run(wanted: Opening | Answer, text: string) {
-  if (wanted[0] === 'aiDashAns') return tellDay(wanted[1])
-  if (wanted[0] === 'aiAggAns') return tellRanking(wanted[1])
-  if (wanted[0] === 'aiStockAns') return tellStock(text)
-  return leaveFor(wanted)
+function run(target: Opening | Answer, text: string) {
+  if (target[0] === 'aiDashAns') return tellDay(target[1])
+  if (target[0] === 'aiAggAns') return tellRanking(target[1])
+  if (target[0] === 'aiStockAns') return tellStock(text)
+  return leaveFor(target)
 }

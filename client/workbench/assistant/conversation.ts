@@ -39,17 +39,17 @@ let pending: Message | undefined
 /** Asks before something is filed or switched. The buttons act on this command alone, and once. */
 export function confirmFirst(question: string, yes: string, carryOut: () => Promise<void>) {
   const decide = (act: () => unknown) => () => {
-    if (own.spent) return undefined
-    own.spent = true
+    if (asked.spent) return undefined
+    asked.spent = true
     panel.redraw?.()
     return act()
   }
   if (pending) pending.spent = true
-  const own = enter('ai', question, [
+  const asked = enter('ai', question, [
     { label: yes, main: true, act: decide(carryOut) },
     { label: '取消', act: decide(() => tell('已取消')) },
   ])
-  pending = own
+  pending = asked
 }
 
 /** A button that leaves the conversation for a screen. */

@@ -109,12 +109,12 @@ function bubble({ by, text, choices, spent }: Message) {
 }
 
 function suggestions() {
-  const own = (frequent ?? []).filter((text) => !SUGGESTIONS.includes(text))
+  const usersOwn = (frequent ?? []).filter((text) => !SUGGESTIONS.includes(text))
   const chip = (text: string) =>
     html`<button class="chip ${frequent?.includes(text) ? 'ai-hot' : ''}" @click=${() => ask(text)}>
       ${text}
     </button>`
-  return html`<div class="chips">${[...own, ...SUGGESTIONS].slice(0, 9).map(chip)}</div>`
+  return html`<div class="chips">${[...usersOwn, ...SUGGESTIONS].slice(0, 9).map(chip)}</div>`
 }
 
 function entry(dictation: Dictation) {

@@ -20,7 +20,7 @@ export function vExecDash(): void | Promise<void> {
   } as const
   if (!may({ role: 'admin', module: 'dashboard' })) return drawPage(head, locked('管理层驾驶舱仅管理层可见'))
   return service({
-    head: head,
+    head,
     load: () => apiGet('/cockpit'),
     content: (figures) => [
       callout(

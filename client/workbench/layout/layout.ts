@@ -20,11 +20,11 @@ export interface Placed extends Tile {
  * shown; entries without a tile are dropped.
  */
 export function placed(tiles: readonly Tile[], layout: Layout | null): Placed[] {
-  const left = new Map(tiles.map((tile) => [tile.key, tile]))
+  const unplaced = new Map(tiles.map((tile) => [tile.key, tile]))
   const named = (layout ?? []).flatMap(({ k, s }) => {
-    const tile = left.get(k)
-    left.delete(k)
+    const tile = unplaced.get(k)
+    unplaced.delete(k)
     return tile ? { ...tile, shown: Number(s) !== 0 } : []
   })
-  return [...named, ...[...left.values()].map((tile) => ({ ...tile, shown: true }))]
+  return [...named, ...[...unplaced.values()].map((tile) => ({ ...tile, shown: true }))]
 }

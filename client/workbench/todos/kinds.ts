@@ -38,7 +38,7 @@ async function toWaiting(screen: 'vReport' | 'vFieldOps', id?: number) {
   $('.floor-waiting')?.scrollIntoView({ block: 'center' })
 }
 
-const given = (label: string, value: unknown) => (value ? `${label} ${value}` : '')
+const labelled = (label: string, value: unknown) => (value ? `${label} ${value}` : '')
 
 const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   qc: {
@@ -47,7 +47,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     text: ({ name, no, batch, qty = '', unit = '' }) => [
       name || no,
       no,
-      given('批次', batch),
+      labelled('批次', batch),
       `${qty}${unit}`,
     ],
   },
@@ -57,7 +57,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     text: ({ name, qty = '', unit = '', safe = '', loc }) => [
       name,
       `当前 ${qty}${unit} / 安全线 ${safe}`,
-      given('库位', loc),
+      labelled('库位', loc),
     ],
   },
   wo: {
@@ -71,7 +71,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     text: ({ no = '', name = '', qty = 0, unit = '件', due, status }) => [
       `${no} · ${name}`,
       `数量 ${fmt(qty)} ${unit}`,
-      given('交期', due),
+      labelled('交期', due),
       status === 0 ? '待开工' : '已派工',
     ],
   },
@@ -81,12 +81,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
       if (!may(DISPATCHING) || item?.chained) return bringIntoSight(show('vChain', 'so'), item?.no)
       return item ? show('vDispatch', item.no) : show('vWorkOrders')
     },
-    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, labelled('交期', due)],
   },
   ship: {
     colour: 'green',
     open: (item) => bringIntoSight(show('vChain', 'so'), item?.no),
-    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, given('交期', due)],
+    text: ({ no, customer, due }) => [`${customer || '—'} · ${no}`, labelled('交期', due)],
   },
   receive: {
     colour: 'green',
@@ -139,14 +139,14 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   ticket: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vHome', 'ticket'), item?.id),
-    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, given('报修人', by)],
+    text: ({ title, level, dev, by }) => [title, dev, `${level}级`, labelled('报修人', by)],
   },
   rectify: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vRectify'), item?.no),
     text(order) {
       const { no, point, item, owner, due } = order
-      return [`${point} · ${item}`, no, owner, given('期限', due)]
+      return [`${point} · ${item}`, no, owner, labelled('期限', due)]
     },
   },
   task: {
@@ -168,12 +168,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   check: {
     colour: 'amber',
     open: (item) => (item ? show('vDevCheck', item.id) : show('vDevices')),
-    text: ({ dev, next }) => [dev, given('应点检', next)],
+    text: ({ dev, next }) => [dev, labelled('应点检', next)],
   },
   upkeep: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vMaintPlans'), item?.id),
-    text: ({ dev, type, next }) => [`${dev} · ${type}`, given('应保养', next)],
+    text: ({ dev, type, next }) => [`${dev} · ${type}`, labelled('应保养', next)],
   },
   patrol: {
     colour: 'blue',
@@ -191,7 +191,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   guest: {
     colour: 'blue',
     open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
-    text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
+    text: ({ title, name, by }) => [`${title} · ${name}`, labelled('邀请人', by)],
   },
   request: {
     colour: 'amber',
@@ -220,7 +220,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   payment: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no),
-    text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
+    text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, labelled('计划付款', due)],
   },
   invoice: {
     colour: 'amber',
@@ -248,7 +248,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
       item
         ? bringIntoSight(show('vEntityDetail', 'customer', item.party), 'follows')
         : show('vEntityAdmin', 'customer'),
-    text: ({ customer, contact, due }) => [customer, contact, given('约定跟进', due)],
+    text: ({ customer, contact, due }) => [customer, contact, labelled('约定跟进', due)],
   },
   contract: {
     colour: 'amber',
@@ -292,7 +292,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   lent: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vArchive'), item?.no),
-    text: ({ no, name, file, due }) => [`${name} · ${file}`, no, given('应归还', due)],
+    text: ({ no, name, file, due }) => [`${name} · ${file}`, no, labelled('应归还', due)],
   },
   visitor: {
     colour: 'green',
@@ -302,7 +302,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   inside: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vAccess', 'vis'), item?.id),
-    text: ({ name, org, time }) => [name, org, given('入厂', shortTime(time))],
+    text: ({ name, org, time }) => [name, org, labelled('入厂', shortTime(time))],
   },
   release: {
     colour: 'red',
@@ -323,7 +323,13 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'red',
     open: (item) =>
       !item || item.assignee ? bringIntoSight(show('vDevices'), item?.no) : show('vFixAssign', item.no),
-    text: ({ no, dev, fault, level, assignee }) => [no, dev, fault, `${level}级`, given('维修人', assignee)],
+    text: ({ no, dev, fault, level, assignee }) => [
+      no,
+      dev,
+      fault,
+      `${level}级`,
+      labelled('维修人', assignee),
+    ],
   },
   expense: {
     colour: 'amber',

@@ -2,7 +2,7 @@
 import type { Announcement } from '../../../api/messaging/announcements'
 import type { PostContent } from '../../../api/messaging/community'
 import type { Acting } from '../../../server/base/lists'
-import { store } from '../../../server/messaging/announcements/records'
+import { storeAnnouncement } from '../../../server/messaging/announcements/records'
 import { overYears } from './years'
 
 export async function fillAnnouncements(change: Acting, years = 1) {
@@ -29,7 +29,7 @@ export async function fillAnnouncements(change: Acting, years = 1) {
       files: [],
       st: 'published',
     }
-    await store(change, own)
+    await storeAnnouncement(change, own)
     await sql`insert into announcement_reads (company, announcement, user_id, name, place)
       select company, ${id}, user_id, name, user_id from members where company = 9 and user_id < ${i > 494 && i < 500 ? 0 : 390}`
   }

@@ -1,9 +1,9 @@
 /** 20,000 approval documents a year, in all of which the owner takes part. */
 import { act } from '../../../api/approval/documents/engine'
-import { awaitedAt } from '../../../api/approval/documents/record'
+import { awaitedAt, type StoredDocument } from '../../../api/approval/documents/record'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import { fileDocument } from '../../../server/approval/documents/door'
-import { saveDocument, type Stored } from '../../../server/approval/documents/store'
+import { saveDocument } from '../../../server/approval/documents/store'
 import type { Acting } from '../../../server/base/lists'
 import { overYears } from './years'
 
@@ -25,7 +25,7 @@ export async function fillApprovals(change: Acting, years = 1) {
 }
 
 /** Everybody whom the document still asks agrees. */
-export async function approve(change: Acting, filed: Stored, at: string) {
+export async function approve(change: Acting, filed: StoredDocument, at: string) {
   const proof = { amt: 0, date: at.slice(0, 10), way: '银行转账', serial: '', imgs: [] }
   let doc = filed
   for (let open; (open = doc.nodes.find(({ state }) => state === 'open'));) {

@@ -6,7 +6,7 @@ import type { Acting } from '../../../server/base/lists'
 import { DEVICES } from '../../../server/equipment/devices/records'
 import { PATROL_LOG } from '../../../server/equipment/patrols/records'
 import { FIELD_PUNCHES } from '../../../server/hr/punch-requests'
-import { parsed, store } from '../../../server/messaging/announcements/records'
+import { parsed, storeAnnouncement } from '../../../server/messaging/announcements/records'
 import { addEmployee } from '../../../server/org/employees'
 import { WORKORDERS } from '../../../server/production/orders/records'
 import { CUSTOMERS } from '../../../server/sales/customers/parties'
@@ -66,5 +66,6 @@ export async function fillCockpit(change: Acting) {
       select company, ${day}, no, '08:20', '正常', '17:40', '正常' from employees where company = ${company}`
   }
   const [pattern] = await sql<{ data: string }>`select data from announcements where st = 'published' limit 1`
-  for (let id = 1; id <= 300; id++) await store(change, { ...parsed(pattern!), id, scope: '全员' })
+  for (let id = 1; id <= 300; id++)
+    await storeAnnouncement(change, { ...parsed(pattern!), id, scope: '全员' })
 }

@@ -1,6 +1,6 @@
 /** What else grows with a company's years, after the pattern of the demonstration company's records. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import type { ListName } from '../../../api/lists'
+import type { ListName } from '../../../api/records'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'

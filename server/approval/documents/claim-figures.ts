@@ -3,7 +3,7 @@ import { EMPTY, isClaim } from '../../../api/approval/templates'
 import { toCents } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import type { Stored } from './store'
+import type { StoredDocument } from '../../../api/approval/documents/record'
 
 // `backing` is the claim's kind in the invoice ledger, or empty; `backed_cents` is the amount that it has there.
 // `handed_on` is 1 once the claim's invoice has gone on to a claim that repeats it. `dept_id` is the department that pays, and
@@ -24,16 +24,20 @@ export const claimFiguresTables = madeIn(
 )
 
 /** A claim's value for a label. One that was left out is empty. */
-export const filledIn = ({ vals }: Pick<Stored, 'vals'>, label: string) =>
+export const filledIn = ({ vals }: Pick<StoredDocument, 'vals'>, label: string) =>
   vals[label] === EMPTY ? '' : (vals[label] ?? '')
 
 /** What is no amount, or too large to be one, counts as 0. */
-export function claimedAmount({ vals }: Pick<Stored, 'vals'>, label: string) {
+export function claimedAmount({ vals }: Pick<StoredDocument, 'vals'>, label: string) {
   const amount = Number(vals[label])
   return Math.abs(amount) < 1e12 ? amount : 0
 }
 
-export async function keepClaimFigures({ sql, session: { company } }: InCompany, id: number, doc: Stored) {
+export async function keepClaimFigures(
+  { sql, session: { company } }: InCompany,
+  id: number,
+  doc: StoredDocument,
+) {
   if (!isClaim({ id: doc.template ?? '', name: doc.type })) return
   const { invoice } = doc
   const order = filledIn(doc, '关联订单/项目')

@@ -6,7 +6,6 @@ import {
   type DecisionsApi,
   Handover,
   NewDecision,
-  type Payout,
   TakeOver,
 } from '../../../api/approval/documents/decisions'
 import {
@@ -24,12 +23,11 @@ import {
   turnOf,
 } from '../../../api/approval/documents/record'
 import { isPayout } from '../../../api/approval/flows'
-import type { Who } from '../../../api/org/who'
-import { isClaim, seesAllDocuments } from '../../../api/approval/templates'
-import { round, yuan } from '../../../api/money'
-import { bareName } from '../../../api/names'
+import { type Who, idsOf } from '../../../api/org/who'
+import { isClaim } from '../../../api/approval/templates'
+import { yuan } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
-import { instantOf, timeText } from '../../../api/times'
+import { timeText } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
@@ -37,16 +35,17 @@ import { sendDirect } from '../../messaging/chats'
 import { notify, readNoticesOf, settleNoticesOf } from '../../messaging/notices'
 import { departmentsOf } from '../../org/departments'
 import { dependOnPeople } from '../../org/duties'
-import { activeMembers, memberById, ownerOf, type Person, postOf, holdersIn } from '../../org/people'
+import { activeMembers, memberById, ownerOf, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../base/files'
-import { approvalRights } from '../forms/lists'
 import { whoOf } from './approvers'
 import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
-import { meantIn } from './meant'
-import { findDocument, hiddenFrom, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
+import { meantIn } from './names-in-fields'
+import { proofOf } from './payouts'
+import { findDocument, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
+import { mentioned } from './mentions'
 
 export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>> = {
   'POST /approval/decide': {
@@ -132,15 +131,10 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
     async run(change) {
       const doc = await seenDocument(change, change.body.no)
       await carryOut(change, doc, { do: 'withdraw' })
-      await notify(
-        change,
-        idsOf(awaited(doc)),
-        `↩ ${doc.by} 撤回了《${doc.type}》`,
-        `单号 ${doc.no} 已撤回，无需处理`,
-        '审批',
-        doc.no,
-      )
-      await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
+      const { no, type, by } = doc
+      const title = `↩ ${by} 撤回了《${type}》`
+      await notify(change, idsOf(awaited(doc)), title, `单号 ${no} 已撤回，无需处理`, '审批', no)
+      await audit(change, '撤回单据', `${type} ${no}`)
     },
   },
 
@@ -157,15 +151,10 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
       await checkStillUsed(change, old)
       const nodes = old.byId === change.session.user ? await presentNodes(change, old) : undefined
       const doc = await carryOut(change, old, { do: 'resubmit', nodes })
-      await notify(
-        change,
-        idsOf(awaited(doc)),
-        `🔁 ${doc.type} 重新提交待审批`,
-        `单号 ${doc.no} · 提交人 ${doc.by}`,
-        '审批',
-        doc.no,
-      )
-      await audit(change, '重新提交单据', `${doc.type} ${doc.no}`)
+      const { no, type, by } = doc
+      const title = `🔁 ${type} 重新提交待审批`
+      await notify(change, idsOf(awaited(doc)), title, `单号 ${no} · 提交人 ${by}`, '审批', no)
+      await audit(change, '重新提交单据', `${type} ${no}`)
       return doc
     },
   },
@@ -183,9 +172,9 @@ export const standingIn: Job = {
           and m.works = 1)
       limit 200`
     for (const { company, no, gone } of stuck) {
-      const within = { sql, session: { company } }
-      const owner = whoOf(await ownerOf(within))
-      await saveDocument(within, standIn((await findDocument(within, no))!, gone, owner, timeText(now)))
+      const inCompany = { sql, session: { company } }
+      const owner = whoOf(await ownerOf(inCompany))
+      await saveDocument(inCompany, standIn((await findDocument(inCompany, no))!, gone, owner, timeText(now)))
     }
   },
 }
@@ -197,9 +186,9 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   if (typeof after === 'string') return refuse(after)
   await readNoticesOf(change, '审批', before.no)
   // Others were asked with the caller, or in somebody's place. Where their turn is over, so is their notice.
-  const still = new Set(idsOf(awaited(after)))
+  const nowAwaited = new Set(idsOf(awaited(after)))
   for (const id of idsOf(awaited(before)))
-    if (!still.has(id)) await readNoticesOf(change, '审批', before.no, id)
+    if (!nowAwaited.has(id)) await readNoticesOf(change, '审批', before.no, id)
   const doc = await keep(change, after, before.st)
   if (doc.payProof && !before.payProof) await tellPayout(change, doc, doc.payProof)
   if (doc.st === '已驳回') await tellRejection(change, doc)
@@ -274,17 +263,6 @@ async function decisionOf(
   }
 }
 
-export async function proofOf(change: Acting, { amt, date, way, serial, imgs }: Payout) {
-  if (!instantOf(date)) refuse('请填写打款日期')
-  return {
-    amt: round(amt) || refuse('请填写实付金额'),
-    date,
-    way,
-    serial,
-    imgs: await keepPictures(change, imgs),
-  }
-}
-
 async function peopleAround(reading: Acting, doc: ApprovalDocument) {
   const all = (await activeMembers(reading)).map((each) => ({
     ...whoOf(each),
@@ -301,38 +279,7 @@ async function peopleAround(reading: Acting, doc: ApprovalDocument) {
   return { all, next: next.filter((id) => id !== doc.byId || id === owner) }
 }
 
-/** A mention opens the document to a colleague, but no further than it is open to the approver. */
-async function mentioned(reading: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
-  if (!opinion.includes('@')) return []
-  const [hidden, rights] = [hiddenFrom(await readerOf(reading), doc), await approvalRights(reading)]
-  const holders = hidden.length ? await holdersIn(reading) : []
-  const seeAll = new Set(
-    holders.flatMap((each) => (seesAllDocuments(rights, { ...each, user: each.id }) ? each.id : [])),
-  )
-  return mentionsIn(opinion, await activeMembers(reading), chosen).map(({ id, name }) =>
-    hidden.length && !seeAll.has(id) ? { id, name, hidden } : { id, name },
-  )
-}
-
-/** After each "@", the colleague with the longest name that stands there: Chinese goes on without a blank. */
-function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
-  const found = opinion
-    .split('@')
-    .slice(1)
-    .flatMap((rest) => {
-      const fitting = people.filter(({ name }) => bareName(name) && rest.startsWith(bareName(name)))
-      const longest = Math.max(...fitting.map(({ name }) => bareName(name).length))
-      const named = fitting.filter(({ name }) => bareName(name).length === longest)
-      const meant = named.length > 1 ? named.filter(({ id }) => chosen.includes(id)) : named
-      if (named.length && !meant.length)
-        refuse(`有 ${named.length} 位同事叫「${bareName(named[0]!.name)}」，请用「@ 提醒某人」选择`)
-      return meant
-    })
-  return [...new Set(found)]
-}
-
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
-const idsOf = (people: Who[]) => people.map(({ id }) => id)
 
 /** Whoever is asked still decides on what a leaver has filed: the company may owe them that money. */
 export const ownDocumentDuty = dependOnPeople('本人待批的申请', {

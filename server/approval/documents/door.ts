@@ -12,7 +12,12 @@
 import { claimFault, claimFlow } from '../../../api/approval/claims'
 import { evalConds, formOf, withoutContact } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
-import { type ApprovalDocument, type PayProof, stateOf } from '../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  type PayProof,
+  stateOf,
+  type StoredDocument,
+} from '../../../api/approval/documents/record'
 import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
@@ -25,8 +30,9 @@ import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { FLOWS, TEMPLATES } from '../forms/lists'
 import { type Picks, peopleFor } from './approvers'
-import { meantIn } from './meant'
-import { findDocument, saveDocument, type Stored, withHours } from './store'
+import { meantIn } from './names-in-fields'
+import { findDocument, saveDocument, withHours } from './store'
+import { idsOf } from '../../../api/org/who'
 
 /** Without `deptId`, the filer's department. `dept` is only given where another text stands in its place. */
 export interface Filing
@@ -117,12 +123,12 @@ export async function fileDocument(
   return keep(change, doc, '待审批')
 }
 
-type Route = Pick<Stored, 'pos' | 'nodes' | 'limit' | 'rules' | 'readers' | 'ccs' | 'viewers'>
+type Route = Pick<StoredDocument, 'pos' | 'nodes' | 'limit' | 'rules' | 'readers' | 'ccs' | 'viewers'>
 
 /** The way that a document of the caller takes as its flow is drawn now, with everybody who is asked or informed. */
 export async function routeOf(
   change: Acting,
-  paper: Omit<Stored, keyof Route>,
+  paper: Omit<StoredDocument, keyof Route>,
   template: Template | undefined,
   picks?: Picks,
 ): Promise<Route> {
@@ -198,7 +204,7 @@ export async function tellPayout(change: Acting, doc: ApprovalDocument, paid: Pa
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
-export async function keep(change: Acting, after: Stored, statusBefore: Stored['st']) {
+export async function keep(change: Acting, after: StoredDocument, statusBefore: StoredDocument['st']) {
   const isNew = after.st !== statusBefore
   const isApproved = isNew && stateOf(after.st).passed
   // Who has read it before hasn't read what was approved.
@@ -207,14 +213,8 @@ export async function keep(change: Acting, after: Stored, statusBefore: Stored['
   await saveDocument(change, doc)
   if (!isNew) return doc
   if (isApproved) {
-    await notify(
-      change,
-      readers.map(({ id }) => id),
-      `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
-      '点击单据查看并点「我已阅」',
-      '传阅',
-      doc.no,
-    )
+    const title = `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`
+    await notify(change, idsOf(readers), title, '点击单据查看并点「我已阅」', '传阅', doc.no)
   }
   await listenerOf(doc)?.(change, doc)
   return doc

@@ -18,6 +18,7 @@ import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
 import { markHandedOn, moveInvoice, useForClaim } from './invoices'
 import { readerOf, saveDocument, seenDocument, shownTo } from './store'
+import { idsOf } from '../../../api/org/who'
 
 export const filing: Endpoints<FilingApi> = {
   'POST /approval/docs': {
@@ -65,11 +66,11 @@ export const filing: Endpoints<FilingApi> = {
 async function openTemplate(reading: Acting, id: string) {
   const template = (await TEMPLATES.get(reading, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
-  const own = (await memberById(reading, reading.session.user)) ?? refuse('你已办理离职，无法进行此操作')
+  const member = (await memberById(reading, reading.session.user)) ?? refuse('你已办理离职，无法进行此操作')
   const filer = {
-    ...own,
+    ...member,
     emp: (await ownRecord(reading))?.no,
-    pos: postOf(own),
+    pos: postOf(member),
     designs: mayDesign(await approvalRights(reading), reading.session),
   }
   return mayFile(template, filer) ? template : refuse('你不在该单据的发起范围内')
@@ -171,7 +172,7 @@ async function templateOfDocument(reading: Acting, { template, type }: ApprovalD
 async function earlierPicks(reading: Acting, { type, nodes, byId }: ApprovalDocument) {
   return (flowOf(await FLOWS.all(reading), type)?.nodes ?? []).map(({ name }, node) => {
     const chosen = nodes.find((each) => each.atype === 'pick' && each.name === name)
-    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== byId) ?? [] }
+    return { node, users: idsOf(chosen?.users ?? []).filter((id) => id !== byId) }
   })
 }
 
@@ -185,11 +186,11 @@ function valueOf({ l, t }: Field, vals: Record<string, string>, files: Record<st
  * Only files that the filer has uploaded can be attached. Their names and sizes are read from the store.
  * A chat's file won't do: it goes when its message is recalled.
  */
-async function filesOf({ sql, session }: Acting, fields: Field[], given: NewDocument['files'] = []) {
+async function filesOf({ sql, session }: Acting, fields: Field[], attached: NewDocument['files'] = []) {
   const byField: [string, Attachment[]][] = []
   for (const field of fields.filter(({ t }) => ['附件', '图片', '位置'].includes(t))) {
     const files: Attachment[] = []
-    for (const { url } of given.filter((each) => each.field === field.l)) {
+    for (const { url } of attached.filter((each) => each.field === field.l)) {
       const id = url.replace('/api/files/', '')
       const file = await findFile(sql, id)
       if (file?.company !== session.company || file.user_id !== session.user || file.of_chat)

@@ -24,6 +24,6 @@ export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
   jobs: { standingIn },
   waiting: [waitingDocuments],
   hears: {
-    leaves: [ownDocumentDuty, decisionDuty],
+    personLeaves: [ownDocumentDuty, decisionDuty],
   },
 }

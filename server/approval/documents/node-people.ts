@@ -50,11 +50,11 @@ export function whomNodesMean(change: Acting, filing: Filing, members: Person[],
         return headOf(change, deptId)
       // Who leaves the form's field empty, or enters themselves or their own department there, doesn't get past its node.
       case 'formDept': {
-        const dept = meantIn(filing, '部门')
+        const dept = firstMeant(filing, '部门')
         return dept ? (await headOf(change, dept.id)).map(notFiler) : [NO_ACCOUNT]
       }
       case 'formPerson':
-        return [notFiler(meantIn(filing, '人员') ?? NO_ACCOUNT)]
+        return [notFiler(firstMeant(filing, '人员') ?? NO_ACCOUNT)]
       default:
         return users
     }
@@ -62,7 +62,7 @@ export function whomNodesMean(change: Acting, filing: Filing, members: Person[],
 }
 
 /** Whom the form's first filled field of this type means. */
-const meantIn = ({ fields, means }: Filing, type: Field['t']) =>
+const firstMeant = ({ fields, means }: Filing, type: Field['t']) =>
   fields.flatMap(({ l, t }) => (t === type && means[l] ? means[l] : []))[0]
 
 async function headsUpFrom(change: Acting, deptId: number) {

@@ -170,7 +170,7 @@ async function copiesOf(reading: Acting) {
 }
 
 /** For who sees all documents: how many were circulated among others, and the newest of them. */
-async function copiesOfOthers(reading: Acting, own: number) {
+async function copiesOfOthers(reading: Acting, mine: number) {
   const { sql, session } = reading
   const { company, user } = session
   const sight = await sightOf(reading)
@@ -178,7 +178,7 @@ async function copiesOfOthers(reading: Acting, own: number) {
   const [all] = await sql<{ count: number }>`
     select count(*) as count from approval_documents where company = ${company} and copied = 1
       and (${sight.claims} = 1 or id not in (select doc from claim_figures where company = ${company}))`
-  const count = all!.count - own
+  const count = all!.count - mine
   const rows = await sql<{ id: number }>`select id from approval_documents d
     where company = ${company} and copied = 1 and not exists (select 1 from approval_parts p
       where p.company = d.company and p.user_id = ${user} and p.part = 'copied' and p.doc = d.id)
@@ -215,7 +215,7 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, most: numb
   const { sql, session } = reading
   const { company, user } = session
   const onBehalf = (await approvalRights(reading)).onBehalf === user
-  const [[own], [everyones], rows] = await Promise.all([
+  const [[filedByMe], [ofEveryone], rows] = await Promise.all([
     sql<{ waiting: number }>`
       select count(*) as waiting from approval_documents
       where company = ${company} and by_id = ${user} and due_at is not null`,
@@ -230,7 +230,7 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, most: numb
       union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
       order by id desc limit ${most + 1}`,
   ])
-  const toApprove = everyones ? everyones.waiting : parts('turn')
+  const toApprove = ofEveryone ? ofEveryone.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
   const reader = await readerOf(reading)
   return {
@@ -239,7 +239,7 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, most: numb
     ),
     more: rows.length > most,
     count: badge + parts('cc') + parts('filed'),
-    pending: toApprove + own!.waiting,
+    pending: toApprove + filedByMe!.waiting,
     badge,
   }
 }

@@ -9,6 +9,7 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { notify, readNoticesOf } from '../../messaging/notices'
 import { findDocument, saveDocument, seenDocument } from './store'
+import { idsOf } from '../../../api/org/who'
 
 export const reminders: Endpoints<RemindersApi> = {
   'POST /approval/urge': {
@@ -22,15 +23,9 @@ export const reminders: Endpoints<RemindersApi> = {
       if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
       const count = doc.urges.push({ by: name, at: timeText() })
       await saveDocument(change, doc)
-      const to = awaited(doc).map(({ id }) => id)
-      await notify(
-        change,
-        to,
-        `📣 催办：请尽快审批《${doc.type}》${doc.no}`,
-        `催办人 ${name} · 提交人 ${doc.by}`,
-        '审批',
-        doc.no,
-      )
+      const title = `📣 催办：请尽快审批《${doc.type}》${doc.no}`
+      const people = `催办人 ${name} · 提交人 ${doc.by}`
+      await notify(change, idsOf(awaited(doc)), title, people, '审批', doc.no)
       return { count }
     },
   },
@@ -70,12 +65,8 @@ export const reminders: Endpoints<RemindersApi> = {
         where company = ${change.session.company} and remind_at < ${Date.now()} order by remind_at limit 100`
       for (const { no } of due) {
         const doc = { ...(await findDocument(change, no))!, autoUrgeAt: dayText() }
-        await urgeReaders(
-          change,
-          doc,
-          `⏰ 传阅超时提醒：请尽快确认《${doc.type}》${no}`,
-          `已超过 ${READ_LIMIT} 小时未确认阅知`,
-        )
+        const title = `⏰ 传阅超时提醒：请尽快确认《${doc.type}》${no}`
+        await urgeReaders(change, doc, title, `已超过 ${READ_LIMIT} 小时未确认阅知`)
       }
       if (due.length) await audit(change, '传阅超时自动提醒', `${due.length} 张单据`)
       return { count: due.length }
@@ -86,13 +77,6 @@ export const reminders: Endpoints<RemindersApi> = {
 async function urgeReaders(change: Acting, doc: ApprovalDocument, title: string, body: string) {
   const unread = doc.readers.filter(({ readAt }) => !readAt)
   await saveDocument(change, { ...doc, urgeReadCount: doc.urgeReadCount + 1 })
-  await notify(
-    change,
-    unread.map(({ id }) => id),
-    title,
-    body,
-    '催阅',
-    doc.no,
-  )
+  await notify(change, idsOf(unread), title, body, '催阅', doc.no)
   return unread
 }

@@ -7,6 +7,7 @@ import {
   isOpenToLeaders,
   READ_LIMIT,
   stateOf,
+  type StoredDocument,
 } from '../../../api/approval/documents/record'
 import {
   type BuiltInTemplate,
@@ -16,7 +17,7 @@ import {
   seesAllDocuments,
 } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
-import { INVITING, isHr } from '../../../api/org/duties'
+import { INVITING, isHr } from '../../../api/org/hr-rights'
 import { dayText, HOUR, instantOf } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { mayAll, mayUse } from '../../base/caller'
@@ -27,6 +28,7 @@ import { madeIn } from '../../base/made-in'
 import { leaderOf } from '../../org/employees'
 import { approvalRights } from '../forms/lists'
 import { keepClaimFigures } from './claim-figures'
+import { idsOf } from '../../../api/org/who'
 
 export const documentsTables = madeIn(
   6,
@@ -63,9 +65,6 @@ export const documentsTables = madeIn(
 
 /** What a person has to do with a document. Any part lets them see it. */
 export type Part = 'filed' | 'turn' | 'done' | 'copied' | 'cc' | 'unread' | 'mentioned' | 'sees'
-
-/** A document as it is changed. Its hours are reckoned whenever it is read. */
-export type Stored = Omit<ApprovalDocument, 'hours'>
 
 /** The document, whoever may see it. */
 export async function findDocument({ sql, session }: InCompany, no: string) {
@@ -150,13 +149,13 @@ export function documentOf({ type, data }: DocumentRow): ApprovalDocument {
   return withHours({ ...JSON.parse(data), type })
 }
 
-export function withHours(doc: Stored): ApprovalDocument {
+export function withHours(doc: StoredDocument): ApprovalDocument {
   const end = doc.endedAt ? instantOf(doc.endedAt) : Date.now()
   return { ...doc, hours: round((end - instantOf(doc.startedAt)) / HOUR, 1) }
 }
 
 /** Adds the document, or replaces the one of its number. */
-export async function saveDocument(change: InCompany, doc: Stored) {
+export async function saveDocument(change: InCompany, doc: StoredDocument) {
   const { sql } = change
   const { company } = change.session
   const started = instantOf(doc.startedAt)
@@ -185,13 +184,11 @@ export async function saveDocument(change: InCompany, doc: Stored) {
     await sql`insert into approval_parts (company, user_id, part, doc, times) values (${company}, ${user}, ${part}, ${id}, ${times})`
   }
 
-  const [kept] = isNew
-    ? []
-    : await sql<{ count: number }>`
-        select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
-  for (const [place, { kind, node, userId, user, ok, hours = 0 }] of [...doc.log.entries()].slice(
-    kept?.count,
-  )) {
+  // The log only grows, so what is stored of it stays.
+  const [stored] = await sql<{ count: number }>`
+    select count(*) as count from approval_steps where company = ${company} and doc = ${id}`
+  for (const [place, entry] of [...doc.log.entries()].slice(stored!.count)) {
+    const { kind, node, userId, user, ok, hours = 0 } = entry
     await sql`insert into approval_steps (company, doc, place, kind, node, user_id, user_name, ok, hours)
       values (${company}, ${id}, ${place}, ${kind}, ${node}, ${userId}, ${user}, ${ok ? 1 : 0}, ${hours})`
   }
@@ -202,7 +199,7 @@ export async function renameDocuments({ sql, session }: InCompany, from: string,
 }
 
 /** Readers are reminded once their time is over, and then once a day. */
-function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
+function reminderTime({ st, readers, endedAt, autoUrgeAt }: StoredDocument) {
   if (!stateOf(st).passed || readers.every(({ readAt }) => readAt)) return null
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
@@ -264,12 +261,12 @@ export function hiddenFrom(reader: Reader, doc: ApprovalDocument): string[] {
   const { user } = reader
   if (user === doc.byId) return []
   const isUser = ({ id }: { id: number }) => id === user
-  const own = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
-  const nodes = own.some(isReached) ? own.filter(isReached) : own
+  const usersNodes = doc.nodes.filter(({ users, former }) => users.some(isUser) || former?.includes(user))
+  const isAsked = usersNodes.some(isReached)
+  const nodes = isAsked ? usersNodes.filter(isReached) : usersNodes
   const isCopied = [...doc.readers, ...doc.ccs, ...doc.viewers].some(isUser)
-  const mentions =
-    isCopied || own.some(isReached) ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
-  if (!own.length && !isCopied && !mentions.length) return [...confidentialIn(doc, reader)]
+  const mentions = isCopied || isAsked ? [] : doc.log.flatMap(({ mentions = [] }) => mentions.filter(isUser))
+  if (!usersNodes.length && !isCopied && !mentions.length) return [...confidentialIn(doc, reader)]
   const [first = [], ...others] = mentions.some(({ hidden }) => hidden)
     ? mentions.map(({ hidden = [] }) => hidden)
     : nodes.map((node) => hiddenAt(doc, node))
@@ -297,17 +294,16 @@ export function shownTo(reader: Reader, doc: ApprovalDocument): ApprovalDocument
   }
 }
 
-function partsOf(doc: Stored) {
-  const ids = (people: { id: number }[]) => people.map(({ id }) => id)
+function partsOf(doc: StoredDocument) {
   const parts: Record<Part, number[]> = {
     filed: [doc.byId],
-    turn: ids(awaited(doc)),
+    turn: idsOf(awaited(doc)),
     done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
-    copied: ids([...doc.readers, ...doc.ccs, ...doc.viewers]),
-    cc: stateOf(doc.st).waits ? [] : ids(doc.ccs),
-    unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
-    mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
-    sees: doc.nodes.filter(isReached).flatMap(({ users, former = [] }) => [...ids(users), ...former]),
+    copied: idsOf([...doc.readers, ...doc.ccs, ...doc.viewers]),
+    cc: stateOf(doc.st).waits ? [] : idsOf(doc.ccs),
+    unread: idsOf(doc.readers.filter(({ readAt }) => !readAt)),
+    mentioned: idsOf(doc.log.flatMap(({ mentions = [] }) => mentions)),
+    sees: doc.nodes.filter(isReached).flatMap(({ users, former = [] }) => [...idsOf(users), ...former]),
   }
   return Object.entries(parts).flatMap(([part, users]) =>
     [...new Set(users)].filter(Boolean).map((user) => {

@@ -1,6 +1,5 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
-import type { Condition, Field, Flow } from '../../../api/approval/model'
-import { namedBy, namesFiler, namesFilersDept, needsFigure } from '../../../api/approval/conditions'
+import type { Field, Flow } from '../../../api/approval/model'
 import { isEdit } from '../../../api/edits'
 import {
   DesignFields,
@@ -12,19 +11,16 @@ import {
   SummaryFields,
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
-import { EMPTY, templateOf } from '../../../api/approval/templates'
-import type { Who } from '../../../api/org/who'
+import { templateOf } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { type Acting, type InCompany, list } from '../../base/lists'
-import { departmentNames } from '../../org/department-ids'
 import { checkedName, ownerOf } from '../../org/people'
-import { colleagues, theOneCalled } from '../../org/typed-names'
-import { partiesOf } from '../documents/meant'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
+import { notingNames } from './condition-names'
 
 const MOST_SNAPSHOTS = 40
 
@@ -104,13 +100,12 @@ export async function putFlow(
   fields: readonly Field[] | undefined,
 ) {
   const checked = await peopleCheck(change)
-  const refused = (fault: string) => refuse(`「${type}」的流程条件有误\n${fault}`)
-  const meant = await conditionsMeant(change, theOneCalled, refused)
+  const noted = await notingNames(change, type)
   const nodes = design.nodes.map(({ standIns, ...node }) => ({
     ...node,
     ...(standIns && (node.atype ?? 'member') === 'member' && { standIns }),
-    conds: node.conds?.map((each) => meant(each, fields)),
-    bconds: node.bconds?.map((each) => meant(each, fields)),
+    conds: node.conds?.map((each) => noted(each, fields)),
+    bconds: node.bconds?.map((each) => noted(each, fields)),
     name: checkedName(node.name, '节点名称'),
     users: (node.atype ?? 'member') === 'member' ? checked(node.users) : [],
     nextUsers: node.nextUsers && checked(node.nextUsers),
@@ -119,58 +114,6 @@ export async function putFlow(
   if (fault) refuse(`「${type}」的流程无法按设计流转\n${fault}`)
   const [readers, ccs] = [checked(design.readers), checked(design.ccs)]
   return FLOWS.put(change, { id, type, cond: summaryOf(nodes), limit: design.limit, readers, ccs, nodes })
-}
-
-/**
- * Answers a function that notes the people and departments whom a condition names. Those noted before stay meant, and
- * `find` looks for new ones. One that nobody fits can never hold: `none` hears of it.
- */
-async function conditionsMeant(
-  reading: InCompany,
-  find: (people: Who[], name: string) => Who | undefined,
-  none: (fault: string) => unknown = () => {},
-) {
-  const people = await colleagues(reading)
-  const all = [...(await departmentNames(reading))].map(([id, name]) => ({ id, name }))
-  const parties = { 客户: await partiesOf(reading, '客户'), 供应商: await partiesOf(reading, '供应商') }
-  return (given: Condition, fields: readonly Field[] = []): Condition => {
-    const { people: before = [], depts = [], parties: partners = [], ...condition } = given
-    const type = fields.find(({ l }) => l === condition.field)?.t
-    if (type === '客户' || type === '供应商') {
-      // Namesakes are all meant, and so is a partner who is named only in part.
-      const isNamed = (each: { name: string }, name: string) =>
-        condition.op === '包含' ? each.name.includes(name) : each.name === name
-      const meant = namedBy(condition).flatMap((name) => {
-        const known = partners.filter((each) => isNamed(each, name))
-        return known.length ? known : parties[type].filter((each) => isNamed(each, name))
-      })
-      return meant.length ? { ...condition, parties: meant } : condition
-    }
-    const isPerson = namesFiler(condition) || type === '人员'
-    if (needsFigure(condition) || (!isPerson && !namesFilersDept(condition) && type !== '部门'))
-      return condition
-    const names = namedBy(condition).filter((name) => name && name !== EMPTY)
-
-    function meant<Each extends Who>(
-      known: readonly Each[],
-      every: readonly Each[],
-      called: (name: string) => Each | undefined,
-    ) {
-      return names.flatMap((name) => {
-        const one = known.find((each) => each.name === name) ?? called(name)
-        if (one) return { ...one, name }
-        // A part of a name means all who bear it now, whatever they are called later.
-        const partly = (each: Each) => condition.op === '包含' && each.name.includes(name)
-        const keyOf = ({ id, emp }: Each) => id || emp
-        const several = new Map([...every, ...known].filter(partly).map((each) => [keyOf(each), each]))
-        if (!several.size) none(isPerson ? `没有叫「${name}」的同事` : `部门「${name}」不存在`)
-        return [...several.values()]
-      })
-    }
-    return isPerson
-      ? { ...condition, people: meant(before, people, (name) => find(people, name)) }
-      : { ...condition, depts: meant(depts, all, (name) => all.find((each) => each.name === name)) }
-  }
 }
 
 export async function snapFlow(change: Acting, { id: flow, nodes, readers, ccs, limit }: Flow) {

@@ -7,7 +7,7 @@ import type { Field, FlowNode } from '../../../api/approval/model'
 import { flowOf, nodeOf } from '../../../api/approval/flows'
 import type { TemplateSettings } from '../../../api/approval/forms/settings'
 import { DEMO_PEOPLE } from '../../../api/demo'
-import type { ListName, Stored } from '../../../api/lists'
+import type { ListName, Stored } from '../../../api/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { templateSettings } from '../../testing/template-settings'
 

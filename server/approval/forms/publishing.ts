@@ -2,7 +2,7 @@
 import type { Condition, Flow, Template } from '../../../api/approval/model'
 import { claimFormFault } from '../../../api/approval/templates'
 import { flowOf } from '../../../api/approval/flows'
-import type { Who } from '../../../api/org/who'
+import { type Who, idsOf } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
 import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
 import {
@@ -11,7 +11,7 @@ import {
   Publication,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { type Endpoints, refuse, refuseFor, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { Refusal } from '../../base/refusal'
@@ -35,27 +35,27 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
-      const own = before ?? newTemplate(all, name)
-      refuseFor(claimFormFault(own, fields))
+      const template = before ?? newTemplate(all, name)
+      refuseFor(claimFormFault(template, fields))
       refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
 
       if (nodes) {
         const ownFlow = ownFlowOf(flows, all, name)
         // The canvas doesn't show the readers and copy recipients of the whole flow, so they stay.
-        const kept = await stillHere(change, before || ownFlow ? flow : undefined)
-        flow = await putFlow(change, ownFlow ?? newFlow(name), { ...kept, nodes, limit }, fields)
+        const informed = await whoIsInformed(change, before || ownFlow ? flow : undefined)
+        flow = await putFlow(change, ownFlow ?? newFlow(name), { ...informed, nodes, limit }, fields)
         await snapFlow(change, flow)
       } else if (before) await checkFlowKeepsItsFields(change, before, fields)
 
-      const template = await TEMPLATES.put(change, {
-        ...own,
+      const saved = await TEMPLATES.put(change, {
+        ...template,
         order: lastPlace(all),
         fields,
         ...(await inForce(change, settings)),
       })
       const counts = `${fields.length} 字段${nodes?.length ? ` · ${nodes.length} 节点` : ''}`
       await audit(change, '存为单据模板', `${name} · ${counts}`)
-      return { id: template.id, templateRev: template.rev, flowRev: flow?.rev ?? 0 }
+      return { id: saved.id, templateRev: saved.rev, flowRev: flow?.rev ?? 0 }
     },
   },
 
@@ -103,8 +103,8 @@ async function importOne(change: InCompany, entry: ImportedTemplate) {
   const template = before ?? newTemplate(all, name)
   refuseFor(claimFormFault(template, fields))
   if (entry.nodes.length) {
-    const own = ownFlowOf(await FLOWS.all(change), all, name)
-    await putFlow(change, own ?? newFlow(name), byNames(entry), fields)
+    const ownFlow = ownFlowOf(await FLOWS.all(change), all, name)
+    await putFlow(change, ownFlow ?? newFlow(name), byNames(entry), fields)
   } else if (before) await checkFlowKeepsItsFields(change, before, fields)
   await TEMPLATES.put(change, { ...template, fields })
   return before ? 'updated' : 'added'
@@ -130,10 +130,11 @@ function byNames({ nodes, readers, ccs, limit }: Design): Design {
   }
 }
 
-async function stillHere(reading: InCompany, flow: Flow | undefined) {
-  const members = new Set((await activeMembers(reading)).map(({ id }) => id))
-  const here = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
-  return { readers: here(flow?.readers), ccs: here(flow?.ccs) }
+/** The readers and copy recipients of a flow who still work here. */
+async function whoIsInformed(reading: InCompany, flow: Flow | undefined) {
+  const members = new Set(idsOf(await activeMembers(reading)))
+  const present = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
+  return { readers: present(flow?.readers), ccs: present(flow?.ccs) }
 }
 
 /** The designer's settings, and what filing and the engine go by. */

@@ -19,8 +19,8 @@ export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
     body: Editing({}, RightsFields),
     async run(change) {
       const before = await approvalRights(change)
-      const { roles, viewRoles, ...given } = edited(RightsFields, before, change.body)
-      const users = (await peopleCheck(change))(given.users)
+      const { roles, viewRoles, ...people } = edited(RightsFields, before, change.body)
+      const users = (await peopleCheck(change))(people.users)
       if (!roles.length && !users.length) refuse('至少授权 1 个角色或 1 个人')
       const outsider = users.find(({ id }) => !id)
       if (outsider) refuse(`${outsider.name} 还没有账号，不能授权`)

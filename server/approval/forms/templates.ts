@@ -101,8 +101,8 @@ async function editable(change: Acting, id: string) {
 /** A template that stands behind all others. */
 export function newTemplate(all: readonly Template[], name: string): Template {
   if (all.length >= MOST_TEMPLATES) refuse(`最多 ${MOST_TEMPLATES} 个模板`)
-  const known = { id: freeId(all, name) ?? `t${newId()}`, name }
-  return { ...known, order: lastPlace(all), fields: firstFields(known) }
+  const id = freeId(all, name) ?? `t${newId()}`
+  return { id, name, order: lastPlace(all), fields: firstFields({ id, name }) }
 }
 
 /** A template that takes the name of a built-in one, after that was deleted, is what other subsystems file by. */
@@ -114,8 +114,8 @@ function freeId(all: readonly Template[], name: string) {
 export const lastPlace = (all: readonly Template[]) => Math.max(-1, ...all.map(({ order }) => order)) + 1
 
 /** A document keeps its values by label, so two fields of one label would lose one of them. */
-export function checkedFields(given: readonly Field[]) {
-  const fields = given.map((field) => ({ ...field, l: checkedName(field.l, '字段名称') }))
+export function checkedFields(entered: readonly Field[]) {
+  const fields = entered.map((field) => ({ ...field, l: checkedName(field.l, '字段名称') }))
   const twice = fields.find(({ l }, at) => fields.findIndex((other) => other.l === l) < at)
   return twice ? refuse(`字段已存在：${twice.l}`) : fields
 }
@@ -124,15 +124,15 @@ export function checkedFields(given: readonly Field[]) {
 export async function checkFlowKeepsItsFields(
   reading: InCompany,
   template: Template,
-  kept: readonly Field[],
+  remaining: readonly Field[],
 ) {
   const before = template.fields
   const isDropped = (label: string) =>
-    before.some(({ l }) => l === label) && !kept.some(({ l }) => l === label)
+    before.some(({ l }) => l === label) && !remaining.some(({ l }) => l === label)
   for (const node of flowOf(await FLOWS.all(reading), template.name)?.nodes ?? []) {
     const used = conditionsOf(node).find(({ field }) => isDropped(field))
     if (used) refuse(`字段「${used.field}」是流程节点「${node.name}」的条件\n请先修改审批流程`)
-    const fault = !nodeFault(node, before) && nodeFault(node, kept)
+    const fault = !nodeFault(node, before) && nodeFault(node, remaining)
     if (fault) refuse(`流程节点「${node.name}」：${fault}\n请先修改审批流程`)
   }
 }

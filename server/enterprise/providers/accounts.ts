@@ -92,11 +92,11 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     body: ProviderLogin,
     async steps(request) {
       const { change, body } = request
-      const known = 'password' in body ? await passwordHolder(request, body) : undefined
+      const holder = 'password' in body ? await passwordHolder(request, body) : undefined
       const proof = 'password' in body ? undefined : await proveCode(request, body.phone, body.code)
       return change(async ({ sql }) => {
         if (proof) await spendCode(sql, proof)
-        const { id, status } = await (known ? unchanged(sql, known) : accountOfPhone(sql, proof!.phone))
+        const { id, status } = await (holder ? unchanged(sql, holder) : accountOfPhone(sql, proof!.phone))
         if (status !== 1) refuse('账号已停用，请联系所属服务商')
         await rememberDevice(sql, id, body.device_id)
         return { token: await signInSeller(sql, id) }
@@ -157,14 +157,14 @@ async function passwordHolder(
   login: Extract<ProviderLogin, { password: string }>,
 ): Promise<Holder> {
   const account = login.account.toUpperCase()
-  const [known] = await request.sql<Holder>`
+  const [holder] = await request.sql<Holder>`
     select id, password, status from provider_accounts where account = ${account}`
   return checkPassword(request, {
     kind: 'provider login',
     login: account,
     password: login.password,
     device: login.device_id,
-    account: known,
+    account: holder,
     advice: TOO_MANY_GUESSES,
   })
 }

@@ -89,14 +89,14 @@ export const leads: Endpoints<LeadsApi> = {
       const { sql, body } = change
       const seller = await sellerOf(change)
       const name = checkedName(body.name, '企业名称')
-      const [known] = await leadsNamed(sql, name)
-      if (known?.provider) refuseNamesake(seller, known)
-      if (known) {
+      const [namesake] = await leadsNamed(sql, name)
+      if (namesake?.provider) refuseNamesake(seller, namesake)
+      if (namesake) {
         // Entering a company that lies in a pool claims it, or this would get round the quota.
-        await claim(sql, seller, known.id)
+        await claim(sql, seller, namesake.id)
         const typed = Object.fromEntries(Object.entries(detailsOf(body)).filter(([, value]) => value))
-        await sql`update provider_leads set data = ${JSON.stringify({ ...JSON.parse(known.data), ...typed })}
-          where id = ${known.id}`
+        await sql`update provider_leads set data = ${JSON.stringify({ ...JSON.parse(namesake.data), ...typed })}
+          where id = ${namesake.id}`
       } else await takeLead(sql, await addLead(sql, { ...body, name }), seller, 'new')
       return { protectDays: PROTECT_DAYS }
     },
@@ -117,8 +117,8 @@ export const leads: Endpoints<LeadsApi> = {
         body,
       )
       const name = checkedName(typed, '企业名称')
-      const [known] = foldedName(name) === foldedName(row.name) ? [] : await leadsNamed(sql, name)
-      if (known) refuseNamesake(seller, known)
+      const [namesake] = foldedName(name) === foldedName(row.name) ? [] : await leadsNamed(sql, name)
+      if (namesake) refuseNamesake(seller, namesake)
       const edit = {
         last_edit_by: seller.staff ? '员工' : '服务商',
         last_edit_name: seller.name,
@@ -213,10 +213,10 @@ async function claim(sql: Sql, seller: Seller, id: number) {
 }
 
 /** A company is one lead. */
-function refuseNamesake(seller: Seller, taken: LeadRow) {
-  if (!taken.provider) refuse('该企业已在公海，请到公海领取')
+function refuseNamesake(seller: Seller, namesake: LeadRow) {
+  if (!namesake.provider) refuse('该企业已在公海，请到公海领取')
   return refuse(
-    taken.provider === seller.provider
+    namesake.provider === seller.provider
       ? '该企业已报备，无需重复录入'
       : '该企业已被其他服务商报备，仍在保护期内',
   )

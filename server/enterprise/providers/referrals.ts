@@ -30,9 +30,9 @@ export async function enterCustomer(sql: Sql, customer: number, registered: Regi
   if (!referrer && !(await hasOperator(sql))) return false
   // A lead that another provider holds stays that provider's, so the referrer gets one of its own.
   const namesakes = (await leadsNamed(sql, registered.name)).filter((lead) => !lead.customer)
-  const known = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
+  const lead = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
   const id =
-    known?.id ??
+    lead?.id ??
     (await addLead(sql, {
       ...registered,
       district: '',
@@ -42,7 +42,7 @@ export async function enterCustomer(sql: Sql, customer: number, registered: Regi
     }))
   await sql`update provider_leads set customer = ${customer} where id = ${id}`
   if (!referrer) return true
-  if (!known?.provider) await takeLead(sql, id, referrer, 'new')
-  if (known?.stage !== 'deal') await closeDeal(sql, id, referrer)
+  if (!lead?.provider) await takeLead(sql, id, referrer, 'new')
+  if (lead?.stage !== 'deal') await closeDeal(sql, id, referrer)
   return false
 }

@@ -144,6 +144,6 @@ export async function setPassword(sql: Sql, account: number, hash: string) {
 export async function unusedCode(sql: Sql): Promise<string> {
   const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ'
   const code = Array.from({ length: 4 }, () => letters[randomInt(letters.length)]).join('')
-  const [taken] = await sql`select id from provider_accounts where code = ${code}`
-  return taken ? unusedCode(sql) : code
+  const [holder] = await sql`select id from provider_accounts where code = ${code}`
+  return holder ? unusedCode(sql) : code
 }

@@ -34,10 +34,10 @@ export const providerStaff: Endpoints<ProviderStaffApi> = {
       const password = request.body.password || madeUpPassword()
       const hash = await checkedHash(password)
       return request.change(async ({ sql }) => {
-        const [taken] = await sql`select id from provider_accounts where account = ${account}`
-        if (taken) refuse('该手机号已有服务商账号')
-        const others = await sql`select id from provider_accounts where provider = ${provider} and boss = 0`
-        if (others.length >= MOST_STAFF) refuse(`最多添加 ${MOST_STAFF} 名员工`)
+        const [holder] = await sql`select id from provider_accounts where account = ${account}`
+        if (holder) refuse('该手机号已有服务商账号')
+        const staff = await sql`select id from provider_accounts where provider = ${provider} and boss = 0`
+        if (staff.length >= MOST_STAFF) refuse(`最多添加 ${MOST_STAFF} 名员工`)
         const code = await unusedCode(sql)
         await addAccount(sql, { provider, boss: false, name, account, code, hash, region })
         return { account, password, code }
@@ -80,7 +80,7 @@ function checkedHash(password: string) {
 }
 
 async function checkOwnStaff(sql: Sql, provider: number, id: number) {
-  const [own] =
+  const [account] =
     await sql`select id from provider_accounts where id = ${id} and provider = ${provider} and boss = 0`
-  if (!own) refuse('员工不存在')
+  if (!account) refuse('员工不存在')
 }

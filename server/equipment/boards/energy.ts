@@ -36,12 +36,11 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
       const { kwh, cost, note } = change.body
       const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
       await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
-      const today = await READINGS.all(change, { during: dayOf(change) })
-      await askIfToldBy(
-        change,
-        today.filter((each) => isSameName(each.area, area)),
-        { what: (each) => `「${each.area}」${each.kwh} kWh`, same: '同一次抄表' },
-      )
+      await askIfToldBy(change, READINGS, {
+        isIt: (each) => isSameName(each.area, area),
+        what: (each) => `「${each.area}」${each.kwh} kWh`,
+        same: '同一次抄表',
+      })
       await READINGS.put(change, {
         id: newId(),
         date: dayOf(change),
@@ -89,8 +88,8 @@ export const energyOfMonth: Teller<Figure> = {
 
 /** The known meter that is typed again, or the new one. */
 async function meterMeant(reading: InCompany, typed: string) {
-  const known = await meteredFor(reading, dayText())
-  return known.find(({ area }) => isSameName(area, typed))?.area ?? typed
+  const readings = await meteredFor(reading, dayText())
+  return readings.find(({ area }) => isSameName(area, typed))?.area ?? typed
 }
 
 interface Use {

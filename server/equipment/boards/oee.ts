@@ -35,19 +35,18 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       const { plan_min, down_min, output, good } = entered
       const typed = entered.machine.trim() || refuse('请填设备名')
       // A machine of the ledger is called by its name there, so that its stops add up.
-      const known = (await DEVICES.all(change)).find(({ id, name }) =>
+      const device = (await DEVICES.all(change)).find(({ id, name }) =>
         [id, name].some((each) => isSameName(each, typed)),
       )
-      const machine = known?.name ?? typed
+      const machine = device?.name ?? typed
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
       await askIfCorrected(change, [stopped(machine, down_min)])
-      const today = await MACHINE_DAYS.all(change, { during: dayOf(change) })
-      await askIfToldBy(
-        change,
-        today.filter((each) => isSameName(each.machine, machine)),
-        { what: (each) => `${each.machine} 停机 ${each.down_min} 分钟`, same: '同一次停机' },
-      )
+      await askIfToldBy(change, MACHINE_DAYS, {
+        isIt: (each) => isSameName(each.machine, machine),
+        what: (each) => `${each.machine} 停机 ${each.down_min} 分钟`,
+        same: '同一次停机',
+      })
       await MACHINE_DAYS.put(change, {
         ...entered,
         id: newId(),
@@ -190,11 +189,12 @@ function machinesOfDays(entered: readonly MachineDay[]) {
     const { date, machine } = ofDay[0]!
     const planned = Math.max(...ofDay.map(({ plan_min }) => plan_min)) / 60
     const run = Math.max(0, planned - sum(ofDay, ({ down_min }) => down_min) / 60)
-    return [...groupBy(ofDay, ({ unit }) => measureOf(unit))].map(([unit, own], at): Work => {
-      const made = (field: 'output' | 'good') => exact(sum(own, (each) => each[field] * piecesIn(each.unit)))
+    return [...groupBy(ofDay, ({ unit }) => measureOf(unit))].map(([unit, ofUnit], at): Work => {
+      const made = (field: 'output' | 'good') =>
+        exact(sum(ofUnit, (each) => each[field] * piecesIn(each.unit)))
       const [output, good] = [made('output'), made('good')]
       const hours = at ? {} : { planned, run }
-      return { ...NO_WORK, date, op: machine, unit, reports: own.length, output, good, ...hours }
+      return { ...NO_WORK, date, op: machine, unit, reports: ofUnit.length, output, good, ...hours }
     })
   })
 }

@@ -4,7 +4,7 @@ import { narrow } from '../../../api/narrow'
 import { dayText, monthDay, shortDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany, List } from '../../base/lists'
-import { type Entry, isSame } from '../../base/twins'
+import { dayOf, type Entry, isSame } from '../../base/twins'
 import { memberById } from '../../org/people'
 
 // The boards belong to the equipment and to production alike.
@@ -21,11 +21,11 @@ export const plainName = (name: string) => narrow(name).replace(/\s/g, '').toLow
  */
 export async function askIfToldBy<Row extends { id: number; date: string; filedBy?: number }>(
   change: Acting & { entry?: Entry },
-  ofDay: readonly Row[],
-  { what, same }: { what: (row: Row) => string; same: string },
+  entries: List<Row>,
+  { isIt, what, same }: { isIt: (row: Row) => boolean; what: (row: Row) => string; same: string },
 ) {
-  for (const row of ofDay) {
-    if (!row.filedBy || row.filedBy === change.session.user) continue
+  for (const row of await entries.all(change, { during: dayOf(change) })) {
+    if (!isIt(row) || !row.filedBy || row.filedBy === change.session.user) continue
     const colleague = (await memberById(change, row.filedBy))?.name ?? '同事'
     const day = row.date === dayText() ? '今天' : `${shortDay(row.date)} `
     const question = `${colleague} ${day}已录入 ${what(row)}。是${same}吗？`

@@ -55,12 +55,12 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
   )
   const shifts = await hoursOfShifts(reading, from)
   const mannedAt = new Map(shifts.map((shift) => [shift.date + shift.op, shift.manned]))
-  const others = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
+  const segments = (await countedHours(reading, from)).map(({ day: date, op, hours: run }) => {
     const manned = mannedAt.get(date + op)
     const planned = manned === undefined ? plannedFor(run) : plannedFor(manned + run) - plannedFor(manned)
     return { ...NO_WORK, date, op, planned, manned: run, run }
   })
-  return [...pieces, ...shifts, ...others]
+  return [...pieces, ...shifts, ...segments]
 }
 
 /** One for each operation and day with a closed shift that made something. */

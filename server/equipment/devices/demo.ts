@@ -1,6 +1,6 @@
 /** The demonstration company's devices and their history, oldest first. A date is written as days from today. */
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 

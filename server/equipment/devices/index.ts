@@ -14,7 +14,7 @@ export const devices: Subsystem<DevicesApi> = {
   reminders: [ownRepairs, maintenanceDue],
   figures: [runningDevices],
   hears: {
-    ends: [repairsOfDevice, machinesOfLine],
-    leaves: [repairDuty],
+    recordEnds: [repairsOfDevice, machinesOfLine],
+    personLeaves: [repairDuty],
   },
 }

@@ -1,6 +1,7 @@
 /** Known faults with their causes and remedies. */
 import { isEdit } from '../../../api/edits'
-import { ByKey, FaultEntry, type KnowledgeApi } from '../../../api/equipment/devices'
+import { ByKey, type KnowledgeApi } from '../../../api/equipment/devices'
+import { FaultEntry } from '../../../api/equipment/devices/records'
 import { Saving } from '../../../api/schemas'
 import { declared, trimmed } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'

@@ -1,7 +1,7 @@
 /** Entering and editing devices, and the changes that a manager makes by hand. */
 import { isEdit } from '../../../api/edits'
-import { ByKey, DeviceForm, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
-import type { LifeEvent } from '../../../api/equipment/devices/records'
+import { ByKey, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
+import { DeviceForm, type LifeEvent } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
 import { round } from '../../../api/money'
 import { Saving } from '../../../api/schemas'

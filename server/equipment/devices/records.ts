@@ -16,7 +16,8 @@ const ofDevice = ({ dev }: { dev: string }) => dev
 export const DEVICES = list('devices', {
   held: true,
   read: 'member',
-  hidden: (caller) => (mayUse(caller, read) ? [] : ['val']),
+  seesAll: (caller) => mayUse(caller, read),
+  othersSee: 'id name cat brand model kw step line y cycle st last next runH util disposal',
   demo: demo.devices,
 })
 export const DEVICE_CHECKS = list('deviceChecks', { read, of: ofDevice, demo: demo.checks })

@@ -76,9 +76,9 @@ export const repairs: Endpoints<RepairsApi> = {
       const who = await reporter(change, change.body)
       await sameFault(change, id, { drops: true })
       // A label may name a device that the ledger lacks. The fault is still worth an order.
-      const known = await DEVICES.get(change, id)
-      const device = known && (await move(change, known, 'fault'))
-      const reported = await openRepair(change, known, device, { ...who, dev: id, fault, level })
+      const before = await DEVICES.get(change, id)
+      const device = before && (await move(change, before, 'fault'))
+      const reported = await openRepair(change, before, device, { ...who, dev: id, fault, level })
       const message = `${reported.fid} ${device?.name ?? id}：${fault}（${level}级）`
       await audit(change, '设备报修', `${id} ${fault}`)
       await notify(change, await supervisors(change), '🛠 设备报修', message, '报修', reported.fid)
@@ -162,9 +162,9 @@ export const repairs: Endpoints<RepairsApi> = {
         mendedAt: dayText(),
       })
       await settleRepair(change, repair.id)
-      const known = await DEVICES.get(change, repair.dev)
+      const broken = await DEVICES.get(change, repair.dev)
       const isMended = !(await REPAIRS.open(change)).some(({ dev }) => dev === repair.dev)
-      const device = known && isMended ? await move(change, known, 'repair') : known
+      const device = broken && isMended ? await move(change, broken, 'repair') : broken
       await audit(change, '设备修复', repair.id)
       await notify(
         change,
@@ -345,11 +345,11 @@ export const repairsToDo: Waiting<'mend'> = {
 export const ownRepairs: Teller<Reminder> = {
   right: 'member',
   async tell(reading) {
-    const own = await assignedTo(reading)
-    if (!own.length) return undefined
+    const mine = await assignedTo(reading)
+    if (!mine.length) return undefined
     const nameOf = await deviceNames(reading)
-    const lines = own.slice(0, 3).map(({ id, dev, fault }) => `${id} ${nameOf(dev)}：${fault}`)
-    return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
+    const lines = mine.slice(0, 3).map(({ id, dev, fault }) => `${id} ${nameOf(dev)}：${fault}`)
+    return { icon: '🧑‍🔧', title: `${mine.length} 项维修任务待完成`, lines, view: 'dev' }
   },
 }
 

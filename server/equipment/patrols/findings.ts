@@ -50,12 +50,12 @@ export const findings: Endpoints<FindingsApi> = {
   'GET /patrol/rectifications': {
     right: 'member',
     async run(reading) {
-      const own = (await RECTIFICATIONS.shown(reading)).toReversed()
+      const shown = (await RECTIFICATIONS.shown(reading)).toReversed()
       const newest = limitOf(reading.query.newest, MOST_IN_WINDOW, 200)
       return {
-        rows: own.filter(({ st }, at) => at < newest || RECTIFICATION_STATES[st].next),
-        count: own.length,
-        month: own.filter(({ at }) => at.startsWith(thisMonth())).length,
+        rows: shown.filter(({ st }, at) => at < newest || RECTIFICATION_STATES[st].next),
+        count: shown.length,
+        month: shown.filter(({ at }) => at.startsWith(thisMonth())).length,
       }
     },
   },

@@ -10,6 +10,6 @@ export const patrols: Subsystem<PatrolsApi> = {
   waiting: [waitingRectifications, patrolsToDo],
   reminders: [duePatrols],
   hears: {
-    leaves: [patrolDuty, findingDuty],
+    personLeaves: [patrolDuty, findingDuty],
   },
 }

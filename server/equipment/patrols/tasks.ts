@@ -122,11 +122,11 @@ function tasksAt(points: readonly PatrolPoint[], begun: readonly PatrolTask[]) {
   const byPoint = groupBy(begun, ({ pointId }) => pointId)
   const all = points.flatMap((point): PatrolTask[] => {
     const since = lastDue(dayText(), point)
-    const own = (byPoint.get(point.id) ?? [])
+    const tasks = (byPoint.get(point.id) ?? [])
       .filter(({ day }) => day >= since)
       .map((task) => ({ ...task, ...peopleOf(point) }))
     const planned = plannedTasks(point, dayText())
-    return [...own, ...planned.filter(({ id }) => !own.some((task) => task.id === id))]
+    return [...tasks, ...planned.filter(({ id }) => !tasks.some((task) => task.id === id))]
   })
   return all.sort(
     (a, b) => a.day.localeCompare(b.day) || a.time.localeCompare(b.time) || a.pointId - b.pointId,
@@ -158,9 +158,11 @@ async function dueFor(reading: Acting) {
   // The company's owner stands in where all who were named have left.
   const isLeft = ({ ownerId, users }: PatrolPoint) =>
     session.owner && ![ownerId, ...users].some((id) => present.has(id))
-  const own = (await PATROL_POINTS.all(reading)).filter((point) => isNamed(point, session) || isLeft(point))
-  if (!own.length) return []
-  return tasksAt(own, await begunTasks(reading)).filter((task) => PATROL_STATES[task.st].open)
+  const points = (await PATROL_POINTS.all(reading)).filter(
+    (point) => isNamed(point, session) || isLeft(point),
+  )
+  if (!points.length) return []
+  return tasksAt(points, await begunTasks(reading)).filter((task) => PATROL_STATES[task.st].open)
 }
 
 export const patrolsToDo: Waiting<'patrol'> = {

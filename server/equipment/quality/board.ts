@@ -176,18 +176,22 @@ function totalOf(found: Amounts[]) {
 function defectsOf(found: Finding[]) {
   const defective = found.filter(({ ng }) => ng)
   return [...groupBy(defective, ({ type }) => type || '未分类')]
-    .map(([type, own]) => ({
+    .map(([type, ofType]) => ({
       type,
-      qty: sum(own, ({ ng }) => ng),
-      amounts: amountsOf(own, ({ ng }) => ng),
-      cnt: sum(own, ({ faulty }) => faulty),
+      qty: sum(ofType, ({ ng }) => ng),
+      amounts: amountsOf(ofType, ({ ng }) => ng),
+      cnt: sum(ofType, ({ faulty }) => faulty),
     }))
     .sort((a, b) => b.qty - a.qty)
 }
 
 function trendOf(found: Finding[]) {
-  return [...groupBy(found, ({ day }) => day)].map(([day, own]) => {
-    return { d: monthDay(day), checked: amountsOf(own, ({ checked }) => checked), rate: totalOf(own).rate }
+  return [...groupBy(found, ({ day }) => day)].map(([day, ofDay]) => {
+    return {
+      d: monthDay(day),
+      checked: amountsOf(ofDay, ({ checked }) => checked),
+      rate: totalOf(ofDay).rate,
+    }
   })
 }
 

@@ -94,8 +94,8 @@ export async function doubtfulGoods(reading: InCompany, only = '') {
     gone.set(sku, before + dropped)
     const isMade = source_type === 'finish'
     const made = isMade ? (await originsLeft(reading, sku)).filter(({ origin }) => origin === source_no) : []
-    const there = isMade ? sum(made, (part) => part.qty) : doubtful
-    const left = Math.min(there, round(doubtful - dropped, 6))
+    const inStore = isMade ? sum(made, (part) => part.qty) : doubtful
+    const left = Math.min(inStore, round(doubtful - dropped, 6))
     if (left || !row) found.push({ ...each, left, waiting: !hat })
   }
   return found

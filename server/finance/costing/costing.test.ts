@@ -12,8 +12,9 @@ import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { postWages } from '../ledger/automatic'
-import { postVoucher, type VoucherLine } from '../ledger/vouchers'
+import { postWages } from '../ledger/wage-vouchers'
+import { postVoucher } from '../ledger/vouchers'
+import type { VoucherLine } from '../ledger/voucher-draft'
 import { SEGMENT_RUNS, WORK_COSTS } from './records'
 
 const app = await shareTestApp()
@@ -139,7 +140,10 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await app.database.change(({ sql }) =>
     postVoucher({ sql, session }, { source: 'manual', summary: '车间水电', lines }),
   )
-  expect(await send('POST /cost/wo/calc', {})).toEqual({ count: 2 })
+  // A colleague who does the same waits for the recalculation that runs.
+  const both = [1, 2].map(() => send('POST /cost/wo/calc', {}))
+  expect(await Promise.all(both)).toEqual([{ count: 2 }, { count: 2 }])
+  expect(await send('GET /cost/wo/progress')).toBeNull()
   expect((await send('GET /cost/wo/list')).list).toMatchObject([
     { wo_no: small.wo_no, mat_cost: 0, labor_cost: 73, oh_cost: 100 },
     { wo_no: large.wo_no, mat_cost: 5200, labor_cost: 146, energy_cost: 35, oh_cost: 200, unit_cost: 5.581 },

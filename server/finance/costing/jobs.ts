@@ -2,7 +2,7 @@
 import { costOf, type Job } from '../../../api/finance/costing/cost-rules'
 import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import { round, sum } from '../../../api/money'
 import { itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'

@@ -1,7 +1,7 @@
 /** The lists of costing. Whatever holds an amount needs the price right beside the finance right. */
 import { adviceOf } from '../../../api/finance/costing/choices'
 import { FIRST_LINE, stepsOf, COST_TEMPLATES } from '../../../api/finance/costing/templates'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import { thisMonth } from '../../../api/times'
 import { list } from '../../base/lists'
 

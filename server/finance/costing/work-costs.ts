@@ -2,9 +2,11 @@
 import { areAlike, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
-import type { Lists } from '../../../api/lists'
-import { sum } from '../../../api/money'
+import type { Lists } from '../../../api/records'
+import { percent, sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
+import type { Caller } from '../../base/caller'
+import type { Database } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { inSteps } from '../../base/in-steps'
 import { limitOf } from '../../base/input'
@@ -51,23 +53,30 @@ export const workCosts: Endpoints<WorkCostsApi> = {
 
   'POST /cost/wo/calc': {
     right: COSTS_EDIT,
-    async run(change) {
-      const before = new Map((await WORK_COSTS.all(change)).map(({ rev: _rev, ...row }) => [row.wo_no, row]))
-      const costs = await reckon(change)
-      const changed = await inSteps(costs, (cost) => {
-        const held = before.get(cost.wo_no)
-        const row = { ...cost, settled: held?.settled, summed: held?.summed }
-        return (held && isHeld(held)) || JSON.stringify(row) === JSON.stringify(held) ? [] : [row]
-      })
-      await WORK_COSTS.putAll(change, changed.flat())
-      await audit(change, '工单成本核算', `${costs.length} 个工单`)
-      return { count: costs.length }
+    async steps(request) {
+      const { company } = request.session
+      let recalculation = running.get(company)
+      if (!recalculation) {
+        const progress = { done: 0, of: 0 }
+        const count = recalculate(request, progress).finally(() => running.delete(company))
+        running.set(company, (recalculation = { progress, count }))
+      }
+      return { count: await recalculation.count }
+    },
+  },
+
+  'GET /cost/wo/progress': {
+    right: COSTS,
+    async run({ session }) {
+      const { progress } = running.get(session.company) ?? {}
+      return progress ? { percent: percent(progress.done, progress.of) } : null
     },
   },
 
   'POST /cost/wo/to-sheet': {
     right: COSTS_EDIT,
     async run(change) {
+      if (running.has(change.session.company)) refuse('正在重算工单成本，请等重算完成后再汇总')
       const now = thisMonth()
       const all = await WORK_COSTS.all(change)
       if (!all.length) refuse('还没有核算记录，请先点「全部重算」')
@@ -93,6 +102,44 @@ export const workCosts: Endpoints<WorkCostsApi> = {
   },
 }
 
+/** Each work order counts twice: once its cost is reckoned, and once that is kept. */
+interface Progress {
+  done: number
+  of: number
+}
+
+/** The recalculations under way, by company. */
+const running = new Map<number, { progress: Progress; count: Promise<number> }>()
+
+/** So many work orders are kept in one change. */
+const PORTION = 1000
+
+/** After some years this takes many seconds. Colleagues save their work meanwhile, as only each portion is a change. */
+async function recalculate(
+  { sql, change, session }: Pick<Database, 'sql' | 'change'> & { session: Caller },
+  progress: Progress,
+) {
+  const costs = await reckon({ sql, session }, progress)
+  for (let at = 0; at < costs.length; at += PORTION) {
+    const portion = costs.slice(at, at + PORTION)
+    await change(({ sql }) => keep({ sql, session }, portion))
+    progress.done += portion.length
+  }
+  await change(({ sql }) => audit({ sql, session }, '工单成本核算', `${costs.length} 个工单`))
+  return costs.length
+}
+
+/** Keeps the costs that have changed, except where a month's cost sheet has taken them. */
+async function keep(change: InCompany, costs: readonly Lists['workCosts'][]) {
+  const before = await Promise.all(costs.map(({ wo_no }) => WORK_COSTS.get(change, wo_no)))
+  const changed = costs.flatMap((cost, at) => {
+    const { rev: _rev, ...held } = before[at] ?? { rev: 0 }
+    const row = { ...cost, settled: before[at]?.settled, summed: before[at]?.summed }
+    return isHeld(row) || JSON.stringify(row) === JSON.stringify(held) ? [] : row
+  })
+  await WORK_COSTS.putAll(change, changed)
+}
+
 /** The month's sheets of what its work orders have cost. Those that somebody has saved from a trial stay. */
 async function keepSheets(change: InCompany, period: string, products: Map<string, Lists['workCosts'][]>) {
   for (const { key, summed, product_code } of await SHEETS.all(change, { of: period }))
@@ -114,11 +161,14 @@ async function keepSheets(change: InCompany, period: string, products: Map<strin
 }
 
 /** The work orders on which somebody worked in a month share that month's overhead. */
-async function reckon(reading: InCompany) {
+async function reckon(reading: InCompany, progress: Progress) {
   const config = await configOf(reading)
   const inStock = await productsIn(reading)
   const costOf = await costing(reading)
-  const all = await inSteps(await allJobs(reading), (job) => {
+  const jobs = await allJobs(reading)
+  progress.of = 2 * jobs.length
+  const all = await inSteps(jobs, (job) => {
+    progress.done++
     const cost = costOf(job)
     // One order counts in 万本 and the next in 本, and a product has one cost.
     const { qty = cost.qty, unit } = inStock(job.product_code, cost.qty, job.unit)

@@ -28,7 +28,7 @@ export const expenses: Subsystem<ExpensesApi> = {
   checks: [budgetCheck],
   hears: {
     departmentsJoined: [moveBudgets],
-    ends: [requestsForItem],
+    recordEnds: [requestsForItem],
     paidOut: [bookPayout],
   },
 }

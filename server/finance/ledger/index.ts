@@ -43,7 +43,7 @@ export const ledger: Subsystem<LedgerApi> = {
   checks: [bookChecks, stockChecks, idleCostChecks, receivableCheck, shopsCheck, assetChecks, invoiceChecks],
   hears: {
     departmentsJoined: [moveAssets],
-    ends: [assetsOfDevice],
+    recordEnds: [assetsOfDevice],
     voucherGone: [reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
   },
 }

@@ -25,7 +25,7 @@ import { ITEMS } from '../expenses/records'
 import { assetsToInvoice } from './asset-purchases'
 import { expenseOf, payersOfRegistered } from './invoice-uses'
 import { balancesByParty } from './parties'
-import type { VoucherLine } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand, claimed or paid. */
 export interface Held {

@@ -6,7 +6,7 @@ import { roundedYuan, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { DAY, instantOf } from '../../../api/times'
 import { type Account, type Advance, costOf, type Held, type Known } from './invoice-facts'
-import type { VoucherLine } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** By which share an invoice may differ from its goods because of their price. Whatever is more than that is for other goods. */
 const MUCH = 0.2

@@ -11,7 +11,7 @@ import { costOf } from './invoice-facts'
 import type { Proposed, Purpose } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
-import { type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to

@@ -30,10 +30,12 @@ export async function tellIfPaid(
   const states = groupBy(slips, (slip) =>
     !isOpen(slip) ? '已发放' : slip.calc ? '已提交核算' : '已手工填写',
   )
-  const told = [...states].map(([st, of]) => `${of.map(({ month }) => month).join('、')} 的工资${st}`)
+  const settled = [...states].map(
+    ([st, slips]) => `${slips.map(({ month }) => month).join('、')} 的工资${st}`,
+  )
   const people = new Set([change.session.user, ...(await whoSeesTo(change, PAYING))])
   const record = `${slips.at(-1)!.month} ${emp}`
-  await notify(change, [...people], `💰 ${name} ${told.join('，')}`, text, '工资表', record)
+  await notify(change, [...people], `💰 ${name} ${settled.join('，')}`, text, '工资表', record)
 }
 
 export const tellOfPaidSalary: Hears['salaryChanged'] = async (change, { no: emp, name }, from) => {

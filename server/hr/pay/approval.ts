@@ -3,7 +3,7 @@ import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { type PayrollApi, type Payslip, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
 import type { Hears } from '../../base/hears'
@@ -43,8 +43,8 @@ export const approval: Endpoints<ApprovalApi> = {
       await enrolMembers(change)
       await ensureSalaryFlow(change)
       const scope = await payScopeOf(change)
-      const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
-      const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
+      const ownDept = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
+      const dept = body.dept === ALL_DEPTS && !scope.all ? ownDept : body.dept
       const { no: emp } = body
       const all = (await payrollOf(change, month)).slips
       const slips = emp ? all.filter((slip) => slip.no === emp && isOpen(slip)) : ofDept(all, dept)

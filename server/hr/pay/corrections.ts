@@ -24,7 +24,7 @@ import { newId } from '../../base/database'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { type Entry, isSame } from '../../base/twins'
 import { employeeByNo, employeesOf } from '../../org/employees'
-import { recordOn } from '../../org/former'
+import { recordOn } from '../../org/past-facts'
 import { hoursToPay, lateHours } from '../overtime'
 import { EXCHANGES } from '../request-records'
 import { checkedMonth, EDIT, mayTouch, READ } from '../staff'
@@ -116,8 +116,8 @@ export const corrections: Endpoints<CorrectionsApi> = {
       if (!slips.length) refuse('没有可调整的工资条')
       await refuseAdjusted(change, slips)
       const by = { at: timeText(), by: change.session.name }
-      for (const { note: said, ...slip } of slips) {
-        const noted = { ...slip, note: note || said }
+      for (const { note: before, ...slip } of slips) {
+        const noted = { ...slip, note: note || before }
         const typed = round((slip.typed[field] ?? 0) + amount)
         const reckoned = (field === 'bonus' ? slip.late : slip.unpaid) ?? 0
         if (slip.byHand) await keepByHand(change, { ...noted, [field]: round(typed + reckoned) })
@@ -191,9 +191,9 @@ async function overtimePaid(
   { no, name, month, ot, otLate: before }: FixedSlip,
   salary: number,
 ) {
-  const own = (await hoursToPay(change, month))(no)
-  const hours = salary ? round(ot / (overtimePay(salary, 1000) / 1000), 1) : own
-  const otH = Math.min(own, hours)
+  const hoursOfMonth = (await hoursToPay(change, month))(no)
+  const hours = salary ? round(ot / (overtimePay(salary, 1000) / 1000), 1) : hoursOfMonth
+  const otH = Math.min(hoursOfMonth, hours)
   const otLate = await lateHours(change, { no, month, otLate: before }, hours - otH)
   const exchange = (await EXCHANGES.all(change, { of: no })).at(-1)
   if (exchange && hours >= otH + sum(Object.values(otLate), (each) => each) + 1) {

@@ -109,8 +109,8 @@ export async function paidBetween({ sql, session }: InCompany, from: string, bef
 
 /** Keeps the figures of an open slip as somebody entered them. Its deductions take no more than its pay. */
 export function keepByHand(change: InCompany, slip: FixedSlip) {
-  const left = payFigures({ ...slip, deduct: 0 }).net
-  const figures = { ...slip, deduct: Math.min(slip.deduct, left), calc: undefined }
+  const withoutDeduction = payFigures({ ...slip, deduct: 0 }).net
+  const figures = { ...slip, deduct: Math.min(slip.deduct, withoutDeduction), calc: undefined }
   const typed: Typed = Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
   typed.bonus = round(slip.bonus - (slip.late ?? 0))
   typed.deduct = round(slip.deduct - (slip.unpaid ?? 0))

@@ -17,7 +17,7 @@ import { round, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { postWages } from '../../finance/ledger/automatic'
+import { postWages } from '../../finance/ledger/wage-vouchers'
 import { accruesFrom } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
 import type { Acting } from '../../base/lists'
@@ -137,21 +137,21 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
   'GET /hr/pay/mine': {
     right: 'member',
     async run(reading) {
-      const own = await ownRecord(reading)
+      const me = await ownRecord(reading)
       const { owner: isOwner } = reading.session
-      const paid = own ? await paidSlipsOf(reading, own.no) : []
+      const paid = me ? await paidSlipsOf(reading, me.no) : []
       // A slip that waits for its receipt comes first, also when the month has turned since.
       const month = checkedMonth(
         reading.query.month || paid.findLast(({ st }) => !PAYSLIP_STATES[st].confirmed)?.month,
       )
       const slip = paid.find((each) => each.month === month)
-      const worked = own ? await monthsWorked(reading, openMonths().at(-1)!, own) : []
+      const worked = me ? await monthsWorked(reading, openMonths().at(-1)!, me) : []
       return {
         month,
         months: newestFirst([thisMonth(), ...worked, ...paid.map((each) => each.month)]),
         slip,
-        pieces: own && (await ownPieces(reading, month, own, slip)),
-        isWaiting: !slip && own !== undefined && isOnPayroll(own, month) && !(isOwner && !own.salary),
+        pieces: me && (await ownPieces(reading, month, me, slip)),
+        isWaiting: !slip && me !== undefined && isOnPayroll(me, month) && !(isOwner && !me.salary),
         recent: paid
           .filter((each) => each.month <= month)
           .slice(-3)
@@ -217,6 +217,6 @@ async function repayments(change: Acting) {
 }
 
 async function ownSlip(change: Acting & { body: Pick<Static<typeof Receipt>, 'month'> }) {
-  const own = await ownRecord(change)
-  return own && (await paidSlipsOf(change, own.no)).find(({ month }) => month === change.body.month)
+  const me = await ownRecord(change)
+  return me && (await paidSlipsOf(change, me.no)).find(({ month }) => month === change.body.month)
 }

@@ -66,14 +66,14 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const isFixed = await fixedSlips(reading)
   const hasSlip = await payrollIn(reading, month, employees)
   const { sees } = await payScopeOf(reading)
-  const own = employees.filter(
+  const listed = employees.filter(
     (each) =>
       (only === undefined || each.no === only) && sees(each) && (keptOf.has(each.no) || hasSlip(each)),
   )
   // The slips of a month that is settled ask for no facts.
-  const isSettled = own.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
+  const isSettled = listed.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
   const { reckon, workOf } = isSettled ? {} : await reckoningOf(reading, month, employees, only)
-  const slips = own.map((employee): FixedSlip => {
+  const slips = listed.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
     const slip = keptOf.get(no)
     // Until it is paid, a slip goes with its employee into another or a renamed department.

@@ -10,8 +10,8 @@ import { singleUnit } from '../../../api/measures'
 import { type Amount, inEachUnit, inUnit } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
-import { recordOn } from '../../org/former'
-import { workerId } from '../../production/floor/steps'
+import { recordOn } from '../../org/past-facts'
+import { workerId } from '../../production/floor/workers'
 import { monthWages, PROCESS_LOGS, unpricedWork, wagesByStep } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import type { FixedSlip } from './kept'
@@ -47,13 +47,13 @@ async function coveredBySalary(
   reading: InCompany,
   employee: Employee,
   month: string,
-  own: readonly string[],
+  ids: readonly string[],
 ) {
   const salaried = termsIn(employee, month).filter(({ byPiece }) => !byPiece)
   const logs = salaried.length ? await PROCESS_LOGS.all(reading, { during: month }) : []
   return logs.filter(
     ({ worker = '', date }) =>
-      own.includes(worker) && salaried.some(({ from, until }) => date >= from && date <= until),
+      ids.includes(worker) && salaried.some(({ from, until }) => date >= from && date <= until),
   )
 }
 
@@ -68,8 +68,8 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
   for (const employee of employees) {
     const { no } = employee
     const ids = workersOf(no, userOf.get(no))
-    const own = ids.flatMap((worker) => byWorker.get(worker) ?? [])
-    for (const [of, rows] of groupBy(own, (row) => row.month)) {
+    const theirs = ids.flatMap((worker) => byWorker.get(worker) ?? [])
+    for (const [of, rows] of groupBy(theirs, (row) => row.month)) {
       const covered = (await coveredBySalary(reading, employee, of, ids)).map(({ unit, qty, wage }) => {
         return { unit, qty: -qty, cents: -toCents(wage) }
       })
@@ -94,9 +94,9 @@ const workersOf = (no: string, user = 0): [string, string] => [`e${no}`, workerI
 
 /** The months, from this one on, in which an employee has reported work. */
 export async function monthsWorked(reading: InCompany, from: string, { no, userId }: Employee) {
-  const own = workersOf(no, userId)
+  const ids = workersOf(no, userId)
   const rows = await monthWages(reading, from, thisMonth())
-  return rows.filter(({ worker }) => own.includes(worker)).map(({ month }) => month)
+  return rows.filter(({ worker }) => ids.includes(worker)).map(({ month }) => month)
 }
 
 /**
@@ -116,11 +116,11 @@ export async function ownPieces(
   const wages = sum(made, ({ wage }) => wage)
   const { pieces, base = 0, late = 0 } = slip ?? {}
   if (!pieces) return { made, wages, others: [] }
-  const { [month]: own, ...earlier } = pieces
-  const paid = round(late + (own === undefined ? 0 : base))
+  const { [month]: ofThisMonth, ...earlier } = pieces
+  const paid = round(late + (ofThisMonth === undefined ? 0 : base))
   const others = [
     ...Object.entries(earlier).map(([of, amount]) => ({ why: `${monthText(of)}的计件`, amount })),
-    { why: '发薪后报工有变动，计入之后的工资', amount: round((own ?? 0) - wages) },
+    { why: '发薪后报工有变动，计入之后的工资', amount: round((ofThisMonth ?? 0) - wages) },
     { why: '人事更正', amount: round(paid - sum(Object.values(pieces), (amount) => amount)) },
   ]
   return { made, wages, others: others.filter(({ amount }) => amount), paid }
@@ -167,6 +167,6 @@ export async function workshopsIn(
   const depts = [...groupBy(slips, ({ dept }) => dept)]
   const hasReported = ({ no }: Pick<Payslip, 'no'>) => workOf(no).made.some(({ qty }) => qty > 0)
   return new Set(
-    depts.flatMap(([dept, own]) => (own.filter(hasReported).length > own.length / 2 ? dept : [])),
+    depts.flatMap(([dept, ofDept]) => (ofDept.filter(hasReported).length > ofDept.length / 2 ? dept : [])),
   )
 }

@@ -109,11 +109,11 @@ export async function yearsBefore(reading: InCompany, month: string) {
   const months = Array.from({ length: Number(month.slice(5)) - 1 }, (_, back) => monthBefore(month, back + 1))
   const paid = months.length ? await paidBetween(reading, months.at(-1)!, month) : undefined
   return (employee: Employee): YearSoFar => {
-    const own = paid?.get(employee.no) ?? { months: '', taxable: 0, tax: 0 }
+    const paidBefore = paid?.get(employee.no) ?? { months: '', taxable: 0, tax: 0 }
     const stay = stayOf(employee)
     return {
-      paid: own,
-      others: months.filter((each) => !own.months.includes(each) && workedIn(stay, each)).length,
+      paid: paidBefore,
+      others: months.filter((each) => !paidBefore.months.includes(each) && workedIn(stay, each)).length,
     }
   }
 }

@@ -2,7 +2,9 @@
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { type Room, RoomFields, RoomRemoval, type RoomsApi, Upload } from '../../../api/meetings/rooms'
-import { BOOKING, gridOfSeats, minuteText, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
+import { MOST_FILE_BYTES } from '../../../api/meetings/limits'
+import { gridOfSeats, minuteText, seatLabel } from '../../../api/meetings/rules'
+import { BOOKING } from '../../../api/meetings/states'
 import { type ById, type Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -12,7 +14,7 @@ import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../base/files'
 import { officeDevices, sampleDevices } from './park'
-import { named, peopleOf } from './people'
+import { withNames, peopleOf } from './people'
 
 export const roomsTables = [
   `create table meet_rooms (company bigint not null, id bigint not null, data text not null, primary key (company, id));
@@ -179,7 +181,7 @@ async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'i
   await sql`update meet_bookings set room_name = ${name}, room_loc = ${location}
     where company = ${company} and room_id = ${id}`
   await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
-  for (const admin of named(await peopleOf(change), edit.admin_ids))
+  for (const admin of withNames(await peopleOf(change), edit.admin_ids))
     await sql`insert into meet_room_admins (company, room, user_id) values (${company}, ${id}, ${admin.id})`
   return id
 }

@@ -14,6 +14,7 @@ import {
 import { Switch } from '../../../api/messaging/attachments'
 import { isDraft } from '../../../api/messaging/states'
 import { ById } from '../../../api/schemas'
+import { firstLetters } from '../../../api/texts'
 import { dayText, instantOf, shortDay, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
@@ -25,21 +26,20 @@ import type { Acting } from '../../base/lists'
 import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { declared } from '../../base/edits'
 import { checkStored } from '../../base/files'
-import { cut } from '../excerpts'
 import { notify, readNoticesOf } from '../notices'
 import {
   addressees,
   markRead,
   parsed,
-  pending,
+  unconfirmedByCaller,
   publish,
   publishDue,
   PUBLISHED,
   recipientsOf,
   SCHEDULED,
   SCHEDULING,
-  seen,
-  store,
+  findAnnouncement,
+  storeAnnouncement,
   unconfirmed,
 } from './records'
 import { PUBLISHING, templateEndpoints } from './templates'
@@ -52,29 +52,28 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(reading) {
       const { sql, session, query } = reading
       const { company, user } = session
-      const schedules = mayUse(session, SCHEDULING)
-      const [rows, [counts], asked] = await Promise.all([
-        sql<{ data: string; readers: number; own: number | null }>`
-          select a.data, a.readers, r.user_id as own from announcements a
+      const [rows, toConfirm] = await Promise.all([
+        sql<Listed>`
+        with visible as not materialized (
+          select a.id, a.top, a.data, a.readers, r.user_id as reader from announcements a
           left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
           where a.company = ${company}
-            and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)
-          order by a.top desc, a.id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
-        sql<{ count: number; unread: number }>`
-          select count(*) as count, count(*) filter (where r.user_id is null) as unread from announcements a
-          left join announcement_reads r on r.company = a.company and r.announcement = a.id and r.user_id = ${user}
-          where a.company = ${company}
-            and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${schedules} = 1)`,
-        pending(reading),
+            and (a.st in ${PUBLISHED} or a.user_id = ${user} or a.st in ${SCHEDULED} and ${mayUse(session, SCHEDULING)} = 1))
+        select data, readers, reader, (select count(*) from visible) as count,
+          (select count(*) from visible where reader is null) as unread
+        from visible order by top desc, id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)}`,
+        unconfirmedByCaller(reading),
       ])
+      const { count = 0, unread = 0 } = rows[0] ?? {}
       return {
         list: rows.map((row) => ({
           ...shortened(parsed(row)),
           readN: row.readers,
-          isRead: row.own !== null,
+          isRead: row.reader !== null,
         })),
-        ...counts!,
-        toConfirm: asked.length,
+        count,
+        unread,
+        toConfirm: toConfirm.length,
       }
     },
   },
@@ -82,7 +81,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/detail': {
     right: 'member',
     async run(reading) {
-      const announcement = await seen(reading, Number(reading.query.id) || 0)
+      const announcement = await findAnnouncement(reading, Number(reading.query.id) || 0)
       const reads = await readsOf(reading, announcement)
       return {
         ...announcement,
@@ -126,7 +125,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       await checkStored(change, [given.imgUrl, ...announcement.files.map(({ url }) => url)])
       if (announcement.top) await checkRoomAtTop(change)
       await audit(change, '发布公告', announcement.title)
-      if (given.when) await store(change, announcement)
+      if (given.when) await storeAnnouncement(change, announcement)
       const told = given.when
         ? (await recipientsOf(change, announcement)).length
         : await publish(change, announcement)
@@ -152,7 +151,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
       const announcement = await unpublished(change, change.body.id)
       if (isDraft(announcement)) refuse('草稿只能立即发布')
       const when = checkedTime(change.body.when)
-      await store(change, { ...announcement, when })
+      await storeAnnouncement(change, { ...announcement, when })
       await audit(change, '修改公告定时', `${announcement.title} → ${when}`)
     },
   },
@@ -163,7 +162,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const announcement = await unpublished(change, change.body.id)
       // A pinned draft would take a place at the top that nobody but its author could free.
-      await store(change, { ...announcement, st: 'draft', top: false })
+      await storeAnnouncement(change, { ...announcement, st: 'draft', top: false })
       await audit(change, '取消公告定时', announcement.title)
     },
   },
@@ -173,11 +172,11 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     body: Switch,
     async run(change) {
       const { id, on } = change.body
-      const announcement = await seen(change, id)
+      const announcement = await findAnnouncement(change, id)
       if (announcement.top === on) return
       if (on && isDraft(announcement)) refuse('草稿发布后才能置顶')
       if (on) await checkRoomAtTop(change)
-      await store(change, { ...announcement, top: on })
+      await storeAnnouncement(change, { ...announcement, top: on })
       await audit(change, on ? '置顶公告' : '取消置顶公告', announcement.title)
     },
   },
@@ -186,7 +185,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const announcement = await seen(change, change.body.id)
+      const announcement = await findAnnouncement(change, change.body.id)
       if (await markRead(change, announcement.id, change.session))
         await audit(change, '确认公告已读', announcement.title)
       await readNoticesOf(change, '公告', announcement.id)
@@ -197,7 +196,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     right: LEADING,
     body: ById,
     async run(change) {
-      const announcement = await seen(change, change.body.id)
+      const announcement = await findAnnouncement(change, change.body.id)
       if (isDraft(announcement)) refuse('草稿还没有发布，不能催读')
       const unread = await unreadOf(change, announcement, addressed(announcement, await addressees(change)))
       if (!unread.length) refuse('全员已读，无需催读')
@@ -237,7 +236,7 @@ export const toConfirm: Waiting<'ann'> = {
   right: 'member',
   reminded: true,
   find: async (reading, most) =>
-    firstOf((await pending(reading)).toReversed(), most, ({ id, title, at }) => {
+    firstOf((await unconfirmedByCaller(reading)).toReversed(), most, ({ id, title, at }) => {
       return { id, title, date: shortDay(at) }
     }),
 }
@@ -249,7 +248,7 @@ export const waitingAnnouncements: Teller<Reminder> = {
     const { session } = reading
     const isWorker = session.role === 'staff'
     if (!isWorker && !mayUse(session, { module: 'notice' })) return undefined
-    const open = await (isWorker ? pending : unconfirmed)(reading)
+    const open = await (isWorker ? unconfirmedByCaller : unconfirmed)(reading)
     if (!open.length) return undefined
     const lines = open.slice(0, 2).map(({ title }) => title)
     return { icon: '📢', title: `${open.length} 条公告待确认已读`, lines, view: 'ann', count: open.length }
@@ -258,7 +257,7 @@ export const waitingAnnouncements: Teller<Reminder> = {
 
 async function remindUnread(change: Acting) {
   const { sql, session } = change
-  const open = await pending(change)
+  const open = await unconfirmedByCaller(change)
   if (!open.length) return
   const [isFirstToday] = await sql`
     insert into announcement_reminders (company, user_id, day) values (${session.company}, ${session.user}, ${dayText()})
@@ -277,9 +276,18 @@ async function remindUnread(change: Acting) {
     )
 }
 
+interface Listed {
+  data: string
+  readers: number
+  /** The caller's id, once they have read it. */
+  reader: number | null
+  count: number
+  unread: number
+}
+
 const shortened = (announcement: Announcement) => ({
   ...announcement,
-  body: cut(announcement.body, 60),
+  body: firstLetters(announcement.body, 60),
 })
 
 function readsOf({ sql, session }: Acting, { id }: Announcement) {
@@ -323,7 +331,7 @@ function maySchedule(caller: Caller, { byId }: Announcement) {
 }
 
 async function unpublished(change: Acting, id: number) {
-  const announcement = await seen(change, id)
+  const announcement = await findAnnouncement(change, id)
   if (!maySchedule(change.session, announcement)) refuse('只有发布人或管理员可以操作')
   return announcement.st === 'published' ? refuse('该公告已经发布') : announcement
 }

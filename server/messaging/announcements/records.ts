@@ -8,6 +8,7 @@ import { instantOf } from '../../../api/times'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Sql, states, newId } from '../../base/database'
 import { refuse, audit } from '../../base/endpoints'
+import type { Hears } from '../../base/hears'
 import { memoryOf } from '../../base/held-rows'
 import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
@@ -34,7 +35,7 @@ export const announcementsTables = madeIn(
   `create index announcement_reads_by_reader on announcement_reads (company, user_id, announcement)`,
 )
 
-export async function store({ sql, session }: InCompany, announcement: Announcement) {
+export async function storeAnnouncement({ sql, session }: InCompany, announcement: Announcement) {
   const { id, byId, st, top, needRead, when = '' } = announcement
   await sql`insert into announcements (company, id, user_id, st, top, need_read, publish_at, data)
     values (${session.company}, ${id}, ${byId}, ${st}, ${top}, ${needRead},
@@ -64,7 +65,7 @@ export const parsed = ({ data }: { data: string }): Announcement => JSON.parse(d
 export const SCHEDULING = { role: 'admin', module: 'notice', edit: true } as const
 
 /** The announcement, unless it is somebody else's and isn't published yet. */
-export async function seen({ sql, session }: Acting, id: number) {
+export async function findAnnouncement({ sql, session }: Acting, id: number) {
   const [row] = await sql<{ data: string }>`select data from announcements
     where company = ${session.company} and id = ${id} and (st in ${PUBLISHED} or user_id = ${session.user}
       or st in ${SCHEDULED} and ${mayUse(session, SCHEDULING)} = 1)`
@@ -72,14 +73,14 @@ export async function seen({ sql, session }: Acting, id: number) {
 }
 
 /** The employees, then the members who have no employee record; or only those of them who have one of these accounts. */
-export async function addressees(within: InCompany, users?: readonly number[]): Promise<Addressee[]> {
-  const { sql, session } = within
+export async function addressees(reading: InCompany, users?: readonly number[]): Promise<Addressee[]> {
+  const { sql, session } = reading
   const [members, records] = users
     ? await Promise.all([
-        foundOf(users, (user) => memberById(within, user)),
-        foundOf(users, (user) => employeeOf(within, user)),
+        foundOf(users, (user) => memberById(reading, user)),
+        foundOf(users, (user) => employeeOf(reading, user)),
       ])
-    : [await activeMembers(within), await employeesOf(sql, session.company)]
+    : [await activeMembers(reading), await employeesOf(sql, session.company)]
   const active = new Set(members.map(({ id }) => id))
   const recorded = new Set(records.map(({ userId }) => userId))
   const people = [
@@ -115,8 +116,8 @@ const foundOf = async <Found>(users: readonly number[], find: (user: number) => 
   (await Promise.all(users.map(find))).filter((found) => found !== undefined)
 
 /** The user ids of the targets who have an account, without the author. */
-export async function recipientsOf(within: InCompany, announcement: Announcement) {
-  return addressed(announcement, await addressees(within)).flatMap(({ userId }) =>
+export async function recipientsOf(reading: InCompany, announcement: Announcement) {
+  return addressed(announcement, await addressees(reading)).flatMap(({ userId }) =>
     userId && userId !== announcement.byId ? [userId] : [],
   )
 }
@@ -124,7 +125,7 @@ export async function recipientsOf(within: InCompany, announcement: Announcement
 /** Stores it as published and tells its recipients. Answers how many those are. */
 export async function publish(change: InCompany, announcement: Announcement) {
   const { title, type, by, needRead } = announcement
-  await store(change, { ...announcement, st: 'published' })
+  await storeAnnouncement(change, { ...announcement, st: 'published' })
   const to = await recipientsOf(change, announcement)
   await notify(
     change,
@@ -159,23 +160,24 @@ export const unconfirmed = async (reading: Acting) => (await unconfirmedRows(rea
 
 /** `works` is 1 if the caller works here. */
 type Unconfirmed = { data: string; works: number }
-const asked = new WeakMap<Sql, Promise<Unconfirmed[]>>()
 
-/** The to-do board and the workbench's reminder ask in the same GET, which reads them once. */
+/** What a GET has read already: the to-do board and the workbench's reminder ask in the same one. */
+const readInRequest = new WeakMap<Sql, Promise<Unconfirmed[]>>()
+
 function unconfirmedRows({ sql, session: { company, user } }: Acting) {
   const rows =
-    asked.get(sql) ??
+    readInRequest.get(sql) ??
     sql<Unconfirmed>`
       select a.data, m.works from announcements a join members m on m.company = a.company and m.user_id = ${user}
       where a.company = ${company} and a.need_read = 1 and a.st in ${PUBLISHED} and a.id not in (
         select announcement from announcement_reads where company = ${company} and user_id = ${user})
       order by a.id desc`
-  if (memoryOf(sql)) asked.set(sql, rows)
+  if (memoryOf(sql)) readInRequest.set(sql, rows)
   return rows
 }
 
 /** Of those, what addresses the caller. */
-export async function pending(reading: Acting) {
+export async function unconfirmedByCaller(reading: Acting) {
   const rows = await unconfirmedRows(reading)
   const open = rows.map(parsed)
   if (!open.length) return open
@@ -185,4 +187,11 @@ export async function pending(reading: Acting) {
   // Some address the department of whoever wrote them.
   const people = await addressees(reading, [...new Set([user, ...open.map(({ byId }) => byId)])])
   return open.filter((each) => addressed(each, people).some(({ userId }) => userId === user))
+}
+
+export const moveAnnouncements: Hears['departmentsJoined'] = async (change, gone, into) => {
+  const rows = await change.sql<{ data: string }>`
+    select data from announcements where company = ${change.session.company}`
+  for (const announcement of rows.map(parsed))
+    if (announcement.deptId === gone) await storeAnnouncement(change, { ...announcement, deptId: into })
 }

@@ -9,14 +9,15 @@ import {
   type PostContent,
 } from '../../../api/messaging/community'
 import { bareName } from '../../../api/names'
+import { firstLetters } from '../../../api/texts'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
+import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import { activeMembers, onlyOneNamed } from '../../org/people'
 import { declared } from '../../base/edits'
 import { checkStored } from '../../base/files'
-import { cut, mostOf } from '../excerpts'
 import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 import { SECTIONS, sectionEndpoints } from './sections'
@@ -38,33 +39,34 @@ export const communityTables = madeIn(
 const READING = { module: 'chat' } as const
 const WRITING = { module: 'chat', edit: true } as const
 
-type PostRow = Pick<Post, 'id' | 'sec' | 'dept' | 'likes'> & { top: number; own: number; data: string }
+type PostRow = Pick<Post, 'id' | 'sec' | 'dept' | 'likes'> & { top: number; liked: number; data: string }
 
 export const community: Endpoints<CommunityApi> = {
   'GET /comm/feed': {
     right: READING,
     async run({ sql, session: { company, user }, query }) {
       const { sec = '', dept = '' } = query
+      const most = limitOf(query.most, 5000, 50)
       const [rows, comments, groups] = await Promise.all([
         sql<PostRow>`
           select p.id, p.sec, p.dept, p.top, p.data,
             (select count(*) from post_likes l where l.company = p.company and l.post = p.id) as likes,
-            (select count(*) from post_likes l where l.company = p.company and l.post = p.id and l.user_id = ${user}) as own
+            (select count(*) from post_likes l where l.company = p.company and l.post = p.id and l.user_id = ${user}) as liked
           from posts p where p.company = ${company} and ${sec} in ('', p.sec) and ${dept} in ('', p.dept)
-          order by p.top desc, p.id desc limit ${mostOf(query)}`,
+          order by p.top desc, p.id desc limit ${most}`,
         sql<Post['comments'][0] & { post: number }>`
           select post, name as "by", content as text, at from post_comments where company = ${company} and post in (
             select id from posts where company = ${company} and ${sec} in ('', sec) and ${dept} in ('', dept)
-            order by top desc, id desc limit ${mostOf(query)})
+            order by top desc, id desc limit ${most})
           order by id`,
         sql<{ sec: string; dept: string; count: number }>`
           select sec, dept, count(*) as count from posts where company = ${company}
           group by sec, dept order by max(id) desc`,
       ])
       const posts = new Map(
-        rows.map(({ data, top, own, ...row }): [number, Post] => [
+        rows.map(({ data, top, liked, ...row }): [number, Post] => [
           row.id,
-          { ...JSON.parse(data), ...row, top: top === 1, isLiked: own > 0, comments: [] },
+          { ...JSON.parse(data), ...row, top: top === 1, isLiked: liked > 0, comments: [] },
         ]),
       )
       for (const { post, ...comment } of comments) posts.get(post)?.comments.push(comment)
@@ -97,13 +99,13 @@ export const community: Endpoints<CommunityApi> = {
         values (${session.company}, ${id}, ${session.user}, ${sec}, ${session.dept || '总经办'}, 0, ${JSON.stringify(content)})`
       const members = await activeMembers(change)
       const picked = members.filter(({ id }) => mentioned.includes(id))
-      const told = mentionsOf(text).flatMap((name) => {
+      const mentionedPeople = mentionsOf(text).flatMap((name) => {
         const meant = picked.filter((member) => bareName(member.name) === name)
         return meant.length ? meant : (onlyOneNamed(members, name) ?? [])
       })
-      const ids = [...new Set(told.map(({ id }) => id))]
-      await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, cut(text, 40), '社区', id)
-      await audit(change, '发布社区动态', cut(text, 20) || media!.name)
+      const ids = [...new Set(mentionedPeople.map(({ id }) => id))]
+      await notify(change, ids, `💬 ${session.name} 在员工社区 @ 了你`, firstLetters(text, 40), '社区', id)
+      await audit(change, '发布社区动态', firstLetters(text, 20) || media!.name)
     },
   },
 
@@ -143,7 +145,7 @@ export const community: Endpoints<CommunityApi> = {
       const pinned = await sql`select id from posts where company = ${session.company} and top = 1`
       if (body.on && pinned.length >= 3) refuse('最多置顶 3 条动态\n请先取消其他置顶')
       await sql`update posts set top = ${body.on} where company = ${session.company} and id = ${body.id}`
-      await audit(change, body.on ? '置顶动态' : '取消置顶动态', `${name}：${cut(text, 18)}`)
+      await audit(change, body.on ? '置顶动态' : '取消置顶动态', `${name}：${firstLetters(text, 18)}`)
     },
   },
 

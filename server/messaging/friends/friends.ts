@@ -12,11 +12,12 @@ import {
   type Relation,
 } from '../../../api/messaging/friends'
 import { ById } from '../../../api/schemas'
+import { firstLetters } from '../../../api/texts'
 import { countAttempt } from '../../base/attempts'
 import { type Sql, newId } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
-import { cut, mostOf } from '../excerpts'
 import { notify, readNoticesOf, settleNoticesOf } from '../notices'
 
 export const friendsTables = [
@@ -42,7 +43,7 @@ export const friends: Endpoints<FriendsApi> = {
         select r.id as "reqId", m.name, c.name as company from friend_requests r
         join members m on m.company = r.asker_company and m.user_id = r.asker join companies c on c.id = m.company
         where r.asked = ${user} order by r.id desc`
-      const known = await sql<Omit<Friend, 'realname'> & { verified: number | null }>`
+      const friends = await sql<Omit<Friend, 'realname'> & { verified: number | null }>`
         select f.friend as fid, coalesce(m.name, '已离开的好友') as name, coalesce(c.name, '') as company,
           (select substr(content, 1, 100) from friend_messages where pair = f.pair and place = f.sent) as "lastMsg",
           (select count(*) from friend_messages where pair = f.pair and place > f.seen and user_id = f.friend) as unread,
@@ -50,7 +51,7 @@ export const friends: Endpoints<FriendsApi> = {
         from friends f left join members m on m.company = f.friend_company and m.user_id = f.friend
         left join companies c on c.id = f.friend_company
         where f.user_id = ${user} order by f.last_at desc`
-      return { requests, friends: known.map(withRealName) }
+      return { requests, friends: friends.map(withRealName) }
     },
   },
 
@@ -98,8 +99,17 @@ export const friends: Endpoints<FriendsApi> = {
         const id = newId()
         await sql`insert into friend_requests (id, asker, asker_company, asked, asked_company)
           values (${id}, ${user}, ${company}, ${card.id}, ${companyId})`
-        const [own] = await sql<{ name: string }>`select name from companies where id = ${company}`
-        await notify(at(sql, companyId), card.id, `👋 ${name} 想加你为好友`, own!.name, '好友', id)
+        const [sender] = await sql<{
+          company: string
+        }>`select name as company from companies where id = ${company}`
+        await notify(
+          inCompany(sql, companyId),
+          card.id,
+          `👋 ${name} 想加你为好友`,
+          sender!.company,
+          '好友',
+          id,
+        )
       }
       return { mutual: relation === 'incoming' }
     },
@@ -122,7 +132,7 @@ export const friends: Endpoints<FriendsApi> = {
     async run({ sql, session, body }) {
       const [request] = await sql<{ asked_company: number }>`
         delete from friend_requests where id = ${body.id} and asked = ${session.user} returning asked_company`
-      if (request) await settleNoticesOf(at(sql, request.asked_company), '好友', body.id)
+      if (request) await settleNoticesOf(inCompany(sql, request.asked_company), '好友', body.id)
     },
   },
 
@@ -134,7 +144,7 @@ export const friends: Endpoints<FriendsApi> = {
       const { pair, sent, seen } = await friendshipOf(sql, user, friend)
       const msgs = await sql<{ id: number; from_uid: number; content: string }>`
         select place as id, user_id as from_uid, content from friend_messages
-        where pair = ${pair} and place > ${sent - mostOf(query)} order by place`
+        where pair = ${pair} and place > ${sent - limitOf(query.most, 5000, 50)} order by place`
       if (sent > seen) {
         await change(async ({ sql }) => {
           await sql`update friends set seen = ${sent} where user_id = ${user} and friend = ${friend} and seen < ${sent}`
@@ -156,10 +166,11 @@ export const friends: Endpoints<FriendsApi> = {
       await sql`insert into friend_messages (pair, place, user_id, content, at)
         values (${pair}, ${sent + 1}, ${user}, ${content.trim() || refuse('请输入消息')}, ${now})`
       // Nothing else tells of it, and one notice is enough until the friend has read.
-      const [theirs] =
+      const [hasReadAll] =
         await sql`select 1 as one from friends where user_id = ${fid} and friend = ${user} and seen >= ${sent}`
-      if (theirs)
-        await notify(at(sql, friend_company), fid, `💬 好友 ${name} 发来消息`, cut(content, 60), '好友', user)
+      if (!hasReadAll) return
+      const excerpt = firstLetters(content, 60)
+      await notify(inCompany(sql, friend_company), fid, `💬 好友 ${name} 发来消息`, excerpt, '好友', user)
     },
   },
 }
@@ -183,8 +194,8 @@ function withRealName<Person extends { verified: number | null }>({ verified, ..
 }
 
 async function relationOf(sql: Sql, user: number, other: number): Promise<Relation> {
-  const [known] = await sql`select pair from friends where user_id = ${user} and friend = ${other}`
-  if (known) return 'friend'
+  const [friendship] = await sql`select pair from friends where user_id = ${user} and friend = ${other}`
+  if (friendship) return 'friend'
   const [request] = await sql<{ asker: number }>`select asker from friend_requests
     where (asked = ${user} and asker = ${other}) or (asked = ${other} and asker = ${user})`
   if (!request) return 'other'
@@ -192,7 +203,7 @@ async function relationOf(sql: Sql, user: number, other: number): Promise<Relati
 }
 
 /** A friend reads their notices in their own company. */
-const at = (sql: Sql, company: number): InCompany => ({ sql, session: { company } })
+const inCompany = (sql: Sql, company: number): InCompany => ({ sql, session: { company } })
 
 /** Turns the asker's request to the caller into a friendship. */
 async function befriend({ sql, session: { user: asked, name } }: Acting, asker: number) {
@@ -202,9 +213,9 @@ async function befriend({ sql, session: { user: asked, name } }: Acting, asker: 
   await sql`insert into friends (user_id, friend, friend_company, pair, sent, seen, last_at) values
     (${asked}, ${asker}, ${request!.asker_company}, ${pair}, 0, 0, ${now}),
     (${asker}, ${asked}, ${request!.asked_company}, ${pair}, 0, 0, ${now})`
-  await settleNoticesOf(at(sql, request!.asked_company), '好友', request!.id)
+  await settleNoticesOf(inCompany(sql, request!.asked_company), '好友', request!.id)
   await notify(
-    at(sql, request!.asker_company),
+    inCompany(sql, request!.asker_company),
     asker,
     `🤝 ${name} 同意了你的好友申请`,
     '现在可以聊天了',

@@ -12,11 +12,12 @@ import { ById, Saving } from '../../../api/schemas'
 import { dayText, shortDay } from '../../../api/times'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import type { Hears } from '../../base/hears'
 import { newId } from '../../base/database'
+import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { headsOf, ownerOf } from '../../org/people'
 import { deleting } from '../../base/plain-lists'
-import { mostOf } from '../excerpts'
 import { madeIn } from '../../base/made-in'
 import { notify } from '../notices'
 
@@ -43,11 +44,12 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   'GET /worklog/list': {
     right: 'member',
     async run({ sql, session: { company, user, deptId }, query }) {
+      const most = limitOf(query.most, 5000, 50)
       const rows = await (query.tab === 'team'
         ? sql<{ data: string }>`select data from work_logs
-            where company = ${company} and dept_id = ${deptId} and user_id <> ${user} order by id desc limit ${mostOf(query)}`
+            where company = ${company} and dept_id = ${deptId} and user_id <> ${user} order by id desc limit ${most}`
         : sql<{ data: string }>`select data from work_logs
-            where company = ${company} and user_id = ${user} order by id desc limit ${mostOf(query)}`)
+            where company = ${company} and user_id = ${user} order by id desc limit ${most}`)
       const [counts] = await sql<{ all: number; mine: number; team: number }>`
         select count(*) as "all", count(case when user_id = ${user} then 1 end) as mine,
           count(case when user_id <> ${user} and dept_id = ${deptId} then 1 end) as team
@@ -58,7 +60,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
 
   'GET /worklog/detail': {
     right: 'member',
-    run: async (reading) => (await seen(reading, Number(reading.query.id) || 0)).log,
+    run: async (reading) => (await findLog(reading, Number(reading.query.id) || 0)).log,
   },
 
   'POST /worklog/save': {
@@ -84,7 +86,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { log, writer, deptId } = await seen(change, change.body.id)
+      const { log, writer, deptId } = await findLog(change, change.body.id)
       if (!hasDifficulty(log.values)) refuse('这篇日志没有填写困难')
       const heads = (await headsOf(change, deptId)).filter(({ id }) => id !== writer)
       // The owner is the superior of a head, and of a department that has none.
@@ -119,12 +121,15 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   }),
 }
 
+export const moveWorkLogs: Hears['departmentsJoined'] = ({ sql, session: { company } }, gone, into) =>
+  sql`update work_logs set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
+
 export async function keepLog({ sql, session }: InCompany, writer: number, deptId: number, log: WorkLog) {
   await sql`insert into work_logs (company, id, user_id, dept, dept_id, data)
     values (${session.company}, ${log.id}, ${writer}, ${log.dept}, ${deptId}, ${JSON.stringify(log)})`
 }
 
-async function seen({ sql, session }: Acting, id: number) {
+async function findLog({ sql, session }: Acting, id: number) {
   const [row] = await sql<{ user_id: number; dept_id: number; data: string }>`
     select user_id, dept_id, data from work_logs
     where company = ${session.company} and id = ${id} and (user_id = ${session.user} or dept_id = ${session.deptId})`

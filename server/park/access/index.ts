@@ -36,6 +36,6 @@ export const access: Subsystem<AccessApi> = {
   },
   hears: {
     departmentsJoined: [movePersons],
-    leaves: [visitorDuty],
+    personLeaves: [visitorDuty],
   },
 }

@@ -23,6 +23,6 @@ export const office: Subsystem<OfficeApi> = {
   waiting: [openTickets],
   reminders: [ownDevices, endingWarranties],
   hears: {
-    leaves: [officeDeviceDuty],
+    personLeaves: [officeDeviceDuty],
   },
 }

@@ -125,8 +125,7 @@ async function goodsOf(
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
   // Whoever approves the record reads the name, so it is that of the code.
-  const known = sku ? await stockRowOf(change, sku) : undefined
-  const goods = known ?? (await goodsNamed(change))(typed)
+  const goods = (sku && (await stockRowOf(change, sku))) || (await goodsNamed(change))(typed)
   // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
   const row = await rowServing(change, goods, warehouse.id)
   if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)
@@ -150,14 +149,14 @@ async function bookGoods(
   { kind, mat_name: name, sku, unit, wh, note, user_name, amount, order, ...record }: FieldRecord,
   user: number,
 ) {
-  const known = await rowServing(change, { sku, name }, wh)
-  if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
-  const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
-  const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
-  if (order && known)
+  const row = await rowServing(change, { sku, name }, wh)
+  if (!row && kind !== 'in') refuse(`库存里没有「${name}」`)
+  const goods = row ?? { sku: sku || (await newCode(change)), name, unit }
+  const qty = row ? await inStockUnit(change, { qty: record.qty, unit }, row) : record.qty
+  if (order && row)
     return kind === 'in'
-      ? takeBackGoods(change, order, { ...known, loc: undefined, qty, by: user_name })
-      : handOut(change, order, { row: known, qty, by: user_name })
+      ? takeBackGoods(change, order, { ...row, loc: undefined, qty, by: user_name })
+      : handOut(change, order, { row, qty, by: user_name })
   const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
   await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
     as: kind === 'pick' ? 'issue' : 'hand',

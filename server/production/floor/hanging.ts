@@ -2,15 +2,14 @@
  * What the shop floor does for a work order or at a step, and what becomes of that when the order or the step ends.
  * Nobody is paid for what isn't done by then.
  */
-import { figureText, round, sum } from '../../../api/money'
-import { groupBy } from '../../../api/groups'
+import { figureText, round } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick } from '../../../api/production/orders/work-orders'
-import { LINE_DISPATCH_STATES } from '../../../api/production/states'
+import { after, LINE_DISPATCH_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn, type Hanging } from '../../org/endings'
@@ -19,6 +18,7 @@ import { onlyOrderAt } from '../orders/at-step'
 import { PICKS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
+import { oneLineEach } from './report-picks'
 import { findStep } from './steps'
 
 const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, line, members }) =>
@@ -60,7 +60,7 @@ async function endDispatch(change: InCompany, { order }: ReturnType<typeof asHan
     qty: reported,
     hours: part(hours),
     wage: part(wage),
-    st: '已完成',
+    st: after(STEP_DISPATCH_STATES, order.st, 'ends'),
   })
 }
 
@@ -102,7 +102,7 @@ export const lineDispatchesOfOrder = dependOn('workOrder', {
   },
   async end(change, { no }) {
     const dispatch = (await LINE_DISPATCHES.get(change, no))!
-    await LINE_DISPATCHES.put(change, { ...dispatch, st: '已完工' })
+    await LINE_DISPATCHES.put(change, { ...dispatch, st: after(LINE_DISPATCH_STATES, dispatch.st, 'ends') })
     const line = await LINES.get(change, dispatch.lineId)
     if (line?.cur && line.cur.dp === no) await LINES.put(change, { ...line, cur: undefined })
   },
@@ -115,9 +115,9 @@ export const materialOfOrder = dependOn('workOrder', {
   async find(reading, no) {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
     const items = picks.flatMap((pick) => pick.items).filter(isOnHand)
-    const names = [...groupBy(items, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()]
-      .map((same) => ({ ...same[0]!, qty: sum(same, ({ qty }) => qty) }))
-      .flatMap(({ name, qty, unit }) => (qty > 0 ? `${name} ${figureText(qty)}${unit}` : []))
+    const names = oneLineEach(items).flatMap(({ name, qty, unit }) =>
+      qty > 0 ? `${name} ${figureText(qty)}${unit}` : [],
+    )
     if (!names.length) return []
     const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
     const label = `${no} 已领 ${names.join('、')}，没用完的请退回仓库`

@@ -15,11 +15,11 @@ import {
   requestsOfStep,
 } from './hanging'
 import { picks, pickTables, waitingPicks, requestUndo } from './picks'
+import { reportUndo } from './report-picks'
 import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
 import { stepDispatches, dispatchDuty } from './step-dispatches'
 import { ownTasks } from './tasks'
-import { reportUndo } from './report-picks'
 
 export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
@@ -27,7 +27,7 @@ export const floor: Subsystem<FloorApi> = {
   demo: { pickRequests: requestForTheDemo },
   waiting: [ownTasks, waitingReports, waitingFieldRecords, waitingPicks],
   hears: {
-    ends: [
+    recordEnds: [
       dispatchesOfOrder,
       dispatchesOfOperation,
       dispatchesOfStep,
@@ -36,7 +36,7 @@ export const floor: Subsystem<FloorApi> = {
       requestsOfOrder,
       requestsOfStep,
     ],
-    leaves: [dispatchDuty],
+    personLeaves: [dispatchDuty],
     undo: [reportUndo, requestUndo],
   },
 }

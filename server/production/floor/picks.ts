@@ -2,6 +2,7 @@
 import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { coveredBy, withIssued } from '../../../api/production/floor/issued'
+import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import {
   Issue,
   NewPickRequest,
@@ -10,32 +11,32 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { holds } from '../../../api/warehouse/units'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { nextCount } from '../../base/numbers'
 import { counted, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
-import { madeIn } from '../../base/made-in'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { bookStock } from '../../warehouse/stock/stock'
-import { stockNamed } from '../../warehouse/stock/rows'
-import { inStockUnit } from '../../warehouse/stock/units'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
+import { stockNamed } from '../../warehouse/stock/rows'
+import { bookStock } from '../../warehouse/stock/stock'
+import { inStockUnit } from '../../warehouse/stock/units'
 import { weightOf } from '../../warehouse/stock/weights'
 import { onlyOrderAt, orderNamed } from '../orders/at-step'
-import { refuseStopped } from '../orders/stopped'
 import { eitherWorkOrder } from '../orders/chained'
 import { countPick, undoPick } from '../orders/picks'
+import { refuseStopped } from '../orders/stopped'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
-import { floorNumber, stepWithInputs, workerOf } from './steps'
+import { floorNumber, stepWithInputs } from './steps'
+import { workerOf } from './workers'
 
 export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 
@@ -124,9 +125,7 @@ export const picks: Endpoints<PicksApi> = {
       if (!workOrder) await hand(change, dutyKey(code, worker), items)
       await settleNoticesOf(change, '领料', no)
       const later = rest.length ? (await addPickRequest(change, { ...request, items: rest })).no : undefined
-      const user = Number(worker.replace(/^u/, '')) || 0
-      const text = `${no} · ${step}${later ? `，未发完的转 ${later} 待发` : ''}`
-      await notify(change, user, '📦 领料已发出', text, '领料结果', `${no} ${code}`)
+      await tellWorker(change, request, '📦 领料已发出', later ? `，未发完的转 ${later} 待发` : '')
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       return { vno, later }
     },
@@ -138,11 +137,10 @@ export const picks: Endpoints<PicksApi> = {
     async run(change) {
       const { why } = change.body
       const request = await waitingRequest(change, change.body.no)
-      const { no, code, step, worker, by } = request
+      const { no, step, by } = request
       await keepRequest(change, { ...request, st: '已退回' })
       await settleNoticesOf(change, '领料', no)
-      const [user, text] = [userOf({ id: worker, name: by }) ?? [], `${no} · ${step}：${why}`]
-      await notify(change, user, '❌ 领料被退回', text, '领料结果', `${no} ${code}`)
+      await tellWorker(change, request, '❌ 领料被退回', `：${why}`)
       await audit(change, '退回领料', `${no} ${step} ${by} ${why}`)
     },
   },
@@ -188,7 +186,7 @@ export const picks: Endpoints<PicksApi> = {
 
 export const requestUndo = onUndo('request', async (change, no, papers) => {
   const { pick, issuedAt: _, ...request } = await requestNamed(change, no)
-  const { code, worker, by, step, items } = request
+  const { code, worker, by, items } = request
   if (pick) await undoPick(change, pick, papers)
   else {
     const key = dutyKey(code, worker)
@@ -202,9 +200,15 @@ export const requestUndo = onUndo('request', async (change, no, papers) => {
   await PICK_LOGS.remove(change, no)
   // It waits again: the store issues it anew, or turns it down.
   await keepRequest(change, { ...request, st: '待发料' })
-  const user = userOf({ id: worker, name: by }) ?? []
-  await notify(change, user, '↩ 发料登记有误，已撤回', `${no} · ${step}`, '领料结果', `${no} ${request.code}`)
+  await tellWorker(change, request, '↩ 发料登记有误，已撤回')
 })
+
+/** Tells whoever has asked for the material what became of that. */
+function tellWorker(change: Acting, request: PickRequest, title: string, more = '') {
+  const { no, code, step, worker, by } = request
+  const user = userOf({ id: worker, name: by }) ?? []
+  return notify(change, user, title, `${no} · ${step}${more}`, '领料结果', `${no} ${code}`)
+}
 
 async function requestNamed({ sql, session }: InCompany, no: string) {
   const [stored] = await sql<Stored>`

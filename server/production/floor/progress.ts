@@ -6,7 +6,12 @@ import { round, sum, takenInTurn } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { LINE_DISPATCH_STATES, STEP_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import {
+  after,
+  LINE_DISPATCH_STATES,
+  STEP_DISPATCH_STATES,
+  WORK_ORDER_STATES,
+} from '../../../api/production/states'
 import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -18,7 +23,7 @@ import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { workMovesSince } from '../work/work-moves'
 import { STEP_DISPATCHES } from './records'
-import { isWorker } from './steps'
+import { isWorker } from './workers'
 
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'> & {
@@ -138,7 +143,7 @@ export async function countOnDispatch(
     const isOpen = STEP_DISPATCH_STATES[order.st].open
     // Whoever ended it has said that all of it was done.
     const reported = round((isOpen ? order.reported : order.qty) + qty, 6)
-    const st = reported >= order.qty ? '已完成' : isOpen ? order.st : '进行中'
+    const st = after(STEP_DISPATCH_STATES, order.st, reported >= order.qty ? 'ends' : 'reopens')
     return STEP_DISPATCHES.put(change, { ...order, reported, st })
   }
   const dispatch = await LINE_DISPATCHES.get(change, no)
@@ -156,7 +161,8 @@ export async function advance(
   qty: number,
 ) {
   step.done = sum([step.done, qty])
-  if (isComplete(dispatch) || qty < 0) dispatch.st = isComplete(dispatch) ? '已完工' : '生产中'
+  if (isComplete(dispatch)) dispatch.st = after(LINE_DISPATCH_STATES, dispatch.st, 'ends')
+  else if (qty < 0) dispatch.st = after(LINE_DISPATCH_STATES, dispatch.st, 'reopens')
   await LINE_DISPATCHES.put(change, dispatch)
   const line = await LINES.get(change, dispatch.lineId)
   if (line && (line.cur ? line.cur.dp === dispatch.no : qty < 0))
@@ -181,14 +187,11 @@ export async function followOrder(change: InCompany, { no, st, inDone }: WorkOrd
     const ofLine = await LINE_DISPATCHES.all(change, { of: line.id, newest: LATELY })
     const unfinished = ofLine.filter((dispatch) => dispatch.wo === no && !isComplete(dispatch))
     for (const dispatch of unfinished) {
-      if (!isFinished || inDone)
-        await LINE_DISPATCHES.put(change, { ...dispatch, st: isFinished ? '已完工' : '生产中' })
+      const st = after(LINE_DISPATCH_STATES, dispatch.st, isFinished ? 'ends' : 'reopens')
+      if (!isFinished || inDone) await LINE_DISPATCHES.put(change, { ...dispatch, st })
       const isShown = line.cur?.dp === dispatch.no
       if (isFinished ? isShown : !line.cur)
-        await LINES.put(change, {
-          ...line,
-          cur: isFinished ? undefined : shownAtLine({ ...dispatch, st: '生产中' }),
-        })
+        await LINES.put(change, { ...line, cur: shownAtLine({ ...dispatch, st }) })
     }
   }
 }

@@ -16,6 +16,8 @@ export const STEP_DISPATCHES = list('stepDispatches', {
   read: { module: 'mes' },
   of: ({ st }) => (STEP_DISPATCH_STATES[st].open ? '未完成' : '已完成'),
   open: ({ st }) => STEP_DISPATCH_STATES[st].open === true,
-  hidden: (caller, { members }) => (members.some(({ id }) => seesWagesOf(caller, id)) ? [] : ['wage']),
+  seesAll: (caller, { members }) => members.some(({ id }) => seesWagesOf(caller, id)),
+  othersSee:
+    'no rt stepId seq stepName mode rate workMode line qty unit reported members hours wo date at plan st by',
   demo: demoStepDispatches,
 })

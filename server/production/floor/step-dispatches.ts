@@ -1,7 +1,7 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
-import { PLANNING } from '../../../api/production/duties'
 import { round, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
+import { PLANNING } from '../../../api/production/duties'
 import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import {
@@ -10,23 +10,46 @@ import {
   type StepDispatchesApi,
   type StepOrder,
 } from '../../../api/production/floor/step-dispatches'
-import { STEP_DISPATCH_STATES } from '../../../api/production/states'
+import { isNamed, isOpen } from '../../../api/production/orders/rules'
+import {
+  after,
+  STEP_DISPATCH_STATES,
+  REPORT_STATES,
+  LINE_DISPATCH_STATES,
+} from '../../../api/production/states'
+import {
+  stepOfOperation,
+  operationsAt,
+  stepUnit,
+  inStepUnit,
+} from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
+import { states } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { dependOnPeople } from '../../org/duties'
-import { allOrdersAt, orderDispatchedTo } from '../orders/at-step'
+import {
+  allOrdersAt,
+  orderDispatchedTo,
+  type AtStep,
+  isLoggedAt,
+  type Meant,
+  piecesOf,
+} from '../orders/at-step'
+import { asOwn } from '../orders/chained'
+import { WORKORDERS } from '../orders/records'
+import { seesWagesOf, PROCESS_LOGS } from '../structure/process-logs'
+import { ROUTINGS, LINE_DISPATCHES } from '../structure/records'
 import { bookWork } from '../work/book-work'
-import { twinMessage } from './dispatch-twins'
-import { seesWagesOf } from '../structure/process-logs'
-import { ROUTINGS } from '../structure/records'
+import { pickedFor } from './picked'
 import { reportedOn } from './progress'
-import { standingAt } from './standing'
-import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
+import type { ReportColumns } from './reports'
+import { findStep, floorNumber } from './steps'
 import { tasksOf } from './tasks'
-import { findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
+import { isLeaver, replaced, workerId, workersOf } from './workers'
 
 const summed = STEP_DISPATCHES.derived(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }
@@ -104,7 +127,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const order = (await STEP_DISPATCHES.get(change, change.body.no)) ?? refuse('派工单不存在')
       if (!STEP_DISPATCH_STATES[order.st].open) refuse(`派工单 ${order.no} 已完工`)
       await logTheRest(change, order)
-      await STEP_DISPATCHES.put(change, { ...order, st: '已完成' })
+      await STEP_DISPATCHES.put(change, { ...order, st: after(STEP_DISPATCH_STATES, order.st, 'ends') })
       await audit(change, '派工完工', `${order.no} ${order.stepName}`)
     },
   },
@@ -138,6 +161,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 }
 
+/** What a planner reads who hands out the same work as a colleague just before. */
+export const twinMessage = ({ no, by }: { no: string; by: string }) =>
+  `刚有人派过同样的工作：${no}（派工人 ${by}）`
+
 /** Logs what nobody has reported, for those who haven't reported their part and at the pay that was promised. */
 async function logTheRest(change: Acting, order: StepDispatch) {
   const { no, stepName: name, mode, rate, unit, members } = order
@@ -170,6 +197,61 @@ async function logTheRest(change: Acting, order: StepDispatch) {
     await bookWork(change, { at, wo: order.wo, dispatch, by: member, qty, hours })
     left = round(left - qty, 6)
   }
+}
+
+/** The workers whose reports at a step wait for a supervisor, who confirms their pay with them. */
+async function workersUnpaidAt(reading: InCompany, { code }: Routing, step: RoutingStep) {
+  const waiting = await reading.sql<Pick<ReportColumns, 'user_id' | 'wo_no' | 'op_id' | 'op_name'>>`
+    select distinct user_id, wo_no, op_id, op_name from prod_reports
+    where company = ${reading.session.company} and status in ${states(REPORT_STATES, 'waiting')}`
+  const routings = await ROUTINGS.all(reading)
+  const workers = new Set<string>()
+  for (const { user_id, wo_no, op_id, op_name: name } of waiting) {
+    const order = await WORKORDERS.get(reading, wo_no)
+    const op = order?.ops.find(({ id }) => id === op_id) ?? { name }
+    const found = order && stepOfOperation(routings, order, op)
+    if (found?.routing.code === code && found.step.id === step.id) workers.add(workerId(user_id))
+  }
+  return workers
+}
+
+const openAtLines = LINE_DISPATCHES.derived(({ wo, rt, steps, st }) =>
+  wo && LINE_DISPATCH_STATES[st].open ? { wo, rt, steps } : undefined,
+)
+
+/** How far a work order has come at a step, by all ways in which somebody was given the work or has reported it. */
+async function standingAt(
+  reading: InCompany,
+  { routing, step }: AtStep,
+  meant: Meant,
+): Promise<Omit<StepOrder, 'isByRouting'>> {
+  const unit = stepUnit(routing, step)
+  const order = meant.order ?? asOwn(meant.chained!)
+  const { no, prod } = order
+  const at = { routing, step }
+  const isApart = inStepUnit(at, order.qty, order.unit) === undefined
+  const inOrder = (pieces: number) => inStepUnit(at, pieces, order.unit) ?? 0
+  const here = operationsAt(order.ops, routing, step)
+  const logs = (await PROCESS_LOGS.all(reading, { of: no })).filter((log) => isLoggedAt(log, step))
+  const qty = inOrder(sum(here, (op) => op.qty) || order.qty)
+  const done = here.length && !isApart ? inOrder(sum(here, (op) => op.done)) : piecesOf(logs, unit, at)
+
+  const toPeople = (await STEP_DISPATCHES.open(reading)).filter(
+    (each) => each.wo === no && each.rt === routing.code && each.stepId === step.id,
+  )
+  const toLines = (await openAtLines(reading))
+    .filter((each) => each.wo === no && each.rt === routing.code)
+    .flatMap(({ steps }) => steps.filter(({ id }) => id === step.id))
+  const given = [
+    ...here.filter((op) => isNamed(op) && isOpen(op)).map((op) => inOrder(Math.max(0, op.qty - op.done))),
+    ...toPeople.map((each) => each.qty - each.reported),
+    ...toLines.map((each) => Math.max(0, each.plan - each.done)),
+  ]
+  // Operations that were added one by one needn't have the whole plan between them.
+  const plan = Math.max(qty, inOrder(order.qty))
+  const left = Math.max(0, round(plan - done - sum(given, (each) => each), 6))
+  const apart = isApart ? order.unit : undefined
+  return { no, prod, qty, done, left, apart, picked: await pickedFor(reading, no, step.ins) }
 }
 
 export const dispatchDuty = dependOnPeople('派工单', {

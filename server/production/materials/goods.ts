@@ -17,13 +17,13 @@ import { SEMI_COST } from './records'
  * that share a name, the user has to type the code.
  */
 export async function goodsNamed(reading: InCompany) {
-  const known = [
+  const goods = [
     ...(await stockRows(reading)),
     ...(await MATERIALS.all(reading)),
     ...(await SEMI_COST.all(reading)),
     ...(await finishedGoods(reading)),
   ]
-  const names = new Map(known.toReversed().map(({ sku, name }) => [sku, name]))
+  const names = new Map(goods.toReversed().map(({ sku, name }) => [sku, name]))
   const codes = new Map<string, string[]>()
   for (const [sku, name] of names) codes.set(name, [sku, ...(codes.get(name) ?? [])])
 

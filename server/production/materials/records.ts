@@ -22,7 +22,8 @@ export const SEMI_COST = list('semiCosts', {
   key: 'sku',
   of: ({ name }) => name,
   read,
-  hidden: (caller) => (seesUnitCosts(caller) ? [] : ['cost']),
+  seesAll: seesUnitCosts,
+  othersSee: 'sku name',
   demo: demoSemiGoods,
 })
 export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })

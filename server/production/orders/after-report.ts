@@ -14,23 +14,25 @@ import {
   spoiltOf,
 } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { after, OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 
 /** The work order after a report on one of its operations, or without one on the order as a whole. */
 export function afterReport(order: WorkOrder, op: Operation | undefined, good: number, bad: number) {
   const counted = op ? countedAt(order, op, good, bad) : countedOnWhole(order, good, bad)
-  const ops = counted.ops.map((each): Operation =>
-    isComplete(counted, each) ? { ...each, st: '已完成' } : each,
-  )
+  const ops = counted.ops.map((each) => (isComplete(counted, each) ? completed(each) : each))
   return movedOn({ ...order, bad: counted.bad }, op ? begunAt(ops, op.id) : ops, counted.done)
 }
+
+export const completed = (op: Operation): Operation => ({ ...op, st: after(OPERATION_STATES, op.st, 'ends') })
 
 /** The operations once somebody has worked at one of them: if it could be started, it was. */
 export function begunAt(ops: readonly Operation[], id: number): Operation[] {
   const at = ops.findIndex((op) => op.id === id)
   const mayStart =
     ops.slice(Math.max(0, at - 1), at).every((before) => !isOpen(before)) && !ops.some(isRunning)
-  return ops.map((op) => (op.id === id && isOpen(op) && mayStart ? { ...op, st: '进行中' } : op))
+  return ops.map((op) =>
+    op.id === id && mayStart ? { ...op, st: after(OPERATION_STATES, op.st, 'begins') } : op,
+  )
 }
 
 function countedAt(order: WorkOrder, op: Operation, good: number, bad: number): WorkOrder {
@@ -63,8 +65,8 @@ const plus = (bad = 0, more: number) => exact(bad + more) || undefined
 function passedAfter(order: WorkOrder, op: Operation, good: number) {
   const passed = new Map<Operation, number>()
   const shares = sharesOf(order, op)
-  const room = round(mostAt(order, op) - sum(shares, ({ done }) => done), 6)
-  let left = Math.max(0, Math.min(good, room))
+  const lacking = round(mostAt(order, op) - sum(shares, ({ done }) => done), 6)
+  let left = Math.max(0, Math.min(good, lacking))
   for (const share of [op, ...shares.filter((other) => other !== op && isOpen(other))]) {
     const done = doneAfter(share, left)
     passed.set(share, done)
@@ -111,11 +113,13 @@ export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], le
   const done = Math.max(least, Math.min(passed, qty))
   const spoilt = spoiltOf({ ...before, ops })
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
+  const end = after(WORK_ORDER_STATES, st, 'ends')
   // Where no operation was reported on, the plan stands in.
-  if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: '已完工' }
-  return { ...before, ops, done, st: done && done + spoilt >= qty ? '已完工' : st }
+  if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: end }
+  return { ...before, ops, done, st: done && done + spoilt >= qty ? end : st }
 }
 
-export function started<Row extends WorkOrder>(workOrder: Row): Row {
-  return WORK_ORDER_STATES[workOrder.st].begun ? workOrder : { ...workOrder, st: '生产中' }
-}
+export const started = <Row extends WorkOrder>(workOrder: Row): Row => ({
+  ...workOrder,
+  st: after(WORK_ORDER_STATES, workOrder.st, 'begins'),
+})

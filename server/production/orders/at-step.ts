@@ -2,7 +2,8 @@
  * On which work order a step's pieces count. Somebody reports 40 shelves at the cutting of their routing and names no work order:
  * they count on the one that makes shelves and has cutting left. Where two do, the user has to choose.
  */
-import type { Stamps, Stored } from '../../../api/lists'
+import type { Stamps } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round, sum } from '../../../api/money'
 import { isOpen, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation } from '../../../api/production/orders/work-orders'
@@ -39,6 +40,9 @@ interface OrderAtStep {
   /** Its product is made by the step's routing. Of the others nobody knows, so only a user can say that it is. */
   isKnown: boolean
 }
+
+/** Chosen in place of a work order's number, for work that belongs to none. Where nothing was chosen, the only one that fits is meant. */
+export const NO_ORDER = ''
 
 /** Stands in the log where a report pays nobody. */
 export const NOBODY = '—'
@@ -106,12 +110,9 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant
   return (!another && only) || {}
 }
 
-/**
- * The work order that somebody means by a choice: an empty text is none, and where the choice is missing, the only one
- * that fits is meant. Of several, only the user knows.
- */
+/** The work order that somebody has chosen, or else the only one that fits. Of several, only the user knows. */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
-  if (wo === '') return {}
+  if (wo === NO_ORDER) return {}
   if (wo) return orderChosen(change, at, wo)
   const [only, another] = await fittingAt(change, at)
   if (another) refuse('本工序有多张工单在做，请选择关联工单')
@@ -175,10 +176,10 @@ function isMadeBy(
   { code }: Routing,
   routings: readonly Routing[],
 ) {
-  const known = rt
+  const codes = rt
     ? [rt]
     : [...ops.flatMap(({ step }) => step?.rt ?? []), ...routingsOf(routings, prod).map((each) => each.code)]
-  return known.length ? known.includes(code) : undefined
+  return codes.length ? codes.includes(code) : undefined
 }
 
 /** Whether there is work left at the step. */
@@ -207,8 +208,8 @@ export const sharesAt = (order: Order, { at, op }: Place) =>
   at ? operationsAt(order.ops, at.routing, at.step) : op ? sharesOf(order, op) : []
 
 /**
- * By which reports somebody was paid there, how much `room` these leave of the plan, and how many of the pieces that have passed
- * are `unpaid`. Of 100 planned, 60 have passed and 40 were paid for: there is room for 60, and 20 are unpaid.
+ * By which reports somebody was paid there, and for how many pieces nobody was: `lacking` of the plan, and `unpaid` of those that
+ * have passed. Of 100 planned, 60 have passed and 40 were paid for: 60 are lacking, and 20 are unpaid.
  */
 export async function paidAt(reading: InCompany, order: Order, place: Place) {
   const { at, name = at?.step.name ?? '' } = place
@@ -228,7 +229,7 @@ export async function paidAt(reading: InCompany, order: Order, place: Place) {
   // Where the order's unit can't be converted to the step's, the order takes what is reported.
   const unpaidOf = (pieces: number) =>
     round((at ? (inStepUnit(at, pieces, order.unit) ?? Infinity) : pieces) - paid, 6)
-  return { logs, room: Math.max(0, unpaidOf(plan)), unpaid: unpaidOf(passed) }
+  return { logs, lacking: Math.max(0, unpaidOf(plan)), unpaid: unpaidOf(passed) }
 }
 
 /** Whether a report was about this step, or about an operation of this name that no routing knows. */

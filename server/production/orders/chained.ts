@@ -26,9 +26,9 @@ export function asOwn(work: ChainWorkOrder): WorkOrder {
   const { wo_no: no, order_no: order, item, customer_name: cus, product_name: prod, wages = {} } = work
   const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone } = work
   const inDone = !WO_STATES[status].open
-  const known = { no, order, item, cus, prod, qty, done, unit, plan, due, matDone, inDone }
+  const copied = { no, order, item, cus, prod, qty, done, unit, plan, due, matDone, inDone }
   return {
-    ...known,
+    ...copied,
     machine: '—',
     team: '—',
     st: inDone ? '已完工' : status === WO.making ? '生产中' : '待开工',

@@ -1,7 +1,7 @@
 /** What work orders cost and earn. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { Lists } from '../../../api/lists'
+import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
   itemsOf,
@@ -217,11 +217,11 @@ function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }:
 export async function materialPrices(reading: InCompany) {
   if (isDemoCompany(reading)) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
-  const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
+  const prices = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
   for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))
-    known.set(sku, Math.min(...quotations.map(({ price }) => price)))
+    prices.set(sku, Math.min(...quotations.map(({ price }) => price)))
   const codes = byOwnName(masters)
-  return ({ sku = '', name }: NamedGoods) => known.get(known.has(sku) ? sku : (codes.get(name)?.sku ?? ''))
+  return ({ sku = '', name }: NamedGoods) => prices.get(prices.has(sku) ? sku : (codes.get(name)?.sku ?? ''))
 }
 
 /** The demonstration has a price book of its own, which goes by the names that its materials began with. */

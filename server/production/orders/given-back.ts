@@ -5,8 +5,10 @@
 import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
+import { DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
 import { type GoodsOut, numbersIn } from '../../../api/warehouse/wanted'
 import type { StockRow } from '../../../api/warehouse/stock'
+import { states } from '../../base/database'
 import type { Hears } from '../../base/hears'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
@@ -111,12 +113,13 @@ export const pickedGoods: Hears['handedOut'] = {
 
 /** What somebody took off the line by a paper that names the work order, which has let it go, and hasn't brought back yet. */
 async function takenOffLine({ sql, session }: InCompany, no: string, sku: string) {
-  const papers = await sql<{ kind: string; wh: string; qty: number; rel: string }>`
+  const papers = await sql<{ kind: DocumentKind; wh: string; qty: number; rel: string }>`
     select kind, wh, qty, rel from stock_docs
     where company = ${session.company} and sku = ${sku} and replace(rel, ${no}, '') <> rel
-      and ((kind = '出库' and wh = ${LINE_STORE}) or (kind = '入库' and undo = 'hand'))`
+      and ((kind in ${states(DOCUMENT_KINDS, 'out')} and wh = ${LINE_STORE})
+        or (kind in ${states(DOCUMENT_KINDS, 'in')} and undo = 'hand'))`
   const own = papers.filter(({ rel }) => numbersIn(rel).includes(no))
-  const left = sum(own, ({ kind, qty }) => (kind === '出库' ? qty : -qty))
+  const left = sum(own, ({ kind, qty }) => (DOCUMENT_KINDS[kind].out ? qty : -qty))
   return Math.max(0, left)
 }
 

@@ -34,10 +34,10 @@ export async function tellNext(change: Booker, before: WorkOrder) {
 /** A report was a mistake, and an earlier operation is open again: whoever was told that it is their turn hears that it isn't. */
 export async function tellNotYet(change: Booker, before: WorkOrder) {
   const now = await workOrderOf(change, before.no)
-  const [told, again] = [currentOf(before), currentOf(now)]
-  if (!told || !again || again.seq >= told.seq || again.name === told.name) return
-  const what = `${now.no} 第${told.seq}道 ${told.name}：上道「${again.name}」的报工有误，还没做完`
-  for (const user of new Set(sharesOf(now, told).map(({ ownerId }) => ownerId)))
+  const [announced, current] = [currentOf(before), currentOf(now)]
+  if (!announced || !current || current.seq >= announced.seq || current.name === announced.name) return
+  const what = `${now.no} 第${announced.seq}道 ${announced.name}：上道「${current.name}」的报工有误，还没做完`
+  for (const user of new Set(sharesOf(now, announced).map(({ ownerId }) => ownerId)))
     if (user && (await wasTold(change, user, TURN, now.no)))
       await notify(change, user, '⏸ 还没轮到你的工序', what, '生产', now.no)
 }

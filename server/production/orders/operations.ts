@@ -17,8 +17,8 @@ import {
 import { type Piecework, priceAsked } from '../../../api/production/structure/piece-rates'
 import { operationsAt } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
-import { dayText } from '../../../api/times'
 import { Editing } from '../../../api/schemas'
+import { dayText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -27,14 +27,14 @@ import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { reporterMeant, workerId, workerMeant, workersOf } from '../floor/steps'
+import { reporterMeant, workerId, workerMeant, workersOf } from '../floor/workers'
 import { standardOperations } from '../structure/former-prices'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork } from '../work/book-work'
-import { movedOn, started } from './after-report'
+import { movedOn, started, completed } from './after-report'
 import { stepOfOrder } from './at-step'
-import { keepMoved } from './progress'
 import { tellNext } from './next-operation'
+import { keepMoved } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
 
@@ -164,11 +164,9 @@ export const operations: Endpoints<OperationsApi> = {
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const ended = (await PROCESS_LOGS.all(change, { of: workOrder.no })).at(-1)?.no ?? ''
-      const ops = workOrder.ops.map((each): Operation =>
-        each === op ? { ...op, st: '已完成', ended } : each,
-      )
+      const ops = workOrder.ops.map((each) => (each === op ? { ...completed(op), ended } : each))
       const now = { ...movedOn(workOrder, ops), last: dayText() }
-      const after = await keepMoved(change, now)
+      const kept = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)
       // The plan stands in for pieces that nobody has reported. They pay nobody.
       if (finished) {
@@ -178,7 +176,7 @@ export const operations: Endpoints<OperationsApi> = {
       }
       await tellEnd(change, now, op)
       await tellNext(change, workOrder)
-      return forCaller(change, after)
+      return forCaller(change, kept)
     },
   },
 

@@ -151,9 +151,9 @@ async function wanting(
   const meant = new Map([...ended, ...named].map((each) => [each.no, each.prod]))
   return [
     ...[...meant].map(([no, whose]) => {
-      const known = found.find((each) => each.no === no)
+      const wanted = found.find((each) => each.no === no)
       const isNamed = named.some((each) => each.no === no) || undefined
-      return { way: '领料' as const, unit: '', ...known, no, whose, named: isNamed }
+      return { way: '领料' as const, unit: '', ...wanted, no, whose, named: isNamed }
     }),
     ...found.filter(({ no }) => !meant.has(no)),
   ]

@@ -2,7 +2,7 @@
 import { exact, round, sum } from '../../../api/money'
 import { costOfItem } from '../../../api/production/orders/cost-rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { after, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
@@ -35,10 +35,8 @@ export async function bookPick(
   // Whoever picks for the first time after the operations were finished still has pieces to report, but not once the
   // sales order has ended.
   const resumes = !matDone && !inDone && done < qty && (await isWanted(change, workOrder))
-  await keepMoved(change, {
-    ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
-    matDone: true,
-  })
+  const st = resumes ? after(WORK_ORDER_STATES, workOrder.st, 'reopens') : workOrder.st
+  await keepMoved(change, { ...started({ ...workOrder, st }), matDone: true })
   return keepPick(change, workOrder, { items, by })
 }
 

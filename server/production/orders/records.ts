@@ -5,17 +5,15 @@ import { isOpen } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
-import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
+import { type Acting, type InCompany, list, shownTo, sources } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
-
-const SIGHTS: Sights<WorkOrder> = {
-  read: { module: 'mes' },
-  hidden: (caller) => (caller.seesPrices ? [] : ['price', 'rates', 'wages']),
-}
 
 export const WORKORDERS = list('workOrders', {
   key: 'no',
-  ...SIGHTS,
+  read: { module: 'mes' },
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee:
+    'no order cus item prod rt qty done bad reported last unit machine team plan due st matDone inDone usedUp receipt ops at hours',
   of: ({ st }) => st,
   at: ({ at }) => at,
   open: ({ st }) => WORK_ORDER_STATES[st].open === true,
@@ -26,7 +24,8 @@ export const PICKS = list('picks', {
   key: 'no',
   held: true,
   read: { module: 'mes' },
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['costs']),
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee: 'no wo items by at st report laid',
   of: ({ wo }) => wo,
   at: ({ at }) => at,
   demo: demoPicks,
@@ -38,7 +37,7 @@ export async function workOrderOf(reading: InCompany, no = '') {
 
 /** A work order as it goes into a reply: without prices for who may not see them. */
 export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder: Row) {
-  return shownTo(session, SIGHTS, undefined)(workOrder)!
+  return shownTo<WorkOrder>(session, sources.get('workOrders')!, undefined)(workOrder)!
 }
 
 /** The work orders that are not finished, newest first. */

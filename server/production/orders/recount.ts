@@ -6,36 +6,36 @@
  * do. So the reports are replayed from the first one on, with the mistake and without, and the order moves by the difference:
  * here from 100 pieces to 50.
  */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { exact, round, sum } from '../../../api/money'
 import { isOpen, lastOf, plannedAt, sharesOf } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { after, OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Counted } from '../../../api/production/structure/process-logs'
 import type { Booker } from '../../warehouse/stock/stock'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { afterReport, begunAt } from './after-report'
+import { afterReport, begunAt, completed } from './after-report'
 import { isWanted, keepMoved } from './progress'
 import { workOrderOf } from './records'
 
 type Log = Stored<'procLogs'>
 
-/** How many of a report's pieces its step hadn't heard of, and how many have left production. */
-export interface Taken {
+/** How many of a report's pieces are new at its step, and how many have left production. */
+export interface Progress {
   newAtStep: number
   finished: number
 }
-const NOTHING: Taken = { newAtStep: 0, finished: 0 }
+const NOTHING: Progress = { newAtStep: 0, finished: 0 }
 
 type CountedLog = Log & { counted: Counted }
 
 /** How much a report counts more or less, below 0, in its own unit. */
-export interface Recounted extends Taken {
+export interface Recounted extends Progress {
   log: Log
 }
 
 interface Change {
-  own: Taken
+  own: Progress
   /** Others that found more room, or less. */
   others: Recounted[]
   /** What the end of the order had used up lies at the line again where the order is open again. */
@@ -63,7 +63,7 @@ async function recount(change: Booker, log: CountedLog, inPlace: Log[], wasRunni
   const left = order.ops.map((op, at) => movedOperation(op, was.order.ops[at]!, now.order.ops[at]!, own))
   const ops = wasRunning || inPlace.length ? begunAt(left, own) : left
   const month = log.date.slice(0, 7)
-  const piecesIn = ({ taken }: Replay) => (taken.has(log.no) ? log.counted.good + log.counted.bad : 0)
+  const piecesIn = ({ progress }: Replay) => (progress.has(log.no) ? log.counted.good + log.counted.bad : 0)
   await keepMoved(change, {
     ...moved(order, was.order, now.order),
     ops,
@@ -95,37 +95,39 @@ const moved = <Row extends { done: number; bad?: number }>(row: Row, was: Row, n
 
 /** Its state changes only where the correction ends it or opens it again, or leaves nothing of the mistake's `own`. */
 function movedOperation(op: Operation, was: Operation, now: Operation, own: number): Operation {
-  const after = moved(op, was, now)
-  const isUnbegun = op.id === own && isOpen(op) && !after.done && !after.bad
-  if (isOpen(was) === isOpen(now) && !isUnbegun) return after
-  return { ...after, st: isOpen(now) ? '待开始' : '已完成' }
+  const corrected = moved(op, was, now)
+  const isUnbegun = op.id === own && isOpen(op) && !corrected.done && !corrected.bad
+  if (isOpen(was) === isOpen(now) && !isUnbegun) return corrected
+  if (!isOpen(now)) return completed(corrected)
+  const reopened = after(OPERATION_STATES, op.st, 'reopens')
+  return { ...corrected, st: after(OPERATION_STATES, reopened, 'unbegun') }
 }
 
-function stateAfter(order: WorkOrder, was: Replay, now: Replay, reopens?: boolean): WorkOrder['st'] {
-  if (!isOver(was.order) && isOver(now.order)) return '已完工'
-  if (isOver(order) && !reopens) return order.st
-  const isBegun = now.taken.size || order.matDone || order.ops.some(({ st }) => OPERATION_STATES[st].begun)
-  return isBegun ? '生产中' : '待开工'
+function stateAfter(order: WorkOrder, was: Replay, now: Replay, reopens?: boolean) {
+  if (!isOver(was.order) && isOver(now.order)) return after(WORK_ORDER_STATES, order.st, 'ends')
+  const st = reopens ? after(WORK_ORDER_STATES, order.st, 'reopens') : order.st
+  const isBegun = now.progress.size || order.matDone || order.ops.some(({ st }) => OPERATION_STATES[st].begun)
+  return after(WORK_ORDER_STATES, st, isBegun ? 'begins' : 'unbegun')
 }
 
 /** How much more of a report counts now, in its own unit. */
-function moreOf({ no, qty, known, counted }: Log, was: Replay, now: Replay): Taken {
-  const [before, after] = [was.taken.get(no) ?? NOTHING, now.taken.get(no) ?? NOTHING]
+function moreOf({ no, qty, known, counted }: Log, was: Replay, now: Replay): Progress {
+  const [mistaken, right] = [was.progress.get(no) ?? NOTHING, now.progress.get(no) ?? NOTHING]
   const unit = counted?.good ? (qty - (known?.onOrder ?? 0)) / counted.good : 1
-  const more = (of: keyof Taken) => round((after[of] - before[of]) * unit, 6)
+  const more = (of: keyof Progress) => round((right[of] - mistaken[of]) * unit, 6)
   return { newAtStep: more('newAtStep'), finished: more('finished') }
 }
 
 /** How far these reports alone bring the work order, and what each counts on the way, by its number. */
 interface Replay {
   order: WorkOrder
-  taken: Map<string, Taken>
+  progress: Map<string, Progress>
 }
 
 function replay(order: WorkOrder, logs: readonly Log[]): Replay {
   const ops = order.ops.map((op): Operation => ({ ...op, done: 0, bad: undefined, st: '待开始' }))
-  let now: WorkOrder = { ...order, ops, done: 0, bad: undefined, inDone: false, st: '生产中' }
-  const taken: Replay['taken'] = new Map()
+  let now: WorkOrder = { ...order, ops, done: 0, bad: undefined, inDone: false, st: '待开工' }
+  const progress: Replay['progress'] = new Map()
   const earlier: Counted[] = []
   for (const { no, counted } of logs) {
     if (!counted) continue
@@ -134,29 +136,29 @@ function replay(order: WorkOrder, logs: readonly Log[]): Replay {
     const op = before.ops.find(({ id }) => id === counted.op)
     // The operation has been removed since.
     if (counted.op && !op) continue
-    const after = { ...afterReport(before, op, good, bad), inDone: false }
-    const finished = exact(after.done - now.done)
-    taken.set(no, { newAtStep: op ? newAt(order, op, good, earlier) : finished, finished })
+    const next = { ...afterReport(before, op, good, bad), inDone: false }
+    const finished = exact(next.done - now.done)
+    progress.set(no, { newAtStep: op ? newAt(order, op, good, earlier) : finished, finished })
     earlier.push(counted)
-    now = after
+    now = next
   }
-  return { order: endedByHand(now), taken }
+  return { order: endedByHand(now), progress }
 }
 
 /** The work order with the operations that somebody had ended by hand before this report, or ever. */
 function endedByHand(order: WorkOrder, report?: string): WorkOrder {
   const isEnded = ({ ended }: Operation) =>
     ended !== undefined && (!report || report.localeCompare(ended, 'en', { numeric: true }) > 0)
-  return { ...order, ops: order.ops.map((op) => (isEnded(op) ? { ...op, st: '已完成' } : op)) }
+  return { ...order, ops: order.ops.map((op) => (isEnded(op) ? completed(op) : op)) }
 }
 
 /** How many of the pieces an operation hadn't heard of. A report on the whole order counts for its last operation as well. */
 function newAt(order: WorkOrder, op: Operation, good: number, before: readonly Counted[]) {
   const here = new Set(sharesOf(order, op).map(({ id }) => id))
   if (lastOf(order).some(({ id }) => here.has(id))) here.add(0)
-  const known = sum(
+  const heardOf = sum(
     before.filter((each) => here.has(each.op)),
     (each) => each.good,
   )
-  return Math.max(0, Math.min(good, exact(plannedAt(order, op) - known)))
+  return Math.max(0, Math.min(good, exact(plannedAt(order, op) - heardOf)))
 }

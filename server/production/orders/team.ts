@@ -1,7 +1,7 @@
 /** Who works on a work order, and the end of one that nobody waits for any more. */
 import { userOf } from '../../../api/production/floor/crews'
 import { isOpen } from '../../../api/production/orders/rules'
-import { REPORT_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { after, REPORT_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { departmentNamed } from '../../org/department-ids'
@@ -9,6 +9,7 @@ import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { giveBack } from '../../warehouse/stock/line-store'
 import { LINES } from '../structure/records'
+import { completed } from './after-report'
 import { keepMoved } from './progress'
 import { WORKORDERS } from './records'
 
@@ -39,8 +40,8 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
       people: [...owners, ...(await membersOfTeam(change, team))],
     })
     await giveBack(change, no)
-    const over = ops.map((op) => ({ ...op, st: '已完成' as const }))
-    const kept = await keepMoved(change, { ...workOrder, ops: over, st: '已完工' })
+    const st = after(WORK_ORDER_STATES, workOrder.st, 'ends')
+    const kept = await keepMoved(change, { ...workOrder, ops: ops.map(completed), st })
     // What a waiting report tells of can be received once it is confirmed.
     if (kept.inDone && (await isReportWaiting(change, no)))
       await WORKORDERS.put(change, { ...kept, inDone: false })

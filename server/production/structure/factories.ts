@@ -22,7 +22,7 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import { firstDayOf } from '../../org/former'
+import { firstDayOf } from '../../org/past-facts'
 import { checkedName } from '../../org/people'
 import { industryOf } from './operation-library'
 

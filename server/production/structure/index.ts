@@ -38,6 +38,6 @@ export const structure: Subsystem<StructureApi> = {
   demo: { processLogs: reportForTheDemo },
   hears: {
     departmentsJoined: [moveLines],
-    leaves: [lineDuty],
+    personLeaves: [lineDuty],
   },
 }

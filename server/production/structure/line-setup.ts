@@ -1,6 +1,7 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
-import { DISPATCHING } from '../../../api/production/duties'
+import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'
+import { DISPATCHING } from '../../../api/production/duties'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
@@ -14,7 +15,6 @@ import {
   StepSpeeds,
   WorkshopFields,
 } from '../../../api/production/structure/lines'
-import { isEdit } from '../../../api/edits'
 import { Editing, Saving } from '../../../api/schemas'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -22,7 +22,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { NO_WORKER, workersMeant } from '../floor/steps'
+import { NO_WORKER, workersMeant } from '../floor/workers'
 import { WORKORDERS } from '../orders/records'
 import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
@@ -78,9 +78,9 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       if (!line.wsId && (await WORKSHOPS.all(change)).length) refuse('请选择所属车间')
       const wsId = line.wsId || FIRST_WORKSHOP
       if (line.wsId && wsId !== before?.wsId) await workshopOf(change, wsId)
-      const known = before && [before.leader, ...before.members]
-      const leader = await workersMeant(change, [line.leader], known)
-      const members = await workersMeant(change, line.members, known)
+      const crewBefore = before && [before.leader, ...before.members]
+      const leader = await workersMeant(change, [line.leader], crewBefore)
+      const members = await workersMeant(change, line.members, crewBefore)
       const people = { leader: leader[0] ?? NO_WORKER, members: members.length ? members : leader }
       const checked = { name, wsId, ...people }
       const { id } = await (before
@@ -141,13 +141,13 @@ export const lineSetup: Endpoints<LineSetupApi> = {
       const line = await lineOf(change, change.body.id)
       const shown = { steps: line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit })) }
       const { steps: rows } = edited<StepSpeeds>(StepSpeeds, shown, change.body)
-      const known = new Map(line.steps.map((step) => [step.id, step]))
+      const stepsById = new Map(line.steps.map((step) => [step.id, step]))
       const steps: LineStep[] = []
       for (const { id, speed, unit, ...row } of rows) {
         if (!row.name.trim()) continue
         const name = checkedName(row.name, '工序名')
         // The form shows no energy or equipment, so each step keeps its own.
-        const before = known.get(id) ?? refuse('这道工序不存在，可能已被删除')
+        const before = stepsById.get(id) ?? refuse('这道工序不存在，可能已被删除')
         steps.push({
           ...before,
           name,

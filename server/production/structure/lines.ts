@@ -1,6 +1,6 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
-import { PLANNING } from '../../../api/production/duties'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
+import { PLANNING } from '../../../api/production/duties'
 import { userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
@@ -14,9 +14,9 @@ import {
   NewLine,
 } from '../../../api/production/structure/lines'
 import { Editing } from '../../../api/schemas'
-import type { Hears } from '../../base/hears'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import type { Hears } from '../../base/hears'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows } from '../../base/upgrades'
@@ -24,7 +24,8 @@ import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { dependOnPeople } from '../../org/duties'
 import { checkedName, memberByName, membersWho, ownerOf } from '../../org/people'
-import { isLeaver, NO_WORKER, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
+import { isLeaver, NO_WORKER, replaced, workerId, workerMeant, workersMeant } from '../floor/workers'
+import { started } from '../orders/after-report'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from './records'
 
@@ -93,7 +94,7 @@ export const lines: Endpoints<LinesApi> = {
       const line = await lineOf(change, change.body.id)
       const order = (await WORKORDERS.get(change, change.body.wo)) ?? refuse('工单不存在')
       if (!WORK_ORDER_STATES[order.st].open) refuse('该工单已完工')
-      if (!WORK_ORDER_STATES[order.st].begun) await WORKORDERS.put(change, { ...order, st: '生产中' })
+      await WORKORDERS.put(change, started(order))
       const util = LINE_STATES[line.st].runs ? line.util : line.util || madeUp(change, 55)
       await LINES.put(change, { ...line, wo: order.no, st: '运行', util })
       await audit(change, '分配工单', `${line.id} → ${order.no}`)

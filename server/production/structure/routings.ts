@@ -92,13 +92,13 @@ async function stepsOf(
   before?: Routing,
 ): Promise<Pick<Routing, 'steps' | 'lastStep'>> {
   const goods = await goodsNamed(change)
-  const known = new Set(before?.steps.map(({ id }) => id))
+  const ids = new Set(before?.steps.map(({ id }) => id))
   let lastStep = before?.lastStep ?? 0
   const steps = entered.map((step, at): RoutingStep => {
     const output = step.outSku ? { sku: step.outSku, name: step.outName } : goods(step.outName)
     return {
       ...step,
-      id: step.id && known.delete(step.id) ? step.id : ++lastStep,
+      id: step.id && ids.delete(step.id) ? step.id : ++lastStep,
       seq: at + 1,
       name: checkedName(step.name, '工序名'),
       ...(step.outKind === 'none'

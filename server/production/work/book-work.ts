@@ -22,23 +22,18 @@ import type { Booker } from '../../warehouse/stock/stock'
 import { takePicked, type Use, useAtLine } from '../floor/picked'
 import { countOnDispatches, plannedHours } from '../floor/progress'
 import { chargeOrder } from '../floor/report-picks'
-import { countedElsewhere, countedUnpaid } from './counted-unpaid'
-import { countOn } from './count-on-order'
 import { type AtStep, NOBODY } from '../orders/at-step'
 import { tellNext } from '../orders/next-operation'
 import { payOnOrder } from '../orders/progress'
+import { keepLog } from '../structure/process-logs'
+import { countPieces } from './count-on-order'
+import { countedElsewhere, countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
 import { type Earlier, reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
-import { keepLog } from '../structure/process-logs'
+import { type Entered, type Target, targetOf, type Work } from './target'
 import { type Pay, payFor } from './wages'
 import { keepWorkMoves } from './work-moves'
-import { type Entered, type Target, targetOf, type Work } from './target'
-
-/** What tells the correction of a report from other work. */
-export function enteredWork(step: string, wo: string, worker: string | undefined, qty: number) {
-  return { as: 'work', goods: step, record: wo, worker, qty }
-}
 
 export interface BookedWork {
   log: ProcessLog
@@ -52,13 +47,6 @@ export interface BookedWork {
   isSame?: true
 }
 
-/** What is left of the entered work once its user has said which pieces were reported before. */
-interface NewWork extends Entered {
-  day: string
-  known?: Known
-  within?: Earlier['within']
-}
-
 /** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
@@ -66,23 +54,34 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   const teller = { filedBy: given.filedBy ?? change.session.user, road: change.entry?.road }
   const entered = { ...inStepOf(target, given), ...teller }
   const { by, dispatch, corrects } = entered
-  const isForAny = by && !dispatch && !given.op && !corrects
-  const other = isForAny && (await countedElsewhere(change, target, entered))
-  if (other) return bookWork(change, { ...given, wo: other })
+
+  // Once an order is full, forms propose the next one. What was counted on the full one is paid there.
+  const mayBeElsewhere = by && !dispatch && !given.op && !corrects
+  const fullOrder = mayBeElsewhere && (await countedElsewhere(change, target, entered))
+  if (fullOrder) return bookWork(change, { ...given, wo: fullOrder })
 
   // Work that names its day stays there.
   if (!given.day) await askIfCorrected(change, [enteredWork(key, wo, by?.id, entered.qty)])
   const day = await dayOfReport(change, key, entered)
 
+  // Pieces that colleagues have reported count once.
   const earlier = await reportedBefore(change, target, { ...entered, day })
   // What only this worker has used is drawn, though the pieces count no more.
   const { named = entered.named ?? [] } = earlier ?? {}
   if (earlier && earlier.qty >= entered.qty && !named.length)
     return { log: earlier.log, uses: [], consumed: [], named, isSame: true }
   const work = earlier ? partOf(entered, Math.max(0, 1 - earlier.qty / entered.qty)) : entered
+  // Pieces that a leader's 整单报工 has counted are only paid.
   const known = by && (await countedUnpaid(change, target, work))
   const { within } = earlier ?? corrects ?? {}
   return bookNew(change, target, { ...work, day, known, within, named })
+}
+
+/** What is left of the entered work once its user has said which pieces were reported before. */
+interface NewWork extends Entered {
+  day: string
+  known?: Known
+  within?: Earlier['within']
 }
 
 /** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
@@ -91,21 +90,18 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const { by, qty, bad, unit, day, dispatch, record, corrects, named = [] } = work
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used, consumed, line } = await useMaterial(change, target, work)
-  const entry = {
+  const made = {
     rt: at?.routing.code ?? order?.rt ?? (name || WHOLE_ORDER),
     stepId: at?.step.id ?? 0,
     qty,
     by: by?.name || NOBODY,
     worker: by?.id || undefined,
   }
-  const counted = { ...entry, wo, until: corrects?.at }
-  const planned = by && at && asksForHours(at.step) ? await plannedHours(change, counted) : undefined
-  const pay = by
-    ? (work.pay ?? (await payFor(change, { at, op, name, unit, qty, hours: work.hours || planned, day })))
-    : UNPAID
+  const forDispatches = { ...made, wo, until: corrects?.at }
+  const pay = await earnedBy(change, target, work, forDispatches)
   const hours = hoursOf(pay, work.hours)
   await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
-  const onOrder = await countOn(change, target, work, record)
+  const onOrder = await countPieces(change, target, work)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)
 
@@ -114,11 +110,11 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const row = { step: key, machine: work.machine ?? op?.machine ?? '', worker: by?.id ?? '' }
   const ofDay = { ...row, op: name || WHOLE_ORDER, hours: record?.hours, kwh: record?.kwh }
   const onDay = await countInDay(change, day, { newAtStep, finished, bad, unit, product }, ofDay)
-  const dispatches = by ? await countOnDispatches(change, counted, dispatch?.of) : {}
+  const dispatches = by ? await countOnDispatches(change, forDispatches, dispatch?.of) : {}
   const log = await keepLog(
     change,
     {
-      ...entry,
+      ...made,
       wo: dispatch?.no ?? record?.no ?? (wo || '—'),
       order: dispatch && (wo || undefined),
       seq: at?.step.seq ?? op?.seq ?? 1,
@@ -161,6 +157,18 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   return { log, uses, consumed, named }
 }
 
+/** What the worker earns. Who doesn't say how long it took has worked as long as their dispatch had planned. */
+async function earnedBy(
+  change: Booker,
+  { at, op, name }: Target,
+  { by, pay, unit, qty, hours, day }: NewWork,
+  forDispatches: Parameters<typeof plannedHours>[1],
+) {
+  if (!by) return UNPAID
+  const planned = at && asksForHours(at.step) ? await plannedHours(change, forDispatches) : undefined
+  return pay ?? payFor(change, { at, op, name, unit, qty, hours: hours || planned, day })
+}
+
 /** Uses what was picked for the work order, and what the worker has named of the line-side store. */
 async function useMaterial(change: Booker, { at, name, wo = '' }: Target, work: NewWork) {
   const { inputs, day, corrects } = work
@@ -187,7 +195,12 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
   }
 }
 
-/** What tells the correction of this work from other work. */
+/** What tells the correction of a report from other work. */
+export function enteredWork(step: string, wo: string, worker: string | undefined, qty: number) {
+  return { as: 'work', goods: step, record: wo, worker, qty }
+}
+
+/** The same for work that hasn't been booked. */
 export async function eventOf(reading: InCompany, work: Work) {
   const target = await targetOf(reading, work)
   const { key, wo = '' } = target

@@ -1,18 +1,19 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
-import type { Stored } from '../../../api/lists'
-import { round, sum } from '../../../api/money'
+import { exact, round, sum } from '../../../api/money'
 import type { Known, ProcessLog } from '../../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
+import type { Stored } from '../../../api/records'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock/stock'
 import { isLoggedAt, piecesOf, sharesAt } from '../orders/at-step'
 import { countReport } from '../orders/progress'
-import { countInPlace, type Taken } from '../orders/recount'
-import { WHOLE_ORDER } from './daily-output'
-import { moveOthers } from './corrected-days'
+import { countInPlace, type Recounted, type Progress } from '../orders/recount'
 import { PROCESS_LOGS } from '../structure/process-logs'
+import { WHOLE_ORDER } from './daily-output'
+import { correctInDay } from './shift-pieces'
 import { type Entered, isAtEnd, isLast, type Named, productOf, type Target } from './target'
+import { workMovesOf } from './work-moves'
 
 type Order = Stored<'workOrders'>
 type Place = Pick<Target, 'at' | 'op' | 'isGone' | 'name'>
@@ -24,20 +25,19 @@ interface Reported extends Pick<Entered, 'qty' | 'bad' | 'unit' | 'corrects'> {
 }
 
 /** What the report has counted on its work order, in its own unit. */
-interface Booked extends Taken, Pick<ProcessLog, 'apart' | 'counted' | 'known'> {
+interface Booked extends Progress, Pick<ProcessLog, 'apart' | 'counted' | 'known'> {
   /** How much of the product one of that unit stands for, where the unit itself says something else. */
   product?: Amount
 }
 
 /** Counts on what the work belongs to. */
-export async function countOn(
+export async function countPieces(
   change: Booker,
   target: Target,
-  report: Reported,
-  record: Named['record'],
+  report: Reported & Pick<Named, 'record'>,
 ): Promise<Booked> {
   const { order, chained, at } = target
-  const { qty, unit } = report
+  const { qty, unit, record } = report
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
     const { finished, op } = record
@@ -62,28 +62,42 @@ export async function countOnOrder(
   place: Place,
   { day, unit, qty, bad, known, corrects }: Reported,
 ): Promise<Booked> {
-  const { inOrder, inReport } = waysBetween(order, place, unit)
-  const fresh = round(qty - (known?.onOrder ?? 0), 6)
-  const [good, spoilt, whole] = [inOrder(fresh), inOrder(bad), inReport(order.qty)]
-  if (good === undefined || spoilt === undefined || whole === undefined)
+  const { toOrder, toReport } = converters(order, place, unit)
+  // What the order had counted before doesn't move it again.
+  const moving = round(qty - (known?.onOrder ?? 0), 6)
+  const [good, spoilt, ordered] = [toOrder(moving), toOrder(bad), toReport(order.qty)]
+  if (good === undefined || spoilt === undefined || ordered === undefined)
     return { newAtStep: qty, finished: 0, apart: true }
 
-  const product = { qty: (piecesIn(order.unit) * order.qty) / whole, unit: measureOf(order.unit) }
+  const product = { qty: (piecesIn(order.unit) * order.qty) / ordered, unit: measureOf(order.unit) }
   const op = place.op?.id ?? 0
-  // What the order has heard of already doesn't move it. Where it has no operation for this step, only its last step does.
-  const isCounted = (!known || fresh) && (op || isAtEnd(order, place))
+  // Where the order has no operation for this step, only its last step moves it.
+  const isCounted = (!known || moving) && (op || isAtEnd(order, place))
   const late = (corrects ? corrects.counted?.late : order.inDone) || undefined
   const counted = isCounted ? { op, good, bad: spoilt, late } : undefined
   if (corrects && counted) {
     const { own, others } = await countInPlace(change, { ...corrects, qty, bad, counted, known })
-    await moveOthers(change, others)
+    await correctOthers(change, others)
     return { ...own, newAtStep: own.newAtStep + onlyOnOrder(known), product, counted, known }
   }
-  const finished = inReport(counted ? await countReport(change, order.no, counted, day) : 0)!
-  const plan = inReport(sum(sharesAt(order, place), (each) => each.qty) || order.qty)!
-  const room = Math.max(0, round(plan - (await heardOfAt(change, order, place, unit)), 6))
-  const newAtStep = place.name ? Math.min(qty - (known?.atStep ?? 0), room) : finished
+  const finished = toReport(counted ? await countReport(change, order.no, counted, day) : 0)!
+  const plan = toReport(sum(sharesAt(order, place), (each) => each.qty) || order.qty)!
+  const lacking = Math.max(0, round(plan - (await heardOfAt(change, order, place, unit)), 6))
+  const newAtStep = place.name ? Math.min(qty - (known?.atStep ?? 0), lacking) : finished
   return { newAtStep, finished, product, counted, known }
+}
+
+/**
+ * After a correction, colleagues' reports may count more on the work order, or less. The sums of their days and their own figures
+ * follow.
+ */
+export async function correctOthers(change: InCompany, others: readonly Recounted[]) {
+  for (const { log, ...more } of others) {
+    const moves = await workMovesOf(change, log.no)
+    if (!moves) continue
+    const good = exact(log.good + (await correctInDay(change, log, moves, more)))
+    await PROCESS_LOGS.put(change, { ...log, good, finished: round(log.finished + more.finished, 6) })
+  }
 }
 
 /** How many pieces the step has heard of. A report on the whole order counts for its last operation as well. */
@@ -97,19 +111,16 @@ async function heardOfAt(reading: InCompany, order: Order, place: Place, unit: s
   return piecesOf(fresh, unit, at)
 }
 
-/**
- * Converts a report's pieces to the unit in which an operation of the order is planned, and the order's to the
- * report's.
- */
-function waysBetween(order: Order, { at, op }: Place, unit: string) {
+/** They convert a report's pieces to the unit in which the order's operation is planned, and the order's to the report's. */
+function converters(order: Order, { at, op }: Place, unit: string) {
   // An operation with a larger plan than the order is planned in sheets, as the step counts them.
   const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
-  if (isOwnPlan) return { inOrder: asTyped, inReport: asTyped }
+  if (isOwnPlan) return { toOrder: asTyped, toReport: asTyped }
   return {
-    inOrder: (pieces: number) =>
+    toOrder: (pieces: number) =>
       at ? inOrderUnit(at, pieces, unit, order.unit) : inUnit(pieces, unit, order.unit),
     // An order for boxes is reported on in boxes, also where its routing counts the pieces in them.
-    inReport: (pieces: number) =>
+    toReport: (pieces: number) =>
       (at && inStepUnit(at, pieces, order.unit)) ?? inUnit(pieces, order.unit, unit),
   }
 }

@@ -2,7 +2,7 @@
  * A leader's 整单报工 counts pieces on the work order, but pays nobody. When their worker reports them, they are paid, and only
  * the others move on: after 整单报工 of 40, a worker who reports 60 is paid for 60, and the order goes from 40 to 60.
  */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'

@@ -33,8 +33,8 @@ export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], a
   const where = [number, newest.order ?? newest.wo, at && shortTime(at)].filter(
     (each) => each && each !== '—',
   )
-  const known = piecesOf(logs, unit)
-  const label = `${step} ${figureText(known || newest.qty)}${known ? unit : newest.unit}（${where.join('，')}）`
+  const pieces = piecesOf(logs, unit)
+  const label = `${step} ${figureText(pieces || newest.qty)}${pieces ? unit : newest.unit}（${where.join('，')}）`
   const only = rest < 0 ? '连同此前另报的 # 只计一次' : '只计多出的 #'
   const more = rest ? `\n是的话，${only.replace('#', figureText(Math.abs(rest)) + unit)}` : ''
   const question = `${who} ${label}。是同一批吗？${more}`

@@ -1,6 +1,6 @@
 /**
  * Pieces that others have reported already count once. A worker has reported 30, and then the leader reports 50: asked whether
- * the 30 are among them, the leader says yes, and only 20 are booked. `told.ts` keeps who has told of which pieces.
+ * the 30 are among them, the leader says yes, and only 20 are booked. `told-by-others.ts` keeps who has told of which pieces.
  */
 import { round, sum, takenInTurn } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
@@ -9,19 +9,20 @@ import type { StepInput } from '../../../api/production/structure/routings'
 import { dayText, HOUR, instantOf, isWorkDay } from '../../../api/times'
 import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
+import { stockNamed } from '../../warehouse/stock/rows'
 import type { Booker } from '../../warehouse/stock/stock'
-import { speaksOf } from './counted-unpaid'
+import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { allOrdersAt, paidAt, piecesOf } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
 import { payOnOrder } from '../orders/progress'
-import { WHOLE_ORDER } from './daily-output'
-import { untaken } from './same-material'
-import { enterOthers, isOtherBatch, isSameBatch } from './same-question'
 import { dropLog, keepLog, PROCESS_LOGS } from '../structure/process-logs'
+import { speaksOf } from './counted-unpaid'
+import { WHOLE_ORDER } from './daily-output'
+import { enterOthers, isOtherBatch, isSameBatch } from './same-question'
+import type { Entered, Target } from './target'
 import { enteredQty, mostTold, reportedLately, untold, withTold } from './told-by-others'
 import { payFor } from './wages'
 import { workMovesOf } from './work-moves'
-import type { Entered, Target } from './target'
 
 /** So many of the entered pieces stand in earlier reports already. */
 export interface Earlier {
@@ -49,12 +50,12 @@ async function madeByOthers(
 ): Promise<Earlier | undefined> {
   const { by, qty, dispatch } = entered
   if (!by || !order || !at) return undefined
-  const { logs, room } = await paidAt(change, order, { at })
+  const { logs, lacking } = await paidAt(change, order, { at })
   const others = logs.filter(
     (log) => untold(log, entered) && (dispatch ? log.wo !== dispatch.no : log.worker !== by.id),
   )
   const log = others.at(-1)
-  const same = Math.min(round(qty - room, 6), piecesOf(others, entered.unit, at))
+  const same = Math.min(round(qty - lacking, 6), piecesOf(others, entered.unit, at))
   const isMost = log && same > piecesOf([log], entered.unit, at) / 2
   const isTold = same > Math.max(qty / 2, piecesOf(others, entered.unit, at) / 10)
   if (!log || !(isMost || isTold) || !(await isSameBatch(change, others, questionOf(entered, same))))
@@ -79,14 +80,11 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const logs = await likelyLogs(change, target, entered)
   let others = await untoldOfOthers(change, target, entered, logs)
   const newest = others.at(-1)
-  const portions = newest ? portionsOf(newest, logs, entered) : []
-  if (portions.length) others = [newest!]
-  else if (newest && (await reportOthers(change, entered, newest))) others = inFull(others, entered)
-  const known = others.map((log) => piecesOf([log], unit))
-  const shares = takenInTurn(qty + piecesOf(portions, unit), known).flatMap((entered, at): Share[] => {
-    const log = others[at]!
-    return entered ? [{ log, qty: (log.qty * entered) / known[at]!, entered }] : []
-  })
+  if (!newest) return undefined
+  const portions = portionsOf(newest, logs, entered)
+  if (portions.length) others = [newest]
+  else if (await makesOtherPieces(change, entered, newest)) others = addingUpTo(entered, others)
+  const shares = sharedOut(qty + piecesOf(portions, unit), unit, others)
   if (!shares.length) return undefined
   const same = sum(shares, (share) => share.entered)
   const undrawn = await untaken(change, named, shares)
@@ -94,10 +92,20 @@ async function toldByOthers(change: Booker, target: Target, entered: Entered): P
   const { drops, ...question } = questionOf(entered, same)
   if (!(await isSameBatch(change, others, { ...question, drops: drops && !undrawn.length, note })))
     return undefined
-  if (portions.length && !(await staysFor(change, target, newest!, portions))) return undefined
+  if (portions.length && !(await keepsTheirs(change, target, newest, portions))) return undefined
   await note(change)
   const within = Object.fromEntries(shares.map(({ log, entered }) => [log.no, entered]))
   return { log: others.at(-1)!, qty: same, within, named: undrawn }
+}
+
+/** How many of each earlier report's pieces are among so many, the oldest report first. */
+function sharedOut(pieces: number, unit: string, logs: readonly ProcessLog[]) {
+  const sizes = logs.map((log) => piecesOf([log], unit))
+  const entered = takenInTurn(pieces, sizes)
+  const shares = logs.map((log, at): Share => {
+    return { log, qty: (log.qty * entered[at]!) / sizes[at]!, entered: entered[at]! }
+  })
+  return shares.filter((share) => share.entered)
 }
 
 /** Where all are the same, nothing is booked, but a worker's report is turned down all the same, and a dispatch closed. */
@@ -111,7 +119,7 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered, 
   const others: ProcessLog[] = []
   for (const log of logs.toReversed()) {
     const qty = untold(log, entered)
-    if (!qty || (isRest(entered) && log.dispatch)) continue
+    if (!qty || (endsDispatch(entered) && log.dispatch)) continue
     const all = round(piecesOf(portionsOf(log, logs, entered), entered.unit) + entered.qty, 6)
     if (await isForOtherOrder(change, log, target, { ...entered, qty: all })) continue
     // That settles the older ones, too.
@@ -122,23 +130,23 @@ async function untoldOfOthers(change: Booker, target: Target, entered: Entered, 
 }
 
 /** What ends a dispatch is what nobody has reported on one. */
-const isRest = ({ dispatch }: Entered) => dispatch?.of === 'step'
+const endsDispatch = ({ dispatch }: Entered) => dispatch?.of === 'step'
 
 /** Whether somebody reports other pieces than their colleagues, so that only equal numbers tell of the same ones. */
-async function reportOthers(change: Booker, entered: Entered, newest: ProcessLog) {
+async function makesOtherPieces(change: Booker, entered: Entered, newest: ProcessLog) {
   const { by, qty, unit, filedBy, day = dayText() } = entered
   // Who tells of an earlier day tells of all that a report of then has.
   if (newest.date < day && qty < piecesOf([newest], unit)) return true
   // What workers say of their own reports doesn't speak for their leader.
   const users = by && newest.filedBy === userOf(by) ? [filedBy] : [filedBy, newest.filedBy]
-  return Boolean(by) && !isRest(entered) && enterOthers(change, users)
+  return Boolean(by) && !endsDispatch(entered) && enterOthers(change, users)
 }
 
 /**
  * The newest reports that make up exactly so many pieces, or all where more are entered at once. Who makes 50 each day reports them
  * at about the same hour, so those of the working day before are others.
  */
-function inFull(logs: ProcessLog[], { qty, unit }: Entered) {
+function addingUpTo({ qty, unit }: Entered, logs: ProcessLog[]) {
   if (logs.length > 1 && piecesOf(logs, unit) <= qty) return logs
   const since = Date.now() - (isWorkDay(dayText(-1)) ? 22 : 70) * HOUR
   const likely = logs.filter(({ at = '' }) => instantOf(at) > since)
@@ -165,7 +173,12 @@ declare module '../../base/hears' {
  * A colleague's report and these `portions` tell of the same pieces, and all were paid. Those that have named their material stay.
  * The colleague's does as well where its order was full by then, so that forms proposed the next one. Answers whether it stays.
  */
-async function staysFor(change: Booker, { wo }: Target, theirs: ProcessLog, portions: readonly ProcessLog[]) {
+async function keepsTheirs(
+  change: Booker,
+  { wo }: Target,
+  theirs: ProcessLog,
+  portions: readonly ProcessLog[],
+) {
   const other = theirs.order ?? theirs.wo
   const isElsewhere = other !== wo && (await eitherWorkOrder(change, other)) !== undefined
   const stays = isElsewhere || (await workMovesOf(change, theirs.no))?.used !== undefined
@@ -235,4 +248,35 @@ async function payAtStep(
   await dropLog(change, log, { keepsPlace: true })
   await keepLog(change, { ...log, ...(isAll && pay), rate, wage, unset: isAll ? undefined : true }, log.no)
   await payOnOrder(change, log.order ?? log.wo, { op: 0, wage: round(wage - log.wage), hours: 0 })
+}
+
+/**
+ * What the earlier reports haven't taken of the material for `qty` of their pieces. A leader's report takes nothing where
+ * nothing was picked and nothing lies at the line.
+ */
+async function untaken(
+  reading: InCompany,
+  inputs: readonly StepInput[],
+  reports: readonly { log: ProcessLog; qty: number }[],
+) {
+  const left = []
+  for (const input of inputs) {
+    const { sku, name, unit, qty: needed } = input
+    const [row] = await stockNamed(reading, { sku, name: sku ? '' : name })
+    const code = row?.sku ?? sku
+    const inStock = (row && (await inStockUnitIfKnown(reading, input, row))) || needed
+    let taken = 0
+    for (const { log, qty } of reports) {
+      const { used, line = [] } = (await workMovesOf(reading, log.no)) ?? {}
+      const isSame = (other: StepInput) => (other.sku || other.name) === (sku || name) && other.unit === unit
+      // What was picked for the work order stands in the log. At the line, some lay for everybody.
+      const picked = log.used?.[code] ?? log.used?.[name] ?? 0
+      const free = line.filter((each) => each.sku === code && !each.wo)
+      const fromStock = picked + sum(free, (each) => each.qty)
+      const all = used ? sum(used.filter(isSame), (each) => each.qty) : (fromStock * needed) / inStock
+      taken += (all * qty) / log.qty
+    }
+    if (round(needed - taken, 4) > 0) left.push({ ...input, qty: round(needed - taken, 4) })
+  }
+  return left
 }

@@ -4,14 +4,15 @@
  * 80 without a worker, and whose shifts name 50 and 30.
  */
 import { exact, round, sum } from '../../../api/money'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { dayOfShift, hasWorkedOn } from '../floor/shifts'
-import { workerId } from '../floor/steps'
+import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
-import type { Taken } from '../orders/recount'
+import type { Progress } from '../orders/recount'
 import {
   addToDay,
   type DayEntry,
@@ -22,6 +23,7 @@ import {
   WHOLE_ORDER,
 } from './daily-output'
 import { type Entered, isLast, productOf, stepKey } from './target'
+import type { WorkMoves } from './work-moves'
 
 interface ShiftOutput {
   at: AtStep
@@ -79,7 +81,7 @@ export async function dayOfReport(
 }
 
 /** What a report, or the end of a shift, counts in its own unit; below 0 where it is taken back. */
-interface Counting extends Taken {
+interface Counting extends Progress {
   bad: number
   unit: string
   /** How much of the product one of that unit is. */
@@ -112,6 +114,17 @@ export async function countInDay(
   const products = { qty: round(left * product.qty, 6), unit: product.unit }
   await addToDay(change, { ...row, day, unit, [as]: named, ...fresh, finished: products })
   return { good, finished: round(left, 6) }
+}
+
+/** Corrects what a report counts on its day, and answers by how much. What a shift has named there as well stays known. */
+export async function correctInDay(
+  change: InCompany,
+  { date, step: op, unit }: ProcessLog,
+  { step, machine, worker, product }: WorkMoves,
+  { newAtStep, finished, bad = 0, reports = 0 }: Progress & { bad?: number; reports?: number },
+) {
+  const counted = { newAtStep, finished, bad, unit, product }
+  return (await countInDay(change, date, counted, { step, op, machine, worker, reports })).good
 }
 
 /**

@@ -2,40 +2,41 @@
  * A mistyped report is taken back, whichever screen it came from: each figure that `bookWork` has moved is moved back, on the
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
-import type { Stored } from '../../../api/lists'
 import { round, figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
-import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { userOf } from '../../../api/production/floor/crews'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import type { Correction } from '../../../api/production/structure/process-logs'
+import type { Stored } from '../../../api/records'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { heard, type Hears } from '../../base/hears'
 import { audit, demand, refuse } from '../../base/endpoints'
+import { heard, type Hears } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify } from '../../messaging/notices'
 import { countFinished } from '../../sales/orders/chain-work'
 import { noteMistake } from '../../warehouse/documents/entered-anew'
-import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
+import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
 import { drawAgain, takeBackPick } from '../floor/report-picks'
 import { settleReport } from '../floor/reports'
-import { reporterMeant } from '../floor/steps'
-import { onlyOnOrder } from './count-on-order'
-import { NOBODY, stepAt } from '../orders/at-step'
+import { reporterMeant } from '../floor/workers'
+import { NO_ORDER, NOBODY, stepAt } from '../orders/at-step'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
-import { uncountReport } from '../orders/recount'
+import { tellNext, tellNotYet } from '../orders/next-operation'
 import { payOnOrder } from '../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
-import { tellNext, tellNotYet } from '../orders/next-operation'
-import { WHOLE_ORDER } from './daily-output'
-import { enteredQty, sharedAnew } from './told-by-others'
+import { uncountReport } from '../orders/recount'
 import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
-import { moveInDay, moveOthers } from './corrected-days'
 import { bookWork, enteredWork, scaled } from './book-work'
+import { correctOthers, onlyOnOrder } from './count-on-order'
+import { WHOLE_ORDER } from './daily-output'
+import { correctInDay } from './shift-pieces'
+import type { Work } from './target'
+import { enteredQty, sharedAnew } from './told-by-others'
 import {
   dropWorkMoves,
   lackingSince,
@@ -45,7 +46,6 @@ import {
   workMovesOf,
   workMovesSince,
 } from './work-moves'
-import type { Work } from './target'
 
 type Log = Stored<'procLogs'>
 type Moves = Kept<WorkMoves>
@@ -81,15 +81,7 @@ async function correct(change: Acting, found: Log, { no, qty: right, by, hours }
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
-  if (before) {
-    const order = await workOrderOf(change, before.no)
-    const received = order.inDone && !qty ? (order.receipt?.qty ?? 0) : 0
-    // What was delivered was made, whoever reports it anew.
-    if (order.done < received) await WORKORDERS.put(change, { ...order, done: received })
-    await followOrder(change, await workOrderOf(change, before.no))
-    await tellNext(change, before)
-    await tellNotYet(change, before)
-  }
+  if (before) await settleOrder(change, before, { isGone: !qty })
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
   await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
@@ -107,6 +99,17 @@ async function correct(change: Acting, found: Log, { no, qty: right, by, hours }
   return { qty: now }
 }
 
+/** Once a report is corrected: the line follows its work order, and whoever goes on with that is told. */
+async function settleOrder(change: Acting, before: WorkOrder, { isGone }: { isGone: boolean }) {
+  const order = await workOrderOf(change, before.no)
+  const received = order.inDone && isGone ? (order.receipt?.qty ?? 0) : 0
+  // What was delivered was made, whoever reports it anew.
+  const done = Math.max(order.done, received)
+  await followOrder(change, done > order.done ? await WORKORDERS.put(change, { ...order, done }) : order)
+  await tellNext(change, before)
+  await tellNotYet(change, before)
+}
+
 /** Takes back what another record has counted, or says where that is done. */
 async function takeBackRecord(change: Acting, log: Log) {
   const { no, step, qty, unit, by } = log
@@ -118,15 +121,14 @@ async function takeBackRecord(change: Acting, log: Log) {
   return { qty: 0 }
 }
 
-/** The number of its work order, if any. */
 const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
-  order ?? (wo in dispatches || wo === '—' ? '' : wo)
+  order ?? (wo in dispatches || wo === '—' ? NO_ORDER : wo)
 
 /** Whose work it really was, and how long it took, where that was mistyped. */
-type Right = Pick<Work, 'by' | 'hours'>
+type Corrected = Pick<Work, 'by' | 'hours'>
 
 /** Takes a report off all that it has moved, and enters the right one in its place, if any. */
-async function replace(change: Acting, log: Log, moves: Moves, qty: number, right: Right = {}) {
+async function replace(change: Acting, log: Log, moves: Moves, qty: number, right: Corrected = {}) {
   const usedUp = await takeOffOrder(change, log, moves)
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
@@ -166,7 +168,7 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
     : settleReport(change, id, '已撤回')
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
-async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, right: Right) {
+async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, right: Corrected) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 1
   const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
@@ -208,8 +210,8 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
     ? await uncountReport(change, { ...log, counted }, moves.isRunning)
     : { usedUp: undefined, own: { newAtStep: -moves.pieces, finished: -moves.finished }, others: [] }
   const newAtStep = round(own.newAtStep - (counted ? onlyOnOrder(log.known) : 0), 6)
-  await moveInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
-  await moveOthers(change, others)
+  await correctInDay(change, log, moves, { ...own, newAtStep, bad: -log.bad, reports: -1 })
+  await correctOthers(change, others)
   return usedUp
 }
 

@@ -1,5 +1,5 @@
 /** What reported work belongs to: a work order and its operation, one of the chain's, another record, or nothing. */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Reporter } from '../../../api/production/floor/steps'
@@ -27,10 +27,7 @@ type Order = Stored<'workOrders'>
 export interface Named {
   /** The routing's step, or the name of an operation that no routing knows. Without it, the work order as a whole. */
   at?: AtStep | string
-  /**
-   * The work order. An empty text is none; where it is missing, it is the only one on which the step's pieces can
-   * count, and where several fit, the user is asked.
-   */
+  /** The work order's number, or `NO_ORDER`. Without either, it is the only one that fits; of several, the user has to choose. */
   wo?: string
   /** The id of the work order's operation, where the report is about one. */
   op?: number

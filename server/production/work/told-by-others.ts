@@ -8,7 +8,7 @@
  *
  * That makes 100, and the leader hasn't told of the last 50 yet.
  */
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { round, sum, takenInTurn } from '../../../api/money'
 import type { ProcessLog, Teller, Told } from '../../../api/production/structure/process-logs'
 import { DAY } from '../../../api/times'

@@ -4,15 +4,8 @@ import { BUYING, ORDERING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
-import {
-  ByOrder,
-  type HubApi,
-  type Order,
-  NewReceipt,
-  NewShipment,
-  type OrderLine,
-  type Receipt,
-} from '../../../api/purchasing/hub/records'
+import { ByOrder, type HubApi, NewReceipt, NewShipment } from '../../../api/purchasing/hub/hub'
+import type { Order, OrderLine, Receipt } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
@@ -43,7 +36,7 @@ import {
   saveOrder,
   WITH_PICTURES,
 } from './records'
-import { followReceipts } from './requests'
+import { followReceipts } from './waiting-payments'
 import { tellBuyersAndPayers } from './notices'
 
 type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'

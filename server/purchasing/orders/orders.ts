@@ -43,7 +43,8 @@ export const PURCHASES = list('purchases', {
   lines: true,
   open: ({ st }) => Boolean(PURCHASE_STATES[st].undecided || PURCHASE_STATES[st].awaited),
   read: PURCHASES_READ,
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee: 'iid oid no vid vendor sku mat qty unit at due st wh got back ordered byId',
   demo: demoPurchases,
 })
 

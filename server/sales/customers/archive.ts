@@ -16,12 +16,11 @@ import {
   NewProduct,
   NewVisit,
   PartyFields,
-  PartyId,
   ProductFields,
   SupplierFile,
 } from '../../../api/sales/customers/archive'
 import { FOLLOW_WAYS, type FollowWay } from '../../../api/sales/customers/crm-rules'
-import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
+import { type Customer, type Party, PartyId, type Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
   partyName,

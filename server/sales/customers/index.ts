@@ -19,6 +19,6 @@ export const customers: Subsystem<CustomersApi> = {
   waiting: [waitingFollows, waitingContracts, waitingReviews],
   reminders: [contractsDue],
   hears: {
-    leaves: [customerDuty, supplierDuty, contractNodeDuty],
+    personLeaves: [customerDuty, supplierDuty, contractNodeDuty],
   },
 }

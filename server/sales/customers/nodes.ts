@@ -1,6 +1,6 @@
 /** A contract's fulfilment nodes: deliveries, payments, acceptances. */
 import { groupBy } from '../../../api/groups'
-import type { Stored } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { daysLeft } from '../../../api/sales/customers/contract-rules'
 import {
   type Contract,

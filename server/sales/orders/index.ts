@@ -54,7 +54,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   hears: {
     customerAdded: [takeOverBills],
     documents: [quoteDocuments],
-    ends: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
+    recordEnds: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
     goodsIn: [endShortage, tellMaterialIsIn],
     goodsLeft: [missGoods],
     handedOut: [soldGoods],

@@ -14,7 +14,8 @@ import { ERP, ERP_EDIT } from './records'
 export const QUOTES = list('quotes', {
   key: 'no',
   read: ERP,
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['cost']),
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee: 'no cus prod sug real st by byId',
   open: ({ st }) => stateOf(st).waits === true,
   demo: demoQuotes,
 })

@@ -10,9 +10,10 @@ import {
   type StockCount,
 } from '../../../api/warehouse/counts'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
-import { COUNT_STATES } from '../../../api/warehouse/states'
+import { COUNT_STATES, DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { StockDocument, Warehouse } from '../../../api/warehouse/stock'
 import { mayDecideOn } from '../../base/caller'
+import { states } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { countOn, dayOf } from '../../base/twins'
@@ -169,7 +170,7 @@ export async function countedSince(
   const { sql, session } = reading
   const booked = await sql<{ no: string }>`select no from stock_docs
     where company = ${session.company} and sku = ${sku} and wh = ${wh} and id > ${id}
-      and kind in ('盘盈', '盘亏') and qty > 0`
+      and kind in ${states(DOCUMENT_KINDS, 'counted')} and qty > 0`
   const counts = await Promise.all(booked.map(({ no }) => STOCK_COUNTS.get(reading, no)))
   return [...counts, ...(await STOCK_COUNTS.open(reading))].find(
     (count) =>

@@ -1,4 +1,5 @@
 /** The log of stock documents. What moves goods gets its documents from `bookStock`. */
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
@@ -29,8 +30,11 @@ export async function addDocument(change: Writing, document: NewDocument) {
   const { sql, session } = change
   const { kind, mat, sku, qty, unit, loc, by, rel, st } = document
   const { wh = '', vid = '', at = momentOf(change), undo = '', costing = NO_COST } = document
+  const { in: comesIn, out: leaves, counted } = DOCUMENT_KINDS[kind]
   const { reason, order_no, record, moved, cost, priced, share } = costing
   if (undo && !undoOf(undo)) throw new Error(`No onUndo says how to take back "${undo}"`)
+  if (undo && !comesIn && !leaves)
+    throw new Error(`DOCUMENT_KINDS doesn't say whether taking back "${kind}" brings goods or removes them`)
   const no = document.no ?? (await documentNumber(change))
   const id = newId()
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, undo, reason,
@@ -38,7 +42,7 @@ export async function addDocument(change: Writing, document: NewDocument) {
     values (${session.company}, ${id}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
       ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${undo},
       ${reason}, ${order_no}, ${record}, ${moved}, ${cost}, ${priced}, ${share}, 0)`
-  if (kind !== '盘盈' && kind !== '盘亏')
+  if (!counted)
     await sql`insert into stock_doc_counts (company, sku, wh, loc, documents)
       values (${session.company}, ${sku}, ${wh}, ${loc}, 1)
       on conflict (company, sku, wh, loc) do update set documents = stock_doc_counts.documents + 1`

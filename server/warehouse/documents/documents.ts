@@ -3,6 +3,7 @@ import { round, yuan } from '../../../api/money'
 import { ById, Editing } from '../../../api/schemas'
 import { dayText, thisMonth } from '../../../api/times'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
 import {
   type Booking,
   DocumentPrice,
@@ -12,6 +13,7 @@ import {
   type StockDocument,
 } from '../../../api/warehouse/stock'
 import type { Caller } from '../../base/caller'
+import { states } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -30,6 +32,9 @@ import { WAREHOUSES } from '../masters/warehouses'
 
 const read = { module: 'wms' } as const
 const edit = { module: 'wms', edit: true } as const
+
+const [IN, OUT] = [states(DOCUMENT_KINDS, 'in'), states(DOCUMENT_KINDS, 'out')]
+const [DAILY, COUNTED] = [states(DOCUMENT_KINDS, 'daily'), states(DOCUMENT_KINDS, 'counted')]
 
 export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/book': {
@@ -105,7 +110,7 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
         // The whole log would be searched for what it hasn't got.
         if (!all!.total) return page([], 0)
         const rows = await sql<Columns>`
-          select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+          select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
             and (sku in (select sku from stock where company = ${company} and wh = ${touching})
               or replace(loc, ${place}, '') <> loc)
           order by id desc limit ${most}`
@@ -113,14 +118,14 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
       }
       const [all] = await (rel
         ? sql<Total>`
-          select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')
+          select count(*) as total from stock_docs where company = ${company} and kind not in ${COUNTED}
             and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
         : sql<Total>`
           select coalesce(sum(documents), 0) as total from stock_doc_counts
           where company = ${company} and (${wh} = '' or wh = ${wh})`)
       if (!all!.total) return page([], 0)
       const rows = await sql<Columns>`
-        select * from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
+        select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
           and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
         order by id desc limit ${most}`
       return page(rows, all!.total)
@@ -135,10 +140,10 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const [all] = await sql<Total>`
         select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}`
       const [counts] = await sql<{ in: number; out: number }>`
-        select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
-        from stock_docs where company = ${company} and at >= ${today} and qty > 0`
+        select count(*) filter (where kind in ${IN}) as "in", count(*) filter (where kind in ${OUT}) as "out"
+        from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ${DAILY}`
       const newest = await sql<Columns>`
-        select * from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ('入库', '出库', '调拨')
+        select * from stock_docs where company = ${company} and at >= ${today} and qty > 0 and kind in ${DAILY}
         order by at desc, id desc limit 10`
       return { ...all!, ...counts!, newest: newest.map(documentFor(session)) }
     },
@@ -147,54 +152,52 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'GET /wms/docs/month': {
     right: read,
     run: ({ json, session }) => json<Moved>`
-      select sku, sum(case when kind = '入库' then qty else 0 end) as "in",
-        sum(case when kind = '出库' then qty else 0 end) as "out"
-      from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} group by sku`,
+      select sku, sum(case when kind in ${IN} then qty else 0 end) as "in",
+        sum(case when kind in ${OUT} then qty else 0 end) as "out"
+      from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} and kind in ${DAILY} group by sku`,
   },
 }
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
+  const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await stockRowOf(change, sku)) ?? refuse('请选择物料')
   if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
   const typed = loc.trim()
-  if (kind === '调拨') {
+  const isMove = !comesIn && !leaves
+  if (isMove) {
     if (!typed) refuse('请选择目标库位')
     if (from === typed) refuse('调拨源库位与目标库位不能相同')
   }
-  if (kind !== '入库' && qty > (held?.qty ?? 0))
+  if (!comesIn && qty > (held?.qty ?? 0))
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
-  if (kind === '调拨' && held!.loc !== from)
-    refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
+  if (isMove && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc || UNPLACED}，请核对后再调拨`)
 
-  if (order && kind === '出库') {
-    const left = await handOut(change, order, { row: held!, qty, by })
-    await audit(change, '仓储出库', `${name} -${qty}${unit} ${order}`)
-    return left
-  }
-  if (order && kind === '入库') {
+  const signed = `${name} ${comesIn ? '+' : '-'}${qty}${unit}`
+  if (order && !isMove) {
     const returned = { sku, name, unit, qty, wh, loc: typed || undefined, by }
-    const now = await takeBackGoods(change, order, returned)
-    await audit(change, '仓储入库', `${name} +${qty}${unit} ${order}`)
+    const now = comesIn
+      ? await takeBackGoods(change, order, returned)
+      : await handOut(change, order, { row: held!, qty, by })
+    await audit(change, `仓储${kind}`, `${signed} ${order}`)
     return now
   }
-  const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid }
-  let now
-  if (kind === '调拨') {
+  const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid, kind }
+  if (isMove) {
     const way = `${from || UNPLACED}→${typed}`
-    now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
-    await addDocument(change, { ...paper, kind, wh, loc: way, st: '已调拨', mat: name, sku, qty, unit })
-    await audit(change, '仓储调拨', `${name} ${qty}${unit} ${way}`)
-  } else {
-    // What stays behind keeps its location.
-    const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
-    if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-    // What was taken off the line may have been an order's, which has let it go.
-    const undo = wh === LINE_STORE ? undefined : 'hand'
-    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', undo, ...paper })
-    await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
+    const { lines } = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
+    await addDocument(change, { ...paper, wh, loc: way, st: `已${kind}`, mat: name, sku, qty, unit })
+    await audit(change, `仓储${kind}`, `${name} ${qty}${unit} ${way}`)
+    return lines[0]!.row!
   }
-  return now.lines[0]!.row!
+  // What stays behind keeps its location.
+  const line = comesIn ? { qty, loc: typed || undefined } : { qty: -qty }
+  if (leaves && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
+  // What was taken off the line may have been an order's, which has let it go.
+  const undo = wh === LINE_STORE ? undefined : 'hand'
+  const { lines } = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', undo, ...paper })
+  await audit(change, `仓储${kind}`, signed)
+  return lines[0]!.row!
 }
 
 export const handUndo = onUndo('hand', (change, _, papers) =>

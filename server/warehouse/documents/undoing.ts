@@ -7,9 +7,10 @@ import { figureText, toYuan } from '../../../api/money'
 import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { StockCount } from '../../../api/warehouse/counts'
-import { COUNT_STATES } from '../../../api/warehouse/states'
+import { COUNT_STATES, DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
 import type { DocumentsApi } from '../../../api/warehouse/stock'
 import { numbersIn } from '../../../api/warehouse/wanted'
+import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
@@ -76,9 +77,8 @@ export async function moveBack(
   const [{ no, rel, at }] = papers
   // The books of that day are as if nobody had ever entered it.
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
-  const moved = papers.filter(({ kind }) => CAME.has(kind) || LEFT.has(kind))
   const lines: StockLine[] = []
-  for (const [sku, own] of groupBy(moved, (paper) => paper.sku)) {
+  for (const [sku, own] of groupBy(papers, (paper) => paper.sku)) {
     const invoiced = new Map<number, number>()
     for (const paper of own) {
       const count = await countedSince(change, paper)
@@ -94,7 +94,7 @@ export async function moveBack(
       const paid = cost + toYuan(invoiced.get(id) ?? 0)
       const short = (held: number) =>
         `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
-      lines.push(LEFT.has(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short })
+      lines.push(hadLeft(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short })
     }
   }
   if (parts) {
@@ -102,12 +102,12 @@ export async function moveBack(
     lines.at(-1)!.paid = 'parts'
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
-  for (const { sku, kind, mat, qty, unit } of moved) {
+  for (const { sku, kind, mat, qty, unit } of papers) {
     const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
     const entered = {
       as: movement.as,
       goods: sku,
-      qty: CAME.has(kind) ? qty : -qty,
+      qty: hadLeft(kind) ? -qty : qty,
       record: movement.serves?.no,
     }
     const told = `${kind} ${no}（${goods}）已撤回`
@@ -122,8 +122,8 @@ export async function moveBack(
   return vno
 }
 
-const CAME = new Set(['入库', '盘盈'])
-const LEFT = new Set(['出库', '盘亏'])
+const OUT = states(DOCUMENT_KINDS, 'out')
+const hadLeft = (kind: DocumentKind) => DOCUMENT_KINDS[kind].out === true
 
 /**
  * A count has found how much there really was. Where goods had never come, it has missed them, and did so for that mistake: their
@@ -138,7 +138,7 @@ async function takeBackCount(
   if (COUNT_STATES[st].undecided) refuse(`${mat} 的盘点单 ${no} 待审批。\n请主管先驳回盘点，撤回后再重新盘点`)
   const { sql, session } = change
   const [missed] = await sql<Paper>`select * from stock_docs where company = ${session.company} and no = ${no}
-    and sku = ${sku} and wh = ${wh} and kind = '盘亏' and qty > 0`
+    and sku = ${sku} and wh = ${wh} and kind in ${OUT} and qty > 0`
   if (as !== 'purchase' || !missed)
     refuse(
       `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n${INSTEAD[as] ?? '数量以盘点为准'}`,
@@ -170,7 +170,7 @@ export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<P
 /** The numbers of the records for which goods had left by documents that were taken back, to be entered anew. */
 export async function takenBackLately({ sql, session }: InCompany, sku: string) {
   const papers = await sql<Pick<Paper, 'rel'>>`select rel from stock_docs
-    where company = ${session.company} and sku = ${sku} and kind = '出库' and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
+    where company = ${session.company} and sku = ${sku} and kind in ${OUT} and st = ${TAKEN_BACK} and at >= ${dayText(-31)}
     order by id desc limit 5`
   return papers.flatMap(({ rel }) => numbersIn(rel))
 }

@@ -13,7 +13,9 @@ import { demoCarriers } from './demo'
 export const CARRIERS = list('carriers', {
   read: { module: 'wms' },
   // Only the form shows a driver's identity number.
-  hidden: (caller) => (holds(caller, 'wms.edit') ? [] : ['driverId']),
+  seesAll: (caller) => holds(caller, 'wms.edit'),
+  othersSee:
+    'id rate name type coop tel route plate loadT carLen cars driver licType licExp price pay contract insur contractNo contractExp note',
   demo: demoCarriers,
 })
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ListChanges, Stored } from '../../../api/lists'
+import type { ListChanges } from '../../../api/lists'
+import type { Stored } from '../../../api/records'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 

@@ -8,7 +8,8 @@ export const MATERIALS = list('materials', {
   held: true,
   of: ({ name }) => name,
   read: 'member',
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee: 'sku name cat unit spec std vid vendor min shelf use loc',
   demo: demoMaterials,
 })
 

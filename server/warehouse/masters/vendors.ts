@@ -1,27 +1,14 @@
 /** The supplier master: who delivers a material or has delivered goods. */
 import { DEMO_SUPPLIERS } from '../../../api/demo'
-import type { Vendor, VendorDetails } from '../../../api/warehouse/vendors'
+import type { Vendor } from '../../../api/warehouse/vendors'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 
-const DETAILS: (keyof VendorDetails)[] = [
-  'contact',
-  'phone',
-  'addr',
-  'credit',
-  'term',
-  'st',
-  'amt',
-  'paid',
-  'star',
-  'orders',
-  'note',
-]
-
 export const VENDORS = list('vendors', {
   read: { module: 'wms' },
-  hidden: ({ seesPrices }) => (seesPrices ? [] : DETAILS),
+  seesAll: ({ seesPrices }) => seesPrices,
+  othersSee: 'id name cat mats wsku',
   demo: demoVendors,
 })
 

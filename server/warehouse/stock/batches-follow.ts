@@ -6,7 +6,7 @@ import { type batchesOf, drawBatches, moveBatches, receiveBatch, takeOffBatch } 
 import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { shelvesOf } from './shelves'
 import { rowsOf } from './rows'
-import type { Booker, Movement, StockLine } from './stock'
+import type { Booker, Movement, StockLine } from './movement'
 
 /** What a line has moved, in the unit in which its batches are kept. */
 interface Moved {

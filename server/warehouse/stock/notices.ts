@@ -6,7 +6,7 @@ import { heard } from '../../base/hears'
 import type { Caller } from '../../base/caller'
 import { notify } from '../../messaging/notices'
 import { holdersIn, seeingTo } from '../../org/people'
-import type { Booked, Booker, Movement } from './stock'
+import type { Booked, Booker, Movement } from './movement'
 import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 
 declare module '../../base/hears' {

@@ -3,19 +3,19 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { round, toCents, toYuan } from '../../../api/money'
 import { timeText } from '../../../api/times'
-import type { StockDocument, StockRow } from '../../../api/warehouse/stock'
+import type { StockRow } from '../../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
-import type { Caller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, nextVersion } from '../../base/lists'
-import { type Entry, momentOf } from '../../base/twins'
-import { postIssue, postLateCost, postPurchase, type StockEvent } from '../../finance/ledger/automatic'
-import type { Posted } from '../../finance/ledger/vouchers'
-import { batchesOf, leftOfBatch, type NewBatch } from './batches'
+import { momentOf } from '../../base/twins'
+import { postIssue, postPurchase } from '../../finance/ledger/automatic'
+import { postLateCost } from '../../finance/ledger/sale-vouchers'
+import { batchesOf, leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
 import { askIfCorrected } from '../documents/entered-anew'
 import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
-import { type Earlier, type Moving, noteMoved, sameLately } from './moved-lately'
+import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
+import { type Earlier, noteMoved, sameLately } from './moved-lately'
 import { noteBought } from '../costs/invoiced'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
@@ -26,128 +26,10 @@ import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
 import { spoiltIn, spoiltNote } from './usable'
 import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './notices'
-import { noteUnbooked, type Priced, revalue, type Unbooked } from '../costs/values'
+import { noteUnbooked, revalue } from '../costs/values'
 import { WAREHOUSES } from '../masters/warehouses'
 
-/** One change of one row. */
-export interface StockLine {
-  sku: string
-  wh: string
-  /** Comes in when positive, goes out when negative; 0 only makes or relocates the row. */
-  qty: number
-  /**
-   * The unit in which the quantity was ordered, used or typed; the stock's own where nobody could name another. One
-   * that can't be converted to the stock's unit refuses the action.
-   */
-  unit?: string
-  /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
-  loc?: string
-  /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
-  fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min'>>
-  /** When less is there than should go out: the words of the refusal, or 'takeAll' for what has been used up already. */
-  short?: 'takeAll' | ((held: number) => string)
-  /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
-  wo?: string
-  /**
-   * What the line cost, in yuan; 0 for what came out of production, 'parts' for goods that were put together from the
-   * lines before it. What is taken back leaves at what it had cost, below 0.
-   */
-  paid?: number | 'parts'
-  /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
-  batch?: NewBatch | number
-  /**
-   * The batches have moved already, with the movement that this one replaces. 'undone' marks the taking back of that
-   * one.
-   */
-  batched?: boolean | 'undone'
-}
-
-/** Why goods move, which decides what is recorded beside their quantity. */
-const MOVES = {
-  /** Bought. Each line says what was paid. */
-  purchase: { log: true, post: postPurchase },
-  /** Into production, also what is laid at the line for a work order. */
-  issue: { log: true, post: postIssue, uses: true },
-  /** Used, made or given back at the line, where a report is its record. */
-  line: { post: postIssue },
-  /** Sold from stock. */
-  sale: { log: true, unbooked: 'sale', uses: true },
-  repair: { log: true, unbooked: 'repair', uses: true },
-  count: { log: true, unbooked: 'count' },
-  scrap: { log: true, unbooked: 'scrap' },
-  /** Back to its supplier, long after it was accepted. */
-  sentBack: { log: true, unbooked: 'sentBack' },
-  /** A paper by hand, which may be about anything. */
-  hand: { log: true, unbooked: 'hand' },
-  /** Made, put together, taken to the line. */
-  other: { log: true, uses: true },
-  /** Between two warehouses. The transfer is its record. */
-  transit: { stays: true },
-  /** The first stock of the demonstration, which brings documents of its own. */
-  opening: {},
-} satisfies Record<string, Move>
-
-interface Move {
-  /** Whether each line gets a document. */
-  log?: true
-  post?: (change: InCompany, event: StockEvent) => Promise<Posted | undefined>
-  /** It posts no voucher: its value is noted under this cause, and the accountant books it at the month's end. */
-  unbooked?: Unbooked
-  /** Whether the goods stay the company's, with their batches. */
-  stays?: true
-  /** Whether somebody uses them, so that they mustn't have expired. */
-  uses?: true
-}
-
-/** What happened, in the words of its documents and its voucher. */
-export interface Movement
-  extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>>, Pick<Moving, 'serves' | 'filed'> {
-  as: keyof typeof MOVES
-  /** The source, order or reason. */
-  rel: string
-  /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
-  no?: string
-  /** The sales order that bears the cost, or whose goods come back. */
-  order?: string
-  /** Goods that come back have taken this share of what production had cost for all that the order has delivered. */
-  share?: number
-  /** The supplier that delivered the goods, and its name. */
-  vid?: string
-  vendor?: string
-  /** The voucher's day; today without it. */
-  date?: string
-  /** The voucher's text, where the document's number and `rel` don't say enough. */
-  summary?: string
-  /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
-  shipment?: string
-  /** The caller notifies the store's keeper by itself. */
-  told?: true
-  /** The record that gets the goods, brings them or gives them back, where neither `shipment` nor `serves` names it. */
-  record?: string
-  /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */
-  undo?: string
-  /** It takes back what the documents of its number have moved. They tell of it themselves. */
-  undoes?: true
-}
-
-export interface Booked {
-  /** The row as it stands after the line; none when 'takeAll' found no row. */
-  row: StockRow | undefined
-  /** What really came in or went out, with its sign, in the row's unit. */
-  moved: number
-  /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
-  converted: number
-  /** The number of the batch that came in. */
-  batch?: string
-  /** What the stock's value lost by it, in yuan, and by which price; below 0 where it gained. */
-  cost?: number
-  priced?: Priced
-}
-
-export interface Booker extends InCompany {
-  session: Pick<Caller, 'company' | 'user' | 'name'> & Partial<Caller>
-  entry?: Entry
-}
+export type { Booked, Booker, Movement, StockLine } from './movement'
 
 /**
  * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses

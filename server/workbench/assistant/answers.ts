@@ -21,8 +21,8 @@ import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
 import { employeesOf, ownRecord } from '../../org/employees'
-import { recordOn } from '../../org/former'
-import { workerId, workersOf } from '../../production/floor/steps'
+import { recordOn } from '../../org/past-facts'
+import { workerId, workersOf } from '../../production/floor/workers'
 import { type Made, madeSince, qualityOf } from '../../production/work/daily-output'
 import { contractsEndingSoon } from '../../sales/customers/contracts-due'
 import { stockLevels } from '../../warehouse/stock/levels'
@@ -98,16 +98,16 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
   const { group: hours, shift, planned } = await dutyOf(reading, emp)
   const { day } = shift
-  const [own] = await daysOf(reading, emp, day, day)
-  if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
-  const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }
+  const [punched] = await daysOf(reading, emp, day, day)
+  if (!punched || !hasCome(punched)) return { came: 0, total: 1, late: 0 }
+  const punch = { came: 1, total: 1, late: Number(isLate(punched)), firstIn: punched.came }
   // Nobody is absent on a day off, as the month counts it too.
-  const absent = !isLate(own) && cameTooLate(own) && isShiftDay(day, planned)
-  if (!isLate(own) && !absent) return punch
+  const absent = !isLate(punched) && cameTooLate(punched) && isShiftDay(day, planned)
+  if (!isLate(punched) && !absent) return punch
   return {
     ...punch,
     absent,
-    lateMin: shiftAt(hours, instantOf(`${day} ${own.came}`)).sinceStart - hours.flex,
+    lateMin: shiftAt(hours, instantOf(`${day} ${punched.came}`)).sinceStart - hours.flex,
   }
 }
 
@@ -153,15 +153,15 @@ async function production(
   const unconfirmed = await reading.sql<{ user_id: number }>`
     select user_id from prod_reports where company = ${reading.session.company} and wd = ${today} and status in ${states(REPORT_STATES, 'waiting')}`
   const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter((worker) => counts(worker))
-  const on = (wanted: string) => made.filter(({ day }) => day === wanted)
-  const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
+  const madeOn = (date: string) => made.filter(({ day }) => day === date)
+  const [now, month] = [madeOn(today), made.filter(({ day }) => day >= first)]
   return {
     cnt: sum(now, ({ reports }) => reports) + waiting.length,
     good: total(now, pieces),
     bad: total(now, 'bad'),
     rate: qualityOf(now),
     people: new Set([...now.map(({ worker }) => worker).filter(Boolean), ...waiting]).size,
-    prevGood: total(on(yesterday), pieces),
+    prevGood: total(madeOn(yesterday), pieces),
     pending: waiting.length,
     monthGood: total(month, pieces),
     monthBad: total(month, 'bad'),
@@ -176,10 +176,10 @@ async function ranking(reading: Acting, type: Ranking) {
   const placeOf = ({ good: [first] }: Ranked) => (first ? measures.indexOf(first.unit) : measures.length)
   const names = type === 'worker' && new Map((await workersOf(reading)).map(({ id, name }) => [id, name]))
   return [...groupBy(made, (each) => each[type])]
-    .map(([key, own]) => ({
+    .map(([key, parts]) => ({
       k: names ? (names.get(key) ?? '') : key,
-      good: total(own, 'good'),
-      bad: total(own, 'bad'),
+      good: total(parts, 'good'),
+      bad: total(parts, 'bad'),
     }))
     .filter(({ k }) => k && k !== '—')
     .sort(

@@ -42,20 +42,22 @@ export const cockpit: Endpoints<CockpitApi> = {
   'GET /cockpit': {
     right: { role: 'admin', module: 'dashboard' },
     async run(reading): Promise<Cockpit> {
-      const within = <Part>(module: Module | readonly Module[], count: (reading: Acting) => Promise<Part>) =>
-        mayUse(reading.session, { module }) ? count(reading) : undefined
+      const ofModule = <Part>(
+        module: Module | readonly Module[],
+        count: (reading: Acting) => Promise<Part>,
+      ) => (mayUse(reading.session, { module }) ? count(reading) : undefined)
       return {
-        sales: await within('erp', salesTotals),
-        contracts: await within(SEES_ALL_PARTIES.module, contracts),
-        customers: await within(SEES_ALL_PARTIES.module, customers),
-        work: await within('mes', work),
-        lines: await within('mes', lines),
+        sales: await ofModule('erp', salesTotals),
+        contracts: await ofModule(SEES_ALL_PARTIES.module, contracts),
+        customers: await ofModule(SEES_ALL_PARTIES.module, customers),
+        work: await ofModule('mes', work),
+        lines: await ofModule('mes', lines),
         oee: mayUse(reading.session, { module: ['device', 'mes'] }) ? await presentOee(reading) : undefined,
         faultyDevices: (await DEVICES.all(reading)).filter(isStopped).map(named),
-        quality: await within('qc', inspectedEver),
-        stock: await within('wms', stock),
+        quality: await ofModule('qc', inspectedEver),
+        stock: await ofModule('wms', stock),
         people: await people(reading),
-        leave: await within('hr', leave),
+        leave: await ofModule('hr', leave),
         accounts: await accounts(reading),
         audit: await auditCount(reading, dayText()),
         backups: await backups(reading),

@@ -218,7 +218,7 @@ export async function workThroughACrash() {
   // Everything is sent again, also what was acknowledged.
   await Promise.all(keys.map(report))
   expect(acknowledged.size).toBe(40)
-  await tap(phone, '提交报工并领料')
+  // The screen's report goes out again by itself.
   await agree(phone, '工资 ¥1,200')
   await endTheShift(30_000)
 }

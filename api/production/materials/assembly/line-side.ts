@@ -1,6 +1,6 @@
 /** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../../lists'
+import type { Stamps } from '../../../lists'
 import { Adding, type ById, type ByNumber, Filled, Newest, Signed, Text } from '../../../schemas'
 import type { StockRow } from '../../../warehouse/stock'
 import type { Amount as Quantity } from '../../../warehouse/units'
@@ -108,16 +108,16 @@ export interface LineSideApi {
       assembled: Quantity[]
       /** The semi-finished goods in the line-side store. */
       semis: StockRow[]
-      outputs: { count: number; newest: Stored<'semiLogs'>[] }
-      assemblies: { count: number; newest: Stored<'assemblies'>[] }
+      outputs: { count: number; newest: (SemiOutput & Stamps)[] }
+      assemblies: { count: number; newest: (Assembly & Stamps)[] }
     }
   }
   /** What ever came in and went out, and the newest movements: twenty without a `?limit=`. */
   'GET /lineside/ledger': { data: { in: Quantity[]; out: Quantity[]; count: number; newest: LedgerRow[] } }
   /** `stock` is what the store holds of the good afterwards. */
-  'POST /lineside/output': { body: NewOutput; data: { output: Stored<'semiLogs'>; stock: number } }
-  'POST /asm/line': { body: LineAssembly; data: { assembly: Stored<'assemblies'>; stock: number } }
-  'POST /asm/simple': { body: SimpleAssembly; data: Stored<'assemblies'> }
+  'POST /lineside/output': { body: NewOutput; data: { output: SemiOutput & Stamps; stock: number } }
+  'POST /asm/line': { body: LineAssembly; data: { assembly: Assembly & Stamps; stock: number } }
+  'POST /asm/simple': { body: SimpleAssembly; data: Assembly & Stamps }
   /** Take back what was mistyped. */
   'POST /lineside/output/undo': { body: ByNumber; data: null }
   'POST /asm/undo': { body: ById; data: null }

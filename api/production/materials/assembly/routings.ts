@@ -1,6 +1,6 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../../lists'
+import type { Stamps } from '../../../lists'
 import {
   Adding,
   type ByNumber,
@@ -121,7 +121,7 @@ export interface AssemblyRoutingsApi {
   'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
   /** Of the reports that the caller sees: their sums, and those among the newest 200. */
   'GET /asm/reports': {
-    data: { count: number; qty: Amount[]; wage: number; newest: Stored<'assemblyReports'>[] }
+    data: { count: number; qty: Amount[]; wage: number; newest: (AssemblyReport & Stamps)[] }
   }
   'POST /asm/report': { body: NewReport; data: { no: string; wage: number } }
   /** Takes back a mistyped one. */

@@ -1,6 +1,6 @@
 /** What an assembly takes, what it costs in an hour, and what it leaves in the ledger. */
-import type { Stored } from '../../../lists'
 import { cellsOf, linesOf } from '../../../csv'
+import type { Stamps } from '../../../lists'
 import { round, sum, typedNumber } from '../../../money'
 import { stepEnergy } from '../../energy'
 import { type Weight, weightFor } from '../../../warehouse/weights'
@@ -11,7 +11,7 @@ import { holds, inUnit } from '../../../warehouse/units'
 import { kindOf, servingRow, storeOf } from '../../floor/needs'
 import { ASSEMBLY_STATES } from '../../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, ReportFields, Part } from './routings'
-import type { Assembly, Goods, LedgerRow } from './line-side'
+import type { Assembly, Goods, LedgerRow, SemiOutput } from './line-side'
 
 /** Yuan for an hour of one person's work, wherever labour is costed by a quota. */
 export const LABOUR_RATE = 32
@@ -143,8 +143,8 @@ export function outflowsOf({ st, semi, items }: Pick<Assembly, 'st' | 'semi' | '
 
 /** Both logs come newest first. Within a day, output stands above what went out. */
 export function semiLedger(
-  outputs: readonly Stored<'semiLogs'>[],
-  assemblies: readonly Stored<'assemblies'>[],
+  outputs: readonly (SemiOutput & Stamps)[],
+  assemblies: readonly (Assembly & Stamps)[],
 ): LedgerRow[] {
   const inflows = outputs.map(({ date, no, sku, name, qty, unit, note, by, filedBy }): LedgerRow => {
     return { date, type: 'in', no, sku, name, qty, unit, note: `${note || '半成品产出'} · ${by}`, filedBy }

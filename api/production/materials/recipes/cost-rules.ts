@@ -28,7 +28,7 @@ export function semiCostOf(
   book: CostBook,
   good: Known,
   depth = 0,
-  known = new Map<string, number>(),
+  unitCosts = new Map<string, number>(),
 ): RollUp {
   if (depth > DEEPEST) return NOTHING
   const entry = byCodeOrName(book.register, good)
@@ -38,8 +38,8 @@ export function semiCostOf(
 
   const unitOf = (input: Known) => {
     const key = `${depth} ${input.sku} ${input.name}`
-    if (!known.has(key)) known.set(key, semiCostOf(book, input, depth + 1, known).unit)
-    return known.get(key)!
+    if (!unitCosts.has(key)) unitCosts.set(key, semiCostOf(book, input, depth + 1, unitCosts).unit)
+    return unitCosts.get(key)!
   }
   const steps = routing.steps.slice(0, routing.steps.findIndex(makes) + 1)
   let [raw, labor, energy, subSemi] = [0, 0, 0, 0]

@@ -1,8 +1,8 @@
 /** Recipes, and the pick of all that a work order's products need. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../../lists'
+import type { Stamps } from '../../../lists'
 import { ByNumber, Text } from '../../../schemas'
-import type { WorkOrder } from '../../orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../orders/work-orders'
 import type { Goods } from '../assembly/line-side'
 
 export interface Recipe {
@@ -43,11 +43,14 @@ export interface RecipesApi {
   /** `?no=`: a work order with the recipe of its products; null when there is no such work order. */
   'GET /bom/match': {
     data: {
-      workOrder: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'qty' | 'unit'>
+      workOrder: Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>
       recipe?: Recipe
       needs: PickNeed[]
     } | null
   }
   /** Moves all that the work order still needs by its recipe from the raw store to the line-side store, or nothing. */
-  'POST /bom/pick': { body: Static<typeof RecipePick>; data: { pick: Stored<'picks'>; st: WorkOrder['st'] } }
+  'POST /bom/pick': {
+    body: Static<typeof RecipePick>
+    data: { pick: MaterialPick & Stamps; st: WorkOrder['st'] }
+  }
 }

@@ -25,10 +25,10 @@ export const itemNeed = ({ base }: Recipe, item: RecipeItem, qty: number) => (wi
 export function pickNeeds(
   recipe: Recipe,
   qty: number,
-  known: (sku: string) => Pick<PickNeed, 'picked' | 'stock'>,
+  amountsOf: (sku: string) => Pick<PickNeed, 'picked' | 'stock'>,
 ) {
   return recipe.items.map((item) => {
-    const { picked, stock } = known(item.sku)
+    const { picked, stock } = amountsOf(item.sku)
     const need = handedOut(Math.max(round(itemNeed(recipe, item, qty) - picked, 6), 0), item.unit)
     return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
   })

@@ -1,8 +1,9 @@
 /** A running line: the state of its steps, their downtime, and what they use. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../../lists'
+import type { Stamps } from '../../../lists'
 import { type ById, Filled, OneOf, Text } from '../../../schemas'
 import type { MaterialKind } from '../../../warehouse/material-kinds'
+import type { Line } from '../../structure/lines'
 import type { OutKind } from '../../structure/routings'
 import { RUN_STATES, type RunState } from './rules'
 
@@ -61,7 +62,7 @@ export interface StepFeed {
 }
 
 export interface FedLine {
-  line: Stored<'lines'>
+  line: Line & Stamps
   /** One for each of the line's steps. */
   feeds: StepFeed[]
 }

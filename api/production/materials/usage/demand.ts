@@ -41,8 +41,8 @@ export const cover = (stock: number, perH: number) => perH && round(stock / perH
 function byMaterial<Row extends StepUse>(uses: readonly Row[]) {
   const materials: { first: Row; all: Row[] }[] = []
   for (const use of uses) {
-    const known = materials.find(({ first }) => first.mat === use.mat && hourlyIn(first, use) !== undefined)
-    if (known) known.all.push({ ...use, perH: hourlyIn(known.first, use)! })
+    const same = materials.find(({ first }) => first.mat === use.mat && hourlyIn(first, use) !== undefined)
+    if (same) same.all.push({ ...use, perH: hourlyIn(same.first, use)! })
     else materials.push({ first: use, all: [use] })
   }
   return materials.map((each) => ({ ...each, lines: [...new Set(each.all.map(({ line }) => line))] }))

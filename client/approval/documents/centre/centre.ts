@@ -8,7 +8,7 @@ import {
   type Sort,
   SORTS,
 } from '../../../../api/approval/documents/overviews'
-import { isOverdue, isTyped, stateOf } from '../../../../api/approval/documents/record'
+import { isOverdue, hasOwnScreen, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions, button, panel, empty, failed, dotted } from '../../../kit/page'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
@@ -147,7 +147,8 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       >`,
     ].filter(Boolean),
     edge: isOverdue(item) ? 'red' : undefined,
-    open: () => (isTyped(source) ? show('vTodoDetail', no) : show(isToDo ? 'vDocDetail' : 'vDocTrace', no)),
+    open: () =>
+      hasOwnScreen(source) ? show('vTodoDetail', no) : show(isToDo ? 'vDocDetail' : 'vDocTrace', no),
   })
 }
 

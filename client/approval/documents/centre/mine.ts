@@ -1,7 +1,7 @@
 /** The user's own applications, to follow, withdraw and resubmit. */
 import { html } from 'lit-html'
 import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
-import { isTyped, stateOf } from '../../../../api/approval/documents/record'
+import { hasOwnScreen, stateOf } from '../../../../api/approval/documents/record'
 import { adding, button, dotted } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
@@ -40,7 +40,7 @@ function application(item: ApprovalItem) {
     buttons: stateOf(st).waits
       ? button('↩ 撤回申请', () => withdrawDoc(item), 'small')
       : st === '已撤回' && again,
-    open: () => show(isTyped(source) ? 'vTodoDetail' : 'vDocTrace', no),
+    open: () => show(hasOwnScreen(source) ? 'vTodoDetail' : 'vDocTrace', no),
   })
 }
 

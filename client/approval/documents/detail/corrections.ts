@@ -27,11 +27,11 @@ export function corrections(doc: ApprovalDocument, node: DocumentNode) {
 
 function inputFor({ form: fields, vals }: ApprovalDocument, label: string) {
   const value = vals[label] ?? ''
-  const own = fields?.find(({ l }) => l === label)
-  if (!own || !isChoice(own))
+  const formField = fields?.find(({ l }) => l === label)
+  if (!formField || !isChoice(formField))
     return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
-  const options = choicesOf(own)
-  return own.t === '多选'
+  const options = choicesOf(formField)
+  return formField.t === '多选'
     ? field.many(label, options, { value: options.filter((option) => value.split('、').includes(option)) })
     : field.select(label, options, { value: options.includes(value) ? value : undefined })
 }

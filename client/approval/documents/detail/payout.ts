@@ -1,7 +1,7 @@
 /** The payout dialog: how much was paid, when and how, with screenshots as the proof. */
 import { html, nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
-import type { Payout } from '../../../../api/approval/documents/decisions'
+import type { Payout } from '../../../../api/approval/documents/payouts'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { isClaim } from '../../../../api/approval/templates'
 import { actions, button, notes, toast } from '../../../kit/page'
@@ -58,15 +58,15 @@ export function askPayProof(
 
 /** For whoever has paid too little. */
 export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) => void) {
-  const left = unpaidRest(doc, me())
-  if (!left) return nothing
+  const unpaid = unpaidRest(doc, me())
+  if (!unpaid) return nothing
   const { no, payProof } = doc
   const pay = (proof: Payout, close: () => void) =>
     saved(apiPost('/approval/pay-rest', { no, proof, seen: { amt: payProof!.amt } }), {
       done: `已补付 ¥${fmt(proof.amt)}`,
       next: (after) => (close(), draw(after)),
     })
-  return button(`补付余款 ¥${fmt(left)}`, () => askPayProof(doc, pay, left), 'main')
+  return button(`补付余款 ¥${fmt(unpaid)}`, () => askPayProof(doc, pay, unpaid), 'main')
 }
 
 /** What is left to do for the books once the document's money is paid. */

@@ -57,9 +57,9 @@ export async function vDocView(no?: string) {
 }
 
 function ownPart({ no, readers, ccs }: ApprovalDocument) {
-  const own = readers.find(({ id }) => id === me())
-  if (own)
-    return own.readAt
+  const reader = readers.find(({ id }) => id === me())
+  if (reader)
+    return reader.readAt
       ? callout('✅ 你已于本单确认阅读', 'green')
       : button('✅ 确认已阅', () => confirmRead(no), 'main')
   return ccs.some(({ id }) => id === me()) ? callout('你是本单抄送人，仅知会，无需确认。') : nothing

@@ -6,7 +6,7 @@ import type { NewDocument } from '../../../../api/approval/documents/filing'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
-import type { Who } from '../../../../api/org/who'
+import { type Who, idsOf } from '../../../../api/org/who'
 import { link, callout, card, note } from '../../../kit/page'
 import { myUser } from '../../../shell/session/user'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
@@ -71,7 +71,6 @@ export function flowPreview(
           }
         </div>`,
       ),
-    picks: (): NewDocument['picks'] =>
-      [...picked].map(([node, people]) => ({ node, users: people.map(({ id }) => id) })),
+    picks: (): NewDocument['picks'] => [...picked].map(([node, people]) => ({ node, users: idsOf(people) })),
   }
 }

@@ -43,21 +43,21 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
   const draftKey = personalKey(`draft_${template.id}`)
   const restored = device.read<Draft | undefined>(draftKey, undefined)
   let savedAt = restored?.at
-  const own = templateForm(template.fields, () => claim && draw())
-  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(own.values()), draw) : undefined
-  const claimed = claim && (() => ({ ...own.values(), ...claim.values() }))
+  const entries = templateForm(template.fields, () => claim && draw())
+  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(entries.values()), draw) : undefined
+  const claimed = claim && (() => ({ ...entries.values(), ...claim.values() }))
   const flow = flowPreview(flowOf(FLOWS, template.name), draw, claimed)
 
-  if (restored) own.restore(restored.fields)
+  if (restored) entries.restore(restored.fields)
   if (restored?.claim) claim?.restore(restored.claim)
   const partyField = template.fields.findIndex(({ t }) => t === '客户' || t === '供应商')
-  if (party && partyField >= 0) own.set(partyField, entryOf(party))
+  if (party && partyField >= 0) entries.set(partyField, entryOf(party))
   draw()
 
   function draw() {
     if (!stillShown()) return
     const asText = () =>
-      [template.name, ...Object.entries(own.values()).map((pair) => pair.join('：'))].join('\n')
+      [template.name, ...Object.entries(entries.values()).map((pair) => pair.join('：'))].join('\n')
     drawPage(
       {
         back: backTo('返回', 'vNewDoc'),
@@ -70,21 +70,21 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
         ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
         : nothing,
       panel(facts(['申请人', state.user], ['提交日期', today()])),
-      panel(html`<div class="form">${own.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
+      panel(html`<div class="form">${entries.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
       claim?.view() ?? nothing,
       flow.view(),
       actionBar(
         button('💾 存草稿', saveDraft),
-        button('提交', () => own.submit(submitDoc), 'main', '提交中…'),
+        button('提交', () => entries.submit(submitDoc), 'main', '提交中…'),
       ),
     )
   }
 
   function saveDraft() {
-    const draft: Draft = { at: Date.now(), fields: own.draft(), claim: claim?.draft() }
+    const draft: Draft = { at: Date.now(), fields: entries.draft(), claim: claim?.draft() }
     if (device.write(draftKey, draft) !== 'kept') return toast('草稿未能保存：设备存储空间不足', false)
     savedAt = draft.at
-    const leftOut = own.hasFiles() || claim?.hasPhotos() ? '，附件和照片需重新选择' : ''
+    const leftOut = entries.hasFiles() || claim?.hasPhotos() ? '，附件和照片需重新选择' : ''
     toast(`草稿已保存（${nowHM()}）${leftOut}`)
     draw()
   }
@@ -97,13 +97,13 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
   async function submitDoc() {
     const claimed = claim ? claim.complete() : {}
     if (!claimed) return
-    const vals = own.values()
+    const vals = entries.values()
     const proof = template.fields.find(({ t }) => t === '附件')
     if (claim && isOverLimit(vals) && !(proof && vals[proof.l]))
       return say(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
 
     const file = async () => {
-      const filled = await own.upload()
+      const filled = await entries.upload()
       if (!filled.ok) return filled
       return apiPost('/approval/docs', {
         template: template.id,

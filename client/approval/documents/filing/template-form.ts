@@ -19,23 +19,23 @@ export type FormDraft = Record<string, Entry & { t: Field['t'] }>
 export function templateForm(fields: readonly Field[], changed?: () => unknown) {
   const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
   const amounts = fields.filter(({ t }) => t === '金额').map(({ l }) => l)
-  const own = form(
+  const inputs = form(
     Object.fromEntries(fields.map((each, at) => [`fd${at}`, formFieldOf(each, writeAmounts, amounts)])),
     changed,
   )
-  const set = (at: number, entry: Entry) => own.set({ [`fd${at}`]: entry })
-  const entries = () => Object.values(own.draft).map((entry, at) => [fields[at]!, entry] as const)
+  const set = (at: number, entry: Entry) => inputs.set({ [`fd${at}`]: entry })
+  const entries = () => Object.values(inputs.draft).map((entry, at) => [fields[at]!, entry] as const)
   const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, valueText(each, entry)]))
 
   return {
-    view: () => html`<div class="form">${own.fields()}</div>`,
+    view: () => html`<div class="form">${inputs.fields()}</div>`,
     /** The text of each field by its label, as it stands now. */
     values,
     /** Tells the first required field that is empty, or runs `act`. A second call meanwhile does nothing. */
-    submit: own.submit,
+    submit: inputs.submit,
     /** Fills the field at this position. */
     set,
-    reset: own.reset,
+    reset: inputs.reset,
     hasFiles: () => entries().some(([, { files }]) => files?.length),
 
     /** Uploads the chosen files, and answers the form's part of a new document. */

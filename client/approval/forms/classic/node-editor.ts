@@ -8,7 +8,7 @@ import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, card, panel, note, notes } from '../../../kit/page'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
-import { handOver, typing } from '../../../kit/half-written'
+import { endCopy, typing } from '../../../kit/half-written'
 import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/routing/giving-way'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -187,13 +187,13 @@ function conditionRow(editing: Editing, row: Condition, remove: () => void) {
   const set = (values: Partial<Condition>) => (Object.assign(row, values), editing.set({}))
   const all = fieldsOfTemplate(TEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
-  const own = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)
+  const formField = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)
   return html`<div class="condition-row">
     ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) =>
       set({ field, people: undefined, depts: undefined }),
     )}
     ${selectBox('比较', asOptions(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
-    ${valueChoice(row, own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
+    ${valueChoice(row, formField, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
     <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
   </div>`
 }
@@ -214,7 +214,7 @@ async function saveNode({ design, at, stored, node, entry }: Editing) {
     branch: bconds.length ? node.branch : null,
   }
   keepNode(design, at, edited)
-  handOver(entry)
+  endCopy(entry)
   await say(
     `节点已保存\n${edited.name} ｜ ${edited.kind} ｜ ${mode} ｜ ${approverText(edited)}${AFTER_SAVING}`,
   )

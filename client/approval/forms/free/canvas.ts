@@ -129,9 +129,9 @@ function nodeCard(at: number, isColumnHead: boolean) {
 }
 
 function deleteNode(at: number) {
-  const left = withoutNode(FREE_DOC.nodes, at)
-  if (typeof left === 'string') toast(left, false)
-  else change(() => (FREE_DOC.nodes = left))
+  const remaining = withoutNode(FREE_DOC.nodes, at)
+  if (typeof remaining === 'string') toast(remaining, false)
+  else change(() => (FREE_DOC.nodes = remaining))
 }
 
 function groupView(group: Group, lanes: Lane[]) {

@@ -44,7 +44,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
 }
 
 function valueEditor(row: Condition, put: (values: Partial<Condition>) => void) {
-  const own = FREE_DOC.fields.find(({ l }) => l === row.field)
+  const formField = FREE_DOC.fields.find(({ l }) => l === row.field)
   const hint = row.field === '发起人职务' ? '如 总经理' : '值'
-  return valueChoice(row, own, put) ?? textBox('值', String(row.val), (val) => put({ val }), { hint })
+  return valueChoice(row, formField, put) ?? textBox('值', String(row.val), (val) => put({ val }), { hint })
 }

@@ -29,12 +29,12 @@ export async function previewFreeDoc() {
   const { name, fields } = FREE_DOC
   if (!fields.length) return say('还没有控件，先添加再预览')
   const nodes = FREE_DOC.nodes.length ? FREE_DOC.nodes : ((await here(defaultNodes())) ?? [])
-  const own = templateForm(fields)
+  const entries = templateForm(fields)
   const title = html`${name || '未命名模板'}${note(`表单预览 · ${fields.length} 个控件 · ${nodes.length} 个节点`)}`
   sheet(
     title,
     (box) => [
-      own.view(),
+      entries.view(),
       captioned('审批流程', timeline(nodes.map(previewStep))),
       button('关闭预览', box.close),
     ],
@@ -59,7 +59,7 @@ export async function vFreeFill() {
   const fault = !name ? '请填写单据名称' : fields.length ? draftFault() : '请至少添加 1 个字段'
   if (fault) return void say(fault)
   const stillShown = screenNow()
-  const own = templateForm(fields)
+  const entries = templateForm(fields)
   const flow = flowPreview({ nodes, readers: [], ccs: [] }, () => stillShown() && draw())
 
   /** The document takes the form and the flow that the user sees, so these are published first unless they already are. */
@@ -80,7 +80,7 @@ export async function vFreeFill() {
     const template = await templateId()
     if (!template) return
     const file = async () => {
-      const filled = await own.upload()
+      const filled = await entries.upload()
       if (!filled.ok) return filled
       const reply = await settled(
         apiPost('/approval/docs', { template, ...filled.data, picks: flow.picks() }),
@@ -98,11 +98,11 @@ export async function vFreeFill() {
         title: name,
         sub: `${fields.length} 个字段 · 自由单据`,
       },
-      panel(own.view()),
+      panel(entries.view()),
       nodes.length
         ? flow.view()
         : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
-      actionBar(button('提交单据', () => own.submit(submitFreeDoc), 'main', '提交中…')),
+      actionBar(button('提交单据', () => entries.submit(submitFreeDoc), 'main', '提交中…')),
     )
   draw()
 }

@@ -31,8 +31,8 @@ export function addGroup(nodes: Nodes, after: number, parallel: boolean, lanes: 
   const [first, second] = newColumns(nodes, parallel, lanes)
   if (!merges) return { ...inserted(nodes, after, [first, second]), merges }
   // The engine follows a jump only from the main line.
-  const { branch: _jump, bconds: _itsConditions, parallel: _beside, ...taken } = before
-  return { ...inserted(nodes.with(after, { ...taken, lanes: first.lanes }), after, [second]), merges }
+  const { branch: _jump, bconds: _itsConditions, parallel: _beside, ...rest } = before
+  return { ...inserted(nodes.with(after, { ...rest, lanes: first.lanes }), after, [second]), merges }
 }
 
 /** One more column for that group of the list. It comes before the column for all other cases, which stays the last. */
@@ -71,11 +71,11 @@ export function addGroupInBranch(nodes: Nodes, parallel: boolean, lanes: Lane[])
  */
 export function withoutNode(nodes: Nodes, at: number): FlowNode[] | string {
   const { lanes = [], conds, logic, action, elseAction } = nodes[at]!
-  const own = [...nodes.keys()].filter((each) => isOwn(nodes[each]!, lanes))
+  const inColumn = [...nodes.keys()].filter((each) => isOwn(nodes[each]!, lanes))
   const others = [...nodes.keys()].filter((each) => each !== at)
-  const carriesColumn = lanes.at(-1)?.parallel === false && own[0] === at && conds?.length
+  const carriesColumn = lanes.at(-1)?.parallel === false && inColumn[0] === at && conds?.length
   if (!carriesColumn || !others.some((each) => isInside(nodes[each]!, lanes))) return tidied(nodes, others)
-  const heir = own[1]
+  const heir = inColumn[1]
   if (heir === undefined || nodes[heir]!.conds?.length)
     return '这个节点带着本路的条件，请先删除本路的其他节点'
   return tidied(nodes.with(heir, { ...nodes[heir]!, conds, logic, action, elseAction }), others)
@@ -90,23 +90,26 @@ function columnHead(lane: Lane, lanes: Lane[], number = lane.col + 1) {
 }
 
 function newColumns(nodes: Nodes, parallel: boolean, lanes: Lane[]) {
-  const taken = new Set(nodes.flatMap((node) => node.lanes ?? []).map(({ group }) => group))
-  let count = taken.size
-  while (taken.has(`g${count}`)) count++
+  const groups = new Set(nodes.flatMap((node) => node.lanes ?? []).map(({ group }) => group))
+  let count = groups.size
+  while (groups.has(`g${count}`)) count++
   const head = (col: number) => columnHead({ group: `g${count}`, col, parallel }, lanes)
   return [head(0), head(1)] as const
 }
 
-const isInside = ({ lanes: own = [] }: FlowNode, lanes: Lane[]) =>
-  lanes.every(({ group, col }, depth) => own[depth]?.group === group && own[depth].col === col)
+const isInside = (node: FlowNode, lanes: Lane[]) =>
+  lanes.every(({ group, col }, depth) => {
+    const lane = node.lanes?.[depth]
+    return lane?.group === group && lane.col === col
+  })
 
 const isOwn = (node: FlowNode, lanes: Lane[]) =>
   (node.lanes?.length ?? 0) === lanes.length && isInside(node, lanes)
 
 /** The column's last own node; in a column that only holds groups, its last node. */
 function endOf(nodes: Nodes, lanes: Lane[]) {
-  const own = nodes.findLastIndex((node) => isOwn(node, lanes))
-  return own < 0 ? nodes.findLastIndex((node) => isInside(node, lanes)) : own
+  const last = nodes.findLastIndex((node) => isOwn(node, lanes))
+  return last < 0 ? nodes.findLastIndex((node) => isInside(node, lanes)) : last
 }
 
 function inserted(nodes: Nodes, after: number, added: Nodes): Insertion {

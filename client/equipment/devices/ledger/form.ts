@@ -1,5 +1,5 @@
 /** The form that enters a device into the ledger, or edits one. */
-import type { DeviceForm } from '../../../../api/equipment/devices'
+import type { DeviceForm } from '../../../../api/equipment/devices/records'
 import { DEVICE_CATEGORIES, SET_BY_HAND } from '../../../../api/equipment/devices/rules'
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'

@@ -49,9 +49,9 @@ export async function vRepairStats() {
       table(
         all.people,
         [
-          ['维修人', (own) => repairerNow(own.newest) || '未指派'],
-          ['维修单', (own) => `${own.count} 单`, 'n'],
-          ['平均耗时', (own) => hours(own.hours), 'n'],
+          ['维修人', (person) => repairerNow(person.newest) || '未指派'],
+          ['维修单', (person) => `${person.count} 单`, 'n'],
+          ['平均耗时', (person) => hours(person.hours), 'n'],
           ['成本', ({ cost }) => spent(cost), 'n'],
         ],
         { none: empty('暂无数据', button('设备点检与故障', to('vDevices'), 'small main')) },

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import { LEVELS } from '../../../../api/equipment/devices/rules'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import { button, card, empty } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { ask, askText } from '../../../kit/dialogs'

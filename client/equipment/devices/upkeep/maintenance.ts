@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/devices/records'
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import { shortDay } from '../../../../api/times'
 import { button, step, callout, card, empty } from '../../../kit/page'
 import { ask } from '../../../kit/dialogs'

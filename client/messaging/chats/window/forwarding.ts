@@ -6,8 +6,8 @@ import { row, rows } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { here } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
-import { type Chat, chatsChanged, directKey } from '../chats'
-import { takeChats } from '../exchange'
+import { type Chat, chatsChanged, keyWith } from '../chats'
+import { fetchChats } from '../receiving'
 import type { Message } from '../messages'
 
 /** The chosen messages while the user is choosing. */
@@ -47,7 +47,7 @@ async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
   const { me, chats, members = [] } = reply.data
   const colleagues = members
     .filter(({ id }) => id !== me)
-    .map(({ id, name }) => ({ ckey: directKey(id), name }))
+    .map(({ id, name }) => ({ ckey: keyWith(id), name }))
   const targets = new Map([...chats, ...colleagues].map((each) => [each.ckey, each.name]))
   targets.delete(ckey)
   if (!targets.size) return toast('没有其他会话可转发', false)
@@ -74,5 +74,5 @@ async function forwardTo(ckey: string, ids: number[], to: string, name: string) 
   if (!sent) return toast(refusals[0] || '转发失败', false)
   toast(`✅ 已转发 ${sent} 条到「${name}」`)
   endChoosing()
-  await takeChats()
+  await fetchChats()
 }

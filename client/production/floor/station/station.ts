@@ -26,8 +26,8 @@ export function sentFrom({ code, step }: Station, entered: readonly number[]) {
 export const stockOf = (input: StepInput) => heldFor(input, storeOf(input))
 
 export function devId() {
-  const known = device.get('wdev_id')
-  if (known) return known
+  const kept = device.get('wdev_id')
+  if (kept) return kept
   const random = [...crypto.getRandomValues(new Uint32Array(8))].map((n) => (n % 36).toString(36))
   const id = `DEV-${random.join('').toUpperCase()}`
   return device.set('wdev_id', id) === 'kept' ? id : 'DEV-LOCAL'

@@ -1,7 +1,7 @@
 /** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
 import { html, nothing } from 'lit-html'
 import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import type { NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../../api/production/states'

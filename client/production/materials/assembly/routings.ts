@@ -1,7 +1,7 @@
 /** The assembly routings, and their editor. */
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import type {
   AssemblyStep,
   FinishedGood,
@@ -184,13 +184,13 @@ function entryOf(values: StepForm['draft'], before: readonly Part[]): StepEntry 
     flow = 0,
     desc,
   } = values
-  const known = [...before]
-  const mats = readParts(values.mats).map((part) => ({ ...part, sku: codeOf(part, known) }))
+  const left = [...before]
+  const mats = readParts(values.mats).map((part) => ({ ...part, sku: codeOf(part, left) }))
   return { name, crew, workMode, mats, energy: values.energy ?? '', rate, price, kw, motors, flow, desc }
 }
 
 /** A part that stood there before keeps its code. The back end finds the others by their names. */
-function codeOf({ name }: Part, known: Part[]) {
-  const at = known.findIndex((part) => part.name === name)
-  return at < 0 ? '' : known.splice(at, 1)[0]!.sku
+function codeOf({ name }: Part, left: Part[]) {
+  const at = left.findIndex((part) => part.name === name)
+  return at < 0 ? '' : left.splice(at, 1)[0]!.sku
 }

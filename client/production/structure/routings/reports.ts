@@ -73,8 +73,7 @@ export async function vProcReport(code: string) {
     // After a reload, the choice stands there again by now.
     report.set({ wo: report.draft.wo ?? orderPreset(orders) })
   }
-  const known = routing.steps.map(withNames)
-  const stepOf = (id: number) => known.find((step) => step.id === id)!
+  const stepOf = (id: number) => withNames(routing.steps.find((step) => step.id === id)!)
   async function saveReport({
     step,
     qty,

@@ -1,6 +1,6 @@
 /** The CRM's leads: prospects that aren't customers yet. */
 import { nothing } from 'lit-html'
-import type { Stored } from '../../../../api/lists'
+import type { Stored } from '../../../../api/records'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
 import { LEAD_STATES } from '../../../../api/sales/customers/states'
 import { adding, button, card, empty, dotted } from '../../../kit/page'

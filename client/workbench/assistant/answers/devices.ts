@@ -19,11 +19,11 @@ const DEVICE_WORDS: [string, DeviceType][] = [
 const ROOMS = ['前台', '办公室', '会议室', '车间', '宿舍', '仓库', '财务', '生产']
 const MOST_LISTED = 8
 
-export async function aboutDevices(wanted: 'state' | 'switch', text: string) {
+export async function aboutDevices(asked: 'state' | 'switch', text: string) {
   const reply = await settled(apiGet('/home/devices'))
   if (!reply.ok) return tell('设备列表读取失败')
   const picked = devicesMeant(text, reply.data)
-  return wanted === 'state' ? tellState(picked) : offerSwitch(text, picked)
+  return asked === 'state' ? tellState(picked) : offerSwitch(text, picked)
 }
 
 function devicesMeant(text: string, devices: OfficeDevice[]) {
@@ -89,13 +89,13 @@ export async function tellOffline() {
   alertsChecked = true
   const reply = await settled(apiGet('/notice/list?limit=8'))
   if (!reply.ok) return void (alertsChecked = false)
-  const gone = reply.data.list.filter(
+  const dropped = reply.data.list.filter(
     ({ kind, is_read, title }) => kind === OFFLINE && !is_read && title.includes('离线'),
   )
-  if (!gone.length) return
-  const details = gone.map(({ content }) => content).join('；')
+  if (!dropped.length) return
+  const details = dropped.map(({ content }) => content).join('；')
   tell(
-    [`⚠️ 提醒：${gone[0]!.title}`, details.slice(0, 150), '要看看设备状态吗？'].filter(Boolean).join('\n'),
+    [`⚠️ 提醒：${dropped[0]!.title}`, details.slice(0, 150), '要看看设备状态吗？'].filter(Boolean).join('\n'),
     [wayTo('看设备', ['vHome']), declining('知道了')],
   )
 }

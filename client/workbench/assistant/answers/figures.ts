@@ -61,9 +61,9 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
       ([claims, { groups }]) => {
         const { count, amt } = allWaiting(claims)
         const documents = groups.find(({ type }) => type === 'appr')?.count
-        const own = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
+        const toApprove = documents ? `审批中心有 ${documents} 张单据待你审批。` : ''
         return [
-          `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${own}`,
+          `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${toApprove}`,
           documents ? wayTo('打开审批中心', ['nav', 'appr']) : undefined,
           count ? wayTo('打开费控中心', ['vCost'], !documents) : undefined,
         ]

@@ -36,9 +36,9 @@ async function offerMovement(kind: Movement, text: string) {
     tell(stock.offline ? '网络错误，查不到库存' : `库存查询失败：${stock.msg || '未知错误'}`)
     return true
   }
-  const known = stock.data
-  const goods = goodsIn(text, known)
-  const similar = goods ? [] : similarGoods(text, known)
+  const inStock = stock.data
+  const goods = goodsIn(text, inStock)
+  const similar = goods ? [] : similarGoods(text, inStock)
   if (similar.length > 1) {
     tell(`有 ${similar.length} 种物料都像，请说全名：\n${similar.slice(0, 8).join('\n')}`)
     return true
@@ -103,8 +103,9 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   if (!reportable.ok) return reportable
   const last = reports.data.list.find(({ wo_no }) => isMeant(wo_no))
   const order = reportable.data.orders.find(({ no }) => isMeant(no))
-  const own = order?.ops.find(({ isMine }) => isMine)
-  const op = last ?? (own && { wo_no: order!.no, op_seq: own.seq, op_name: own.name, machine: own.machine })
+  const mine = order?.ops.find(({ isMine }) => isMine)
+  const op =
+    last ?? (mine && { wo_no: order!.no, op_seq: mine.seq, op_name: mine.name, machine: mine.machine })
   return { ok: true, data: op && { ...op, unit: order?.unit ?? '件' } }
 }
 

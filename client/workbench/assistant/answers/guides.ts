@@ -2,8 +2,7 @@
 import type { PlainScreen } from '../../../shell/routing/routing'
 import { mayOpen } from '../../../shell/routing/screen-rights'
 import { declining, tell, wayTo } from '../conversation'
-
-export type Guide = 'ac' | 'light' | 'cam' | 'access' | 'home'
+import type { Guide } from '../understanding/replies'
 
 type Way = [label: string, screen: PlainScreen]
 

@@ -197,6 +197,6 @@ function withAnyBlanks(name: string) {
 /** Whether the number, with what stands around it in the sentence, is that word of a specification. */
 function standsIn(word: string, before: string, digits: string, after: string) {
   return numbersIn(word).some(
-    (own) => own.digits === digits && before.endsWith(own.before) && after.startsWith(own.after),
+    (inWord) => inWord.digits === digits && before.endsWith(inWord.before) && after.startsWith(inWord.after),
   )
 }

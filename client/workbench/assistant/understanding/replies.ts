@@ -6,7 +6,6 @@ import type { PlainScreen } from '../../../shell/routing/routing'
 import { type Role, roleName } from '../../../shell/session/user'
 import type { VIEWS } from '../../../shell/routing/views'
 import type { GoodsCommand } from './commands'
-import type { Guide } from '../answers/guides'
 
 export type Topic = 'att' | 'prod' | 'month' | 'leave' | 'all'
 
@@ -24,6 +23,9 @@ export type Answer = readonly ['aiDashAns', Topic] | readonly ['aiAggAns', Ranki
 
 /** The short answers that need one look at the records. */
 export type Lookup = 'lowStock' | 'prodOrders' | 'claims' | 'headCount' | 'contractsDue'
+
+/** What can be connected; `guides.ts` tells how. */
+export type Guide = 'ac' | 'light' | 'cam' | 'access' | 'home'
 
 export interface Reply {
   say?: string

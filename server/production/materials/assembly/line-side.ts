@@ -160,8 +160,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       refuseShort('原料仓辅料不足', others)
 
       const { sku, name } = good
-      const there = await stockAt(change, sku, wh)
-      const { unit } = there ?? stock.find((row) => row.sku === sku) ?? good
+      const held = await stockAt(change, sku, wh)
+      const { unit } = held ?? stock.find((row) => row.sku === sku) ?? good
       const made = await newAssembly(change, wh)
       const lines = [
         ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
@@ -170,7 +170,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           wh,
           qty,
           unit,
-          loc: there?.loc ?? 'C-01',
+          loc: held?.loc ?? 'C-01',
           fresh: { name, cat: '成品', unit, ...madeUpLine(change, 100) },
           paid: 'parts' as const,
           batch: { prod_date: dayOf(change) },
@@ -339,11 +339,11 @@ async function semiNamed(change: Acting, typed: NewOutput) {
   const held = theOneNamed(semiOfLine(await lineStock(change)), name, '种半成品')
   if (held) return held
   // What the company knows keeps its code, by which the next step of a routing takes it.
-  const known = (await goodsNamed(change))(name)
-  const sku = known.sku || (await freeSemiCode(change))
-  if (!(await SEMI_COST.get(change, sku))) await SEMI_COST.put(change, { sku, name: known.name, cost: 0 })
+  const goods = (await goodsNamed(change))(name)
+  const sku = goods.sku || (await freeSemiCode(change))
+  if (!(await SEMI_COST.get(change, sku))) await SEMI_COST.put(change, { sku, name: goods.name, cost: 0 })
   const unit = (await stockRowOf(change, sku))?.unit ?? (typed.unit.trim() || '件')
-  const fresh = { name: known.name, unit, cat: '半成品', min: 0 }
+  const fresh = { name: goods.name, unit, cat: '半成品', min: 0 }
   const { lines } = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }], { as: 'line', rel: '' })
   return lines[0]!.row
 }

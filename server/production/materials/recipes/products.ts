@@ -49,12 +49,12 @@ export const recipeFor = async (reading: InCompany, order: Made) => (await recip
 
 type Made = Pick<WorkOrder, 'order' | 'item' | 'prod' | 'unit'>
 
-/** The same for many work orders. `known` are sales orders by their numbers, which then needn't be looked up. */
-export async function recipesOf(reading: InCompany, known: ReadonlyMap<string, ChainOrder> = new Map()) {
+/** The same for many work orders. `loaded` are sales orders by their numbers, which needn't be looked up. */
+export async function recipesOf(reading: InCompany, loaded: ReadonlyMap<string, ChainOrder> = new Map()) {
   const [needsFor, goods] = [await needsOf(reading), await goodsOf(reading)]
   return async ({ order: no, item, prod, unit }: Made): Promise<Recipe | undefined> => {
-    const sold = known.has(no) ? undefined : await ORDERS.get(reading, no)
-    const order = known.get(no) ?? (sold && (await chainOrderOf(reading, sold)))
+    const sold = loaded.has(no) ? undefined : await ORDERS.get(reading, no)
+    const order = loaded.get(no) ?? (sold && (await chainOrderOf(reading, sold)))
     if (!order) return recipeNamed(isDemoCompany(reading) ? demoRecipes() : [], prod)
     const lines = item === undefined ? order.items : [order.items[item]!]
     const needs = lines.flatMap((line) => needsFor(line, line.qty) ?? [])
@@ -80,7 +80,7 @@ async function goodsOf(reading: InCompany) {
   const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   const materials = await materialsByCode(reading)
   return (sku: string, name: string) => {
-    const known = materials.get(sku) ?? stock.get(sku)
-    return { name: known?.name ?? (name || sku), unit: known?.unit || '件' }
+    const master = materials.get(sku) ?? stock.get(sku)
+    return { name: master?.name ?? (name || sku), unit: master?.unit || '件' }
   }
 }

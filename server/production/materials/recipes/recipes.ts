@@ -117,17 +117,17 @@ export async function needsOf(
   const rows = new Map<string, StockRow[]>()
   for (const { sku } of recipe.items) rows.set(sku, await storedRows(reading, sku, wh))
   const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
-  const known = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
+  const amounts = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
   for (const item of recipe.items) {
     const { sku } = item
     const own = picks.filter((each) => each.sku === sku)
-    known.set(sku, {
+    amounts.set(sku, {
       picked: await totalIn(reading, item, own),
       stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
   const storeName = await warehouseNames(reading)
-  const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
+  const needs = pickNeeds(recipe, qty, (sku) => amounts.get(sku)!)
   return needs.map((each) => {
     const own = rows.get(each.sku) ?? []
     const held = own.some((row) => row.qty) ? own.filter((row) => row.qty) : own.slice(0, 1)

@@ -9,7 +9,7 @@ import { LOT_STATES } from '../../../../api/production/states'
 import { dayText } from '../../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
-import { type InCompany, isDemoCompany, list } from '../../../base/lists'
+import { type Acting, type InCompany, isDemoCompany, list } from '../../../base/lists'
 import { firstOf, type Waiting } from '../../../base/subsystem'
 import { notify } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
@@ -21,7 +21,7 @@ import {
   disposeOfBatch,
   partOfBatch,
   undecidedBatches,
-} from '../../../warehouse/stock/batches'
+} from '../../../warehouse/stock/expiring'
 import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
 import { originsOfBatch } from '../../../warehouse/stock/origins'
 import { MATERIALS, materialsByCode } from '../../../warehouse/masters/materials'
@@ -49,7 +49,7 @@ export const lots: Endpoints<LotsApi> = {
       const { id, way } = change.body
       const lot = (await allLots(change)).find((each) => each.id === id) ?? refuse('批次不存在')
       if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
-      const { no, sku, name, wh, loc } = lot
+      const { no, name, wh } = lot
       const { qty = lot.qty } = change.body
       if (qty > lot.qty || (!qty && lot.qty)) refuse(`处置数量要大于 0，最多 ${lot.qty} ${lot.unit}`)
       const isPart = qty < lot.qty
@@ -57,33 +57,8 @@ export const lots: Endpoints<LotsApi> = {
       if (leaves && (await STOCK_TRANSFERS.get(change, wh)))
         refuse(`该批次正在调拨途中（${wh}），请确认入库后再处置`)
       const own = isPart && !isDemoCompany(change) ? await partOfBatch(change, Number(id), qty) : Number(id)
-      let taken = 0
-      let po: string | undefined
-      if (leaves) {
-        const batch = isDemoCompany(change) ? undefined : own
-        const rows = (await freeRowsOf(change, sku)).filter((row) => row.wh !== LINE_STORE)
-        const goods = takenFrom(rows, qty, wh)
-        const paper = {
-          no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
-          kind: way,
-          loc,
-          rel: `${no} 保质期处置`,
-          st: '已完成',
-        }
-        po = way === '退货' ? await purchaseOf(change, { sku, batch_no: no }) : undefined
-        if (po) {
-          for (const { wh: from, qty: moved } of goods) {
-            const row = rows.find((each) => each.wh === from)!
-            await handOut(change, po, { row, qty: -moved, batch, paper })
-          }
-          taken = -sum(goods, (line) => line.qty)
-        } else {
-          const lines = goods.map((line) => ({ ...line, short: 'takeAll' as const, batch }))
-          const as = way === '退货' ? 'sentBack' : 'scrap'
-          const booked = await bookStock(change, lines, { as, ...paper })
-          taken = Math.abs(sum(booked.lines, ({ converted }) => converted))
-        }
-      }
+      const batch = isDemoCompany(change) ? undefined : own
+      const { taken, isSettled } = leaves ? await takeOut(change, lot, { qty, way, batch }) : { taken: 0 }
       if (isDemoCompany(change)) {
         if (isPart) await LOTS.put(change, { ...lot, qty: round(lot.qty - qty, 6) })
         const key = isPart ? `${no}-${way}` : no
@@ -95,11 +70,43 @@ export const lots: Endpoints<LotsApi> = {
       const people = [keepers, ...(await Promise.all(others.map((right) => whoSeesTo(change, right))))]
       const disposed = `${no} ${name}：${way}${isPart ? ` ${qty} ${lot.unit}` : ''}`
       const owed =
-        way === '退货' && !po ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
+        way === '退货' && !isSettled ? `${disposed} ${taken} ${lot.unit}，付款前请扣除这部分货款` : disposed
       await notify(change, people.flat(), '⏳ 批次已处置', owed, '批次', no)
       return { taken }
     },
   },
+}
+
+/**
+ * Takes so much of a batch out of the stock. What goes back to its supplier by its purchase order is settled there; otherwise
+ * somebody has to deduct it from a payment.
+ */
+async function takeOut(
+  change: Acting,
+  { no, sku, wh, loc }: Lot,
+  { qty, way, batch }: { qty: number; way: '退货' | '报废'; batch?: number },
+) {
+  const isReturn = way === '退货'
+  const rows = (await freeRowsOf(change, sku)).filter((row) => row.wh !== LINE_STORE)
+  const goods = takenFrom(rows, qty, wh)
+  const paper = {
+    no: await documentNumber(change, isReturn ? 'RT' : 'SC'),
+    kind: way,
+    loc,
+    rel: `${no} 保质期处置`,
+    st: '已完成',
+  }
+  const purchase = isReturn ? await purchaseOf(change, { sku, batch_no: no }) : undefined
+  if (!purchase) {
+    const lines = goods.map((line) => ({ ...line, short: 'takeAll' as const, batch }))
+    const booked = await bookStock(change, lines, { as: isReturn ? 'sentBack' : 'scrap', ...paper })
+    return { taken: Math.abs(sum(booked.lines, ({ converted }) => converted)) }
+  }
+  for (const { wh: from, qty: moved } of goods) {
+    const row = rows.find((each) => each.wh === from)!
+    await handOut(change, purchase, { row, qty: -moved, batch, paper })
+  }
+  return { taken: -sum(goods, (line) => line.qty), isSettled: true }
 }
 
 /** The one purchase order from which the batch came. */
@@ -140,17 +147,17 @@ async function allLots(reading: InCompany): Promise<Lot[]> {
   const holding = new Map(rows.flatMap(({ sku, wh, qty }) => (qty && wh !== LINE_STORE ? [[sku, wh]] : [])))
   return (await datedBatches(reading)).map(
     ({ id, sku, batch_no: no, mat_name, qty, left, way, ...batch }) => {
-      const known = materials.get(sku) ?? stock.get(sku)
+      const master = materials.get(sku) ?? stock.get(sku)
       // A batch that somebody entered by hand names no warehouse.
       const wh = batch.wh || (holding.get(sku) ?? RAW_STORE)
       return {
         id: String(id),
         no,
         sku,
-        name: known?.name ?? mat_name,
+        name: master?.name ?? mat_name,
         qty,
         // As the stock keeps it, in which its batches are counted.
-        unit: stock.get(sku)?.unit ?? known?.unit ?? '',
+        unit: stock.get(sku)?.unit ?? master?.unit ?? '',
         in: batch.in,
         shelf: materials.get(sku)?.shelf ?? 0,
         wh,

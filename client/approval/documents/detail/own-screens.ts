@@ -5,10 +5,10 @@ import {
   type ApprovalDocument,
   type DocumentNode,
   isMyTurn,
-  isTyped,
+  hasOwnScreen,
   nodeStatus,
-  TYPED,
-  type TypedKind,
+  OWN_SCREENS,
+  type KindWithScreen,
   stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
@@ -23,22 +23,25 @@ import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
-import { takeOverButtons } from './take-over'
-import { typedFacts } from './typed-rows'
+import { takeOverButtons } from './hand-over'
+import { rowOf } from '../../../shell/requests/mirrors'
+import { marginText } from '../../../../api/sales/orders/quote-rules'
+import { yuan } from '../../../../api/money'
+import { valueText } from '../../../../api/approval/documents/overviews'
 
 const { leave, overtime: ot, transfer, quote } = BUILT_IN
-const TITLES: Record<TypedKind, string> = { leave, ot, transfer, quote }
+const TITLES: Record<KindWithScreen, string> = { leave, ot, transfer, quote }
 
 /** Any other document is decided by whoever's turn it is, and read by everyone else. */
 export async function vTodoDetail(no?: string) {
   if (!no) return
   const [doc] = await ready([], loadDocument(no))
-  if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
-  const values = await here(typedFacts(doc.source, doc, 0))
-  const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
+  if (!hasOwnScreen(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
+  const values = await here(recordFacts(doc.source, doc, 0))
+  const opinion = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   const back = toWaiting()
   const decides = isMyTurn(doc, me())
-  async function todoAct(ok: boolean, { op } = said.draft) {
+  async function todoAct(ok: boolean, { op } = opinion.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
   const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
@@ -61,12 +64,12 @@ export async function vTodoDetail(no?: string) {
       ]),
     ),
     callout(
-      `当前节点：${current}${first ? `\n审批规则：${TYPED[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
+      `当前节点：${current}${first ? `\n审批规则：${OWN_SCREENS[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
     ),
     decides
       ? panel(
           stack(
-            said.fields(),
+            opinion.fields(),
             link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no)),
           ),
         )
@@ -80,11 +83,11 @@ export async function vTodoDetail(no?: string) {
 export async function vFlowInfo(no?: string) {
   if (!no) return
   const [doc] = await ready([APPROVAL_PERM], loadDocument(no))
-  if (!isTyped(doc.source)) return show('vDocDetail', no)
-  const values = await here(typedFacts(doc.source, doc, 1))
+  if (!hasOwnScreen(doc.source)) return show('vDocDetail', no)
+  const values = await here(recordFacts(doc.source, doc, 1))
   const levels = levelsOf(doc)
-  const said = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
-  async function doFlowApprove(ok: boolean, { op } = said.draft) {
+  const opinion = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
+  async function doFlowApprove(ok: boolean, { op } = opinion.draft) {
     if (!ok && !op) return say('驳回时请填写审批意见')
     await decide(doc, ok, op)
     return redraw()
@@ -115,7 +118,7 @@ export async function vFlowInfo(no?: string) {
       ? card(
           '审批操作',
           html`<div class="form">
-            ${said.fields()}
+            ${opinion.fields()}
             <p class="note">
               当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
             </p>
@@ -183,7 +186,7 @@ const OPERATOR_WORDS: Record<string, string> = {
   '<=': '不大于',
 }
 
-function settings(doc: ApprovalDocument, kind: TypedKind) {
+function settings(doc: ApprovalDocument, kind: KindWithScreen) {
   const drawn = doc.nodes.filter(stopsAt)
   const conditional = drawn.filter(({ conds }) => conds?.length)
   const rule = (node: DocumentNode) => {
@@ -192,7 +195,7 @@ function settings(doc: ApprovalDocument, kind: TypedKind) {
     return html`${conds.join(node.logic === 'or' ? ' 或 ' : ' 且 ')} 时加签 ${namesOf(node.users)} ${hit}`
   }
   return facts(
-    ['单据类型', `${TYPED[kind]}申请`],
+    ['单据类型', `${OWN_SCREENS[kind]}申请`],
     ['适用范围', '全部部门'],
     ['一级审批人', namesOf(drawn[0]?.users ?? [])],
     ['二级审批人', namesOf(drawn[1]?.users ?? [])],
@@ -211,4 +214,73 @@ function conclusion({ st, log }: ApprovalDocument) {
     html`<p>审批结论：${tag(st, stateOf(st).passed ? 'green' : 'red')}</p>`,
     last ? html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>` : nothing,
   ])
+}
+
+/** A value with its label on the detail screen and on the flow screen. It isn't shown where its label is empty. */
+type Fact = [onDetail: string, onFlow: string, value: string | undefined]
+
+/** An approver who may not read the row itself gets the values of its document. */
+async function recordFacts(kind: KindWithScreen, doc: ApprovalDocument, screen: 0 | 1) {
+  const shown = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
+  return (
+    shown?.map((fact) => [fact[screen], fact[2]] as const) ??
+    Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
+  )
+}
+
+const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
+
+const FACTS: Record<KindWithScreen, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
+  async leave(no, { vals }) {
+    const { data: row } = await rowOf('leaves', no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['请假类型', '请假类型', row.type],
+        ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
+        ['请假天数', '请假天数', `${row.days} 天`],
+        ['事由', '请假事由', row.reason ?? vals['请假事由']],
+      ]
+    )
+  },
+  async ot(no) {
+    const { data: row } = await rowOf('overtime', no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['加班日期', '加班日期', row.date],
+        ['加班时长', '加班时长', `${row.hours} 小时`],
+        ['事由', '加班事由', row.reason],
+      ]
+    )
+  },
+  async transfer(no) {
+    const { data: row } = await rowOf('transfers', no)
+    return (
+      row && [
+        ['员工', '调岗员工', row.name],
+        ['原岗位', '原部门岗位', row.from],
+        ['调入岗位', '调入部门岗位', row.to],
+        ['生效日期', '生效日期', row.date],
+        ['事由', '调岗原因', row.reason],
+        ['发起人', '', row.by],
+      ]
+    )
+  },
+  async quote(no) {
+    const { data: row } = await rowOf('quotes', no)
+    return (
+      row && [
+        ['客户', '客户', row.cus],
+        ['产品', '产品', row.prod],
+        ['综合成本', '成本', yuanIfAny(row.cost)],
+        ['系统建议', '建议价', yuanIfAny(row.sug)],
+        ['实际报价', '实际报价', yuanIfAny(row.real)],
+        ['毛利率', '毛利率', row.cost && row.real ? marginText(row.real, row.cost) : undefined],
+        ['提交人', '', row.by],
+      ]
+    )
+  },
 }

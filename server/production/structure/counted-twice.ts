@@ -12,7 +12,7 @@ export function unnamedIn({ by, known, order, wo, rt, stepId, step, unit, qty }:
 }
 
 /** What the sum of such reports holds too much, below 0. Those of 整单报工 have a sum of their own. */
-export function toldTwice(pieces: readonly NonNullable<ReturnType<typeof unnamedIn>>[]) {
+export function countedTwice(pieces: readonly NonNullable<ReturnType<typeof unnamedIn>>[]) {
   return [...groupBy(pieces, ({ place }) => place).values()].map((same) => {
     const unnamed = sum(same, (each) => each.unnamed)
     const named = sum(same, (each) => each.named)

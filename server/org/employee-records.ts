@@ -1,7 +1,7 @@
 /** What colleagues see of the employee records, and who changes them. */
 import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../api/edits'
-import { HIRING } from '../../api/org/duties'
+import { HIRING } from '../../api/org/hr-rights'
 import { inScope, isWorking } from '../../api/org/employee-rules'
 import {
   type Employee,
@@ -32,7 +32,7 @@ import {
   scopeOf,
   placeChanged,
 } from './employees'
-import { firstDayOf } from './former'
+import { firstDayOf } from './past-facts'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
 import { CHANGES_OWN_PHONE, enterPhone } from './phones'
