@@ -8,7 +8,12 @@ import type { Equipment } from '../structure/routings'
 const LOAD = 0.85
 const FUELS = ['天然气', '蒸汽', '压缩空气']
 
-/** What was used in a shift, and in how many hours. */
+/** When a shift at a step began and ended, as whole time texts. */
+export interface Span {
+  in: string
+  out: string
+}
+
 export interface ShiftEnergy {
   rows: EnergyRow[]
   cost: number
@@ -24,12 +29,6 @@ export interface EnergyRow {
   unit: string
   price?: number
   cost: number
-}
-
-/** When a shift at a step began and ended, as whole time texts. */
-export interface Span {
-  in: string
-  out: string
 }
 
 /**
