@@ -43,7 +43,7 @@ export const hooks: Hooks = {
     async () => (await badges()).countNotices(),
     async () => (await badges()).countAnnouncements(),
     countTodos,
-    async () => (await import('./chats/exchange')).followMessages(),
+    async () => (await import('./chats/receiving')).followMessages(),
     async () => (await import('./chats/demo-traffic')).startDemoTraffic(),
   ],
   unfinished: [async () => (await import('./chats/delivery')).unsentText()],

@@ -5,6 +5,7 @@ import type { Flag } from '../../api/schemas'
 import { link, callout, failed, loading, type View } from '../kit/page'
 import { type Layer, sheet } from '../kit/dialogs'
 import { type Parts, part } from '../kit/drawing'
+import { field } from '../kit/form'
 import { tag } from '../kit/records'
 import { ifMay } from '../shell/session/user'
 import { settled } from '../shell/requests/rest'
@@ -18,6 +19,10 @@ export type Reload = () => Promise<void>
 
 /** A tick as the park's records keep it. */
 export const flag = (isOn: boolean): Flag => (isOn ? 1 : 0)
+
+/** The port of a device that is reached over the network. */
+export const portField = (value = 80) =>
+  field.number('端口', { value, whole: true, min: 1, max: 65535, required: true })
 
 /** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
 export function dialog(title: View, view: (box: Layer) => View) {

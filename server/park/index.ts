@@ -5,7 +5,7 @@ import { access } from './access'
 import { cameras } from './cameras'
 import { fire } from './fire'
 import { office } from './office'
-import { silence } from './silence'
+import { offlineDevices } from './offline-devices'
 import { store } from './store'
 
-export const park: Subsystem<ParkApi> = joinedTopics(access, cameras, fire, office, store, silence)
+export const park: Subsystem<ParkApi> = joinedTopics(access, cameras, fire, office, store, offlineDevices)

@@ -6,10 +6,11 @@ import { awaited } from './coming'
 import { deliveries, receiptUndo } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
-import { payments, unaskedPayments, waitingPayments } from './hub/payments'
+import { payments } from './hub/payments'
+import { prepayments } from './hub/prepayments'
 import { hubPrices } from './hub/priced'
 import { fillTheDemo, hubTables } from './hub/records'
-import { requests } from './hub/requests'
+import { unaskedPayments, waitingPayments, withdrawal } from './hub/waiting-payments'
 import { sentBackUndo, hubReturns } from './hub/returned-goods'
 import { arrivals, waitingReturns, arrivalUndo } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
@@ -41,7 +42,8 @@ export const purchasing: Subsystem<PurchasingApi> = {
     hubPrices,
     deliveries,
     payments,
-    requests,
+    withdrawal,
+    prepayments,
     overviews,
     market,
   ),

@@ -3,7 +3,6 @@ import { round, sum } from '../../money'
 import { HOUR, instantOf } from '../../times'
 import { ENERGY_PRICE } from '../energy'
 import type { Equipment } from '../structure/routings'
-import type { EnergyRow, ShiftEnergy } from './shifts'
 
 /** The share of their rated power that motors draw. */
 const LOAD = 0.85
@@ -13,6 +12,23 @@ const FUELS = ['天然气', '蒸汽', '压缩空气']
 export interface Span {
   in: string
   out: string
+}
+
+export interface ShiftEnergy {
+  rows: EnergyRow[]
+  cost: number
+  hours: number
+}
+
+export interface EnergyRow {
+  /** "电", "风", or another type of energy. */
+  item: string
+  /** The equipment's figures. */
+  spec: string
+  qty: number
+  unit: string
+  price?: number
+  cost: number
 }
 
 /**

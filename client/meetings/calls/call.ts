@@ -29,7 +29,7 @@ interface Call {
   sec?: number
 }
 
-let call: Call | undefined
+let currentCall: Call | undefined
 let panel: Layer | undefined
 const timers = new Timers()
 /** The camera that was chosen last is the next call's too. */
@@ -40,7 +40,7 @@ export async function callUser(peer: number, name: string, mode: CallMode) {
     connect()
     return say('正在连接通话服务，请稍候重试')
   }
-  if (call) return say('当前已有通话')
+  if (currentCall) return say('当前已有通话')
   begin({
     callId: `c${Date.now()}_${peer}_${peer}`, // both times the callee
     peer,
@@ -53,26 +53,26 @@ export async function callUser(peer: number, name: string, mode: CallMode) {
 }
 
 function begin(next: Call) {
-  call = next
+  currentCall = next
   endings.add(hangUp)
   panel = layer(() => panelOf(next), { id: 'vcPanel', as: 'full', firm: true })
 }
 
 function sendSignal(signal: CallSignal) {
-  if (call) send({ ...signal, to: call.peer, callId: call.callId })
+  if (currentCall) send({ ...signal, to: currentCall.peer, callId: currentCall.callId })
 }
 
 const ENDED = { reject: '对方已拒绝', busy: '对方正在通话中', offline: '对方不在线', hangup: '对方已挂断' }
 
 hearers.call = (news) => {
   if (news.t === 'call') return ring(news)
-  if (call && !belongsTo(call, news)) return
+  if (currentCall && !belongsTo(currentCall, news)) return
   switch (news.t) {
     case 'accept':
-      return call?.stage === 'calling' && talk(call, true)
+      return currentCall?.stage === 'calling' && talk(currentCall, true)
     case 'sdp':
     case 'ice':
-      return call?.link ? call.link.take(news) : call?.early.push(news)
+      return currentCall?.link ? currentCall.link.take(news) : currentCall?.early.push(news)
     case 'taken':
       return finish()
     default:
@@ -86,7 +86,7 @@ function belongsTo({ callId, peer }: Call, news: Partial<CallNews>) {
 }
 
 function ring({ from, fromName, callId, mode }: CallNews & { mode: CallMode }) {
-  if (call) return send({ t: 'busy', to: from, callId })
+  if (currentCall) return send({ t: 'busy', to: from, callId })
   begin({
     callId,
     peer: from,
@@ -99,10 +99,10 @@ function ring({ from, fromName, callId, mode }: CallNews & { mode: CallMode }) {
   if (navigator.userActivation?.hasBeenActive ?? true) navigator.vibrate?.([300, 200, 300, 200, 300])
 }
 
-function accept(own: Call) {
-  if (own.stage !== 'ringing') return
-  sendSignal({ t: 'accept', mode: own.mode })
-  void talk(own, false)
+function accept(call: Call) {
+  if (call.stage !== 'ringing') return
+  sendSignal({ t: 'accept', mode: call.mode })
+  void talk(call, false)
 }
 
 function reject() {
@@ -122,40 +122,40 @@ const camera = (facingMode: string) => ({
   frameRate: { ideal: 24 },
 })
 
-async function talk(own: Call, isCaller: boolean) {
-  const isVideo = own.mode === 'video'
-  own.stage = 'talking'
+async function talk(call: Call, isCaller: boolean) {
+  const isVideo = call.mode === 'video'
+  call.stage = 'talking'
   hearers.talk?.(true)
   panel?.redraw()
   const asked = iceServers()
   const stream = await capture({ audio: true, video: isVideo && camera(facing) })
   // The call may have ended while the user was asked for the permission.
-  if (call !== own) return stopTracks(stream)
+  if (currentCall !== call) return stopTracks(stream)
   if (!stream) return hangUp(isVideo ? '无法访问摄像头/麦克风，请允许权限' : '无法访问麦克风，请允许权限')
-  own.stream = stream
+  call.stream = stream
   panel?.redraw()
   const servers = await asked
-  if (call !== own) return
+  if (currentCall !== call) return
   try {
-    const link = (own.link = new Peer(servers, stream, {
-      describe: (sdp) => call === own && sendSignal({ t: 'sdp', sdp }),
+    const link = (call.link = new Peer(servers, stream, {
+      describe: (sdp) => currentCall === call && sendSignal({ t: 'sdp', sdp }),
       propose: (cand) => sendSignal({ t: 'ice', cand }),
-      changed: () => follow(own),
+      changed: () => follow(call),
     }))
-    for (const signal of own.early.splice(0)) void link.take(signal)
+    for (const signal of call.early.splice(0)) void link.take(signal)
     if (isCaller) await link.offer()
   } catch {
-    if (call === own) hangUp('无法建立连接')
+    if (currentCall === call) hangUp('无法建立连接')
   }
 }
 
-function follow(own: Call) {
-  const { state, remote } = own.link!
+function follow(call: Call) {
+  const { state, remote } = call.link!
   if (state === 'failed' || state === 'disconnected') return hangUp('连接中断')
-  if (own.sec === undefined && (remote || state === 'connected')) {
-    own.sec = 0
+  if (call.sec === undefined && (remote || state === 'connected')) {
+    call.sec = 0
     timers.seconds((seconds) => {
-      own.sec = seconds
+      call.sec = seconds
       // Talking counts as work: the session must not end for idleness during a long call.
       touchSession()
       panel?.redraw()
@@ -164,17 +164,17 @@ function follow(own: Call) {
   panel?.redraw()
 }
 
-async function switchCamera(own: Call) {
-  const { stream, link } = own
+async function switchCamera(call: Call) {
+  const { stream, link } = call
   if (!stream || !link) return
   const next = facing === 'environment' ? 'user' : 'environment'
   const other = await capture({ video: camera(next) })
-  if (!other || call !== own) return stopTracks(other)
+  if (!other || currentCall !== call) return stopTracks(other)
   const [old, track] = [stream.getVideoTracks()[0]!, other.getVideoTracks()[0]!]
   // A camera that the user has switched off stays off.
   track.enabled = old.enabled
   old.stop()
-  own.stream = new MediaStream([...stream.getAudioTracks(), track])
+  call.stream = new MediaStream([...stream.getAudioTracks(), track])
   facing = next
   panel?.redraw()
   await link.sendVideo(track)
@@ -182,17 +182,17 @@ async function switchCamera(own: Call) {
 
 function finish(reason?: string) {
   timers.stop()
-  if (call?.stage === 'talking') hearers.talk?.(false)
-  call?.link?.close()
-  stopTracks(call?.stream)
+  if (currentCall?.stage === 'talking') hearers.talk?.(false)
+  currentCall?.link?.close()
+  stopTracks(currentCall?.stream)
   panel?.close()
-  call = panel = undefined
+  currentCall = panel = undefined
   endings.delete(hangUp)
   if (reason) toast(reason)
 }
 
-function panelOf(own: Call) {
-  const { stage, mode, peerName, stream, link, sec } = own
+function panelOf(call: Call) {
+  const { stage, mode, peerName, stream, link, sec } = call
   const isVideo = mode === 'video'
   const showsVideo = isVideo && stage === 'talking'
   const line = {
@@ -210,16 +210,19 @@ function panelOf(own: Call) {
       <p role="status">${line}</p>
       ${sec === undefined ? nothing : html`<time class="num">${clockText(sec)}</time>`}
     </div>
-    <div class="voice-controls">${controlsOf(own)}</div>
+    <div class="voice-controls">${controlsOf(call)}</div>
   </div>`
 }
 
-function controlsOf(own: Call) {
-  if (own.stage === 'ringing')
-    return html`${control('📵', '拒绝', reject, 'end')}${control('📞', '接听', () => accept(own), 'answer')}`
+function controlsOf(call: Call) {
+  if (call.stage === 'ringing')
+    return html`${control('📵', '拒绝', reject, 'end')}${control('📞', '接听', () => accept(call), 'answer')}`
   const end = control('📵', '挂断', hangUp, 'end')
-  if (own.stage === 'calling') return end
+  if (call.stage === 'calling') return end
   const redraw = () => panel?.redraw()
-  const forVideo = [trackSwitch('video', own.stream, redraw), control('🔄', '翻转', () => switchCamera(own))]
-  return [trackSwitch('audio', own.stream, redraw), own.mode === 'video' ? forVideo : nothing, end]
+  const forVideo = [
+    trackSwitch('video', call.stream, redraw),
+    control('🔄', '翻转', () => switchCamera(call)),
+  ]
+  return [trackSwitch('audio', call.stream, redraw), call.mode === 'video' ? forVideo : nothing, end]
 }

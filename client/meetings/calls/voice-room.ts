@@ -77,29 +77,29 @@ interface VoiceRoom {
   wasHeard?: boolean
 }
 
-let room: VoiceRoom | undefined
+let currentRoom: VoiceRoom | undefined
 const timers = new Timers()
 
 /** The user is in the room for as long as this screen is shown. */
 export async function vMeetVideo(roomId: string): Promise<void> {
-  const own: VoiceRoom = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
+  const room: VoiceRoom = (currentRoom = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
   passOver()
   leaving(leaveRoom)
   endings.add(goHome)
-  draw(own)
+  draw(room)
   if (!isReady()) return say('通话服务未连接，请稍候重试')
 
   const asked = iceServers()
   const local = await capture({ audio: true })
-  if (room !== own) return stopTracks(local)
+  if (currentRoom !== room) return stopTracks(local)
   if (!local) return giveUp('无法访问麦克风，请允许权限')
-  own.local = local
-  own.servers = await asked
-  if (room !== own) return
+  room.local = local
+  room.servers = await asked
+  if (currentRoom !== room) return
   // Someone who joins much later needs a TURN credential that still holds.
-  timers.every(20 * 60_000, async () => (own.servers = await iceServers()))
+  timers.every(20 * 60_000, async () => (room.servers = await iceServers()))
   send({ t: 'room-join', roomId })
-  draw(own)
+  draw(room)
 }
 
 /** Nobody is heard while the next screen loads. */
@@ -111,62 +111,62 @@ async function giveUp(reason: string) {
 }
 
 function leaveRoom() {
-  if (!room) return
+  if (!currentRoom) return
   send({ t: 'room-leave' })
-  for (const { link } of room.peers.values()) link.close()
-  stopTracks(room.local)
+  for (const { link } of currentRoom.peers.values()) link.close()
+  stopTracks(currentRoom.local)
   timers.stop()
-  room = undefined
+  currentRoom = undefined
   endings.delete(goHome)
 }
 
 hearers.room = (news) => {
-  const own = room
+  const room = currentRoom
   // Until the admission, whatever else arrives was meant for a room that the user has left.
-  if (!own?.local || !(own.me || news.t === 'room-joined' || news.t === 'room-full')) return
-  follow(own, news)
-  draw(own)
+  if (!room?.local || !(room.me || news.t === 'room-joined' || news.t === 'room-full')) return
+  follow(room, news)
+  draw(room)
 }
 
 /** The room must not overhear a private call. */
 hearers.talk = (isTalking) => {
-  const microphone = room?.local?.getAudioTracks()[0]
-  if (!room || !microphone) return
+  const microphone = currentRoom?.local?.getAudioTracks()[0]
+  if (!currentRoom || !microphone) return
   if (isTalking) {
-    room.wasHeard = microphone.enabled
+    currentRoom.wasHeard = microphone.enabled
     microphone.enabled = false
   } else {
-    microphone.enabled = room.wasHeard ?? microphone.enabled
+    microphone.enabled = currentRoom.wasHeard ?? microphone.enabled
   }
-  draw(room)
+  draw(currentRoom)
 }
 
 /** Who joins makes an offer to each member, and they answer. */
-function follow(own: VoiceRoom, news: RoomNews) {
+function follow(room: VoiceRoom, news: RoomNews) {
   switch (news.t) {
     case 'room-joined': {
-      own.me = news.me
-      own.line = `已加入 · 上限 ${news.max ?? ROOM_SEATS} 人`
+      room.me = news.me
+      room.line = `已加入 · 上限 ${news.max ?? ROOM_SEATS} 人`
       for (const { uid, name } of news.members)
-        linkTo(own, uid, name)
+        linkTo(room, uid, name)
           .offer()
           .catch(() => {})
       const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
-        if (own.peers.size) touchSession()
-        own.line = `通话中 ${clockText(seconds)} · ${own.peers.size + 1} 人在会`
-        draw(own)
+        if (room.peers.size) touchSession()
+        room.line = `通话中 ${clockText(seconds)} · ${room.peers.size + 1} 人在会`
+        draw(room)
       }
       return void timers.seconds(tick)
     }
     case 'room-sdp':
-      return void linkTo(own, news.from, news.fromName).take(news)
+      return void linkTo(room, news.from, news.fromName).take(news)
     case 'room-ice':
-      return void own.peers.get(news.from)?.link.take(news)
+      return void room.peers.get(news.from)?.link.take(news)
     case 'room-left':
-      own.peers.get(news.uid)?.link.close()
-      own.peers.delete(news.uid)
-      if (news.uid !== own.me) return
+      room.peers.get(news.uid)?.link.close()
+      room.peers.delete(news.uid)
+      if (news.uid !== room.me) return
       toast('你已在其他设备上加入会议')
       return void goHome()
     case 'room-full':
@@ -175,30 +175,30 @@ function follow(own: VoiceRoom, news: RoomNews) {
 }
 
 /** The connection to a member, which is made when there is none. */
-function linkTo(own: VoiceRoom, to: number, name = '同事') {
-  const known = own.peers.get(to)
-  if (known) return known.link
-  const link = new Peer(own.servers, own.local!, {
+function linkTo(room: VoiceRoom, to: number, name = '同事') {
+  const member = room.peers.get(to)
+  if (member) return member.link
+  const link = new Peer(room.servers, room.local!, {
     describe: (sdp) => send({ t: 'room-sdp', to, sdp }),
     propose: (cand) => send({ t: 'room-ice', to, cand }),
-    changed: () => draw(own),
+    changed: () => draw(room),
   })
-  own.peers.set(to, { link, name })
+  room.peers.set(to, { link, name })
   return link
 }
 
 const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '已连接', connecting: '连接中' }
 
-function draw(own: VoiceRoom) {
-  if (room !== own) return
-  const members = [...own.peers].sort(([a], [b]) => a - b)
+function draw(room: VoiceRoom) {
+  if (currentRoom !== room) return
+  const members = [...room.peers].sort(([a], [b]) => a - b)
   drawPage(
-    { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${own.roomId}` },
+    { back: ['退出', () => (leaveRoom(), show('vChatList'))], title: `会议 ${room.roomId}` },
     panel(
       html`<div class="voice-code">
         <p class="note">房间号</p>
-        <strong>${own.roomId}</strong>
-        <p class="note num">${own.line}</p>
+        <strong>${room.roomId}</strong>
+        <p class="note num">${room.line}</p>
       </div>`,
     ),
     html`<div class="voice-members">
@@ -206,7 +206,7 @@ function draw(own: VoiceRoom) {
       ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
     </div>`,
     html`<div class="voice-controls">
-      ${trackSwitch('audio', own.local, () => draw(own))} ${control('📵', '退出', goHome, 'end')}
+      ${trackSwitch('audio', room.local, () => draw(room))} ${control('📵', '退出', goHome, 'end')}
     </div>`,
   )
 }

@@ -10,6 +10,7 @@ import {
   usableSeats,
 } from '../../../api/meetings/rules'
 import type { AgendaItem, Person } from '../../../api/meetings/sessions'
+import { firstLetters } from '../../../api/texts'
 import { instantOf } from '../../../api/times'
 import { actionBar, button, link, note, dotted, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
@@ -93,7 +94,7 @@ function timeline({ items, start, end }: Agenda) {
     const { title } = items[at]!
     const style = `left: ${left}%; width: ${width}%; background: ${COLOURS[at % COLOURS.length]}`
     return html`<span .style=${style} title=${title || `第${at + 1}项`}
-      >${[...title].slice(0, 4).join('') || at + 1}</span
+      >${firstLetters(title, 4) || at + 1}</span
     >`
   }
   return [
@@ -159,7 +160,7 @@ function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) 
   const seatButton = ({ label }: Seat) => {
     const holder = holderOf(label)
     return html`<button type="button" class=${holder ? 'green' : 'blue'} @click=${() => chooseSeat(label)}>
-      ${label}${holder ? html`<b>${[...holder.name].slice(0, 3).join('')}</b>` : nothing}
+      ${label}${holder ? html`<b>${firstLetters(holder.name, 3)}</b>` : nothing}
     </button>`
   }
 

@@ -85,8 +85,8 @@ async function inviteOthers(
 ) {
   const data = await loaded(apiGet('/meet/users'))
   if (!data) return
-  const present = [me, host_id, ...attendees.map(({ id }) => id)]
-  const offered = data.users.filter(({ id }) => !present.includes(id))
+  const participants = [me, host_id, ...attendees.map(({ id }) => id)]
+  const offered = data.users.filter(({ id }) => !participants.includes(id))
   const chosen = new Set<number>()
   const send = () => {
     if (!chosen.size) return toast('请选择要邀请的人', false)
@@ -123,12 +123,12 @@ export function checkinBlock(session_id: number, redraw: () => void) {
   )
 
   async function load() {
-    const [state, known] = await Promise.all([
+    const [checkinsReply, doorsReply] = await Promise.all([
       here(apiGet(`/meet/session/checkins?session_id=${session_id}`)),
       settled(apiGet('/meet/doors')),
     ])
-    checkins = state.data ?? checkins
-    doors = known.data?.list ?? doors
+    checkins = checkinsReply.data ?? checkins
+    doors = doorsReply.data?.list ?? doors
     if (checkins) linked.set({ door_id: checkins.door_id })
     redraw()
   }

@@ -63,9 +63,9 @@ const hoursOf = ({ open_h, close_h }: Room) =>
 function hourBlocks(room: Room, books: Booking[]) {
   const { open_h, close_h } = room
   const hourBlock = (hour: number) => {
-    const taken = books.findLast((booking) => coversHour(booking, hour))
-    const hint = taken ? `${taken.title} ${taken.start}-${taken.end}` : `${hour}:00`
-    return html`<i class=${taken ? 'taken' : ''} title=${hint}></i>`
+    const booking = books.findLast((booking) => coversHour(booking, hour))
+    const hint = booking ? `${booking.title} ${booking.start}-${booking.end}` : `${hour}:00`
+    return html`<i class=${booking ? 'taken' : ''} title=${hint}></i>`
   }
   const marks = [open_h, Math.round((open_h + close_h) / 2), close_h]
   return html`<div class="meet-hours">${hoursOf(room).map(hourBlock)}</div>

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
 import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
+import { firstLetters } from '../../../api/texts'
 import { actionBar, adding, button, link, panel, empty, note, dotted, toast } from '../../kit/page'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -183,7 +184,7 @@ function seatButton(seat: Seat, change: (seat: Seat, values: Partial<Seat>) => v
   const toggle = () => change(seat, { off: seat.off ? 0 : 1 })
   const rename = async () => {
     const answer = await askText('修改座位标注（如：主席台）', seat.label)
-    const label = answer && [...answer.trim()].slice(0, 24).join('')
+    const label = answer && firstLetters(answer.trim(), 24)
     if (answer !== null) change(seat, { label: label || seatLabel(seat) })
   }
   return html`<button

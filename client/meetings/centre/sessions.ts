@@ -30,9 +30,13 @@ const placeOf = ({ mform, location }: Session) => (mform === 'online' ? '线上�
 
 export function sessionsTab(centre: Centre) {
   // The back end sends them in the order of their starts.
-  const those = (...states: SessionState[]) =>
+  const inState = (...states: SessionState[]) =>
     centre.sessions.filter((each) => states.includes(sessionState(each)))
-  const [running, coming, past] = [those('live', 'over'), those('todo'), those('done', 'cancel').toReversed()]
+  const [running, coming, past] = [
+    inState('live', 'over'),
+    inState('todo'),
+    inState('done', 'cancel').toReversed(),
+  ]
   const group = (title: string, list: Session[]) =>
     list.length ? card(title, rows(list.map((session) => sessionRow(centre, session)))) : nothing
   return [

@@ -7,8 +7,8 @@ export function store(list: KeptList<unknown>, done: string) {
 }
 
 export function remove<T>(list: KeptList<T>, record: T, done = '已删除') {
-  const held = list.now(record)
-  if (held === undefined) return
-  list.splice(list.indexOf(held), 1)
+  const latest = list.now(record)
+  if (latest === undefined) return
+  list.splice(list.indexOf(latest), 1)
   store(list, done)
 }

@@ -114,11 +114,11 @@ function editMeeting(meeting: Meeting) {
             dur: minutesIn(typed.dur),
           }))
           box.close()
-          const held = MEETINGS.now(meeting)
-          if (held) {
+          const latest = MEETINGS.now(meeting)
+          if (latest) {
             // A meeting that was moved reminds of its new start.
-            if ('date' in changed || 'time' in changed) delete held.reminded
-            Object.assign(held, changed)
+            if ('date' in changed || 'time' in changed) delete latest.reminded
+            Object.assign(latest, changed)
             store(MEETINGS, '会议已更新')
           } else toast('会议已被删除', false)
           draw()

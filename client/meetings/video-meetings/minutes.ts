@@ -21,7 +21,7 @@ export interface MinutesRow {
   owner: string
 }
 
-interface Held {
+interface EndedMeeting {
   title: string
   date: string
   time: string
@@ -61,7 +61,10 @@ export function minutesRow(speaker: string, text: string, people: string[]): Min
 }
 
 /** `me` is the user's name. */
-export function smartMinutes({ title, date, time, members, code, dur, files, chat }: Held, me: string) {
+export function smartMinutes(
+  { title, date, time, members, code, dur, files, chat }: EndedMeeting,
+  me: string,
+) {
   const rows = chat.map(({ n, m }) => minutesRow(n === '我' ? me : n, m, [me, ...members]))
   const ofKind = (kind: MinutesRow['kind']) => rows.filter((row) => row.kind === kind)
   const [decisions, todos, asks] = [ofKind('decision'), ofKind('todo'), ofKind('ask')]

@@ -1,4 +1,5 @@
 /** The minutes as one long picture. */
+import { firstLetters } from '../../../api/texts'
 import { ymdHM } from '../../kit/dates'
 import { toast } from '../../kit/page'
 import { companyName, BRAND } from '../../shell/session/user'
@@ -28,7 +29,7 @@ export function summaryPoster({ title, date, time, code }: Meeting, minutes: str
   poster.band(0, HEAD, poster.diagonal(HEAD, [0, '#1e293b'], [1, '#0f172a']))
   poster.band(0, HEAD, poster.glow(600, 40, 320, '37,99,235', 0.45))
   poster.text('会议纪要', MARGIN, 66, 'bold 20px', '#93c5fd')
-  poster.text([...title].slice(0, 20).join(''), MARGIN, 120, 'bold 32px', '#f8fafc')
+  poster.text(firstLetters(title, 20), MARGIN, 120, 'bold 32px', '#f8fafc')
   poster.text(`${date} ${time}　·　会议号 ${code}`, MARGIN, 158, '18px', '#94a3b8')
 
   let y = HEAD + 40

@@ -91,9 +91,9 @@ function showMinutes(
     endCopy(entry)
     editing = unsaved = false
     box.redraw()
-    const held = SUMMARIES.now(summary)
-    if (held) {
-      held.txt = summary.txt
+    const latest = SUMMARIES.now(summary)
+    if (latest) {
+      latest.txt = summary.txt
       store(SUMMARIES, '纪要已保存')
     } else toast('没有纪要记录，修改未保存', false)
   }

@@ -25,9 +25,8 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { drawPage, nav, redraw, show, to } from '../../shell/routing/routing'
-import { attachedFiles } from '../attachments'
+import { attachedFiles, pinButton } from '../postings'
 import { countAnnouncements, countTodos } from '../notices/badges'
-import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
 const MARKS: Record<AnnouncementState, View> = {

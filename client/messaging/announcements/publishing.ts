@@ -4,21 +4,19 @@ import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES, leftOpen } from '../../../api/
 import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
 import { actionBar, button, card, panel, note } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, show } from '../../shell/routing/routing'
-import { previewAddress, sizeText, withUploads } from '../attachments'
+import { drawPage, show } from '../../shell/routing/routing'
+import { ChosenFiles, sizeText, withUploads } from '../postings'
 import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
 
 export async function vAnnEdit(templateId?: number) {
   const [depts] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/dept/list'))
   let template: AnnouncementTemplate | undefined
-  let picture: { file: File; address: string } | undefined
-  let files: File[] = []
+  let chosen = new ChosenFiles(draw)
   let isScheduled = false
   const fields = form(
     {
@@ -49,31 +47,19 @@ export async function vAnnEdit(templateId?: number) {
 
   function apply(id?: number) {
     template = ANNOUNCEMENT_TEMPLATES.find((each) => each.id === id)
-    picture = undefined
-    files = []
+    chosen = new ChosenFiles(draw)
     fields.reset()
     if (template) fields.set({ title: template.title, type: template.type, body: template.body })
     draw()
   }
 
-  async function pickPicture() {
-    const [file] = await here(chooseFiles({ accept: 'image/*' }))
-    if (file) picture = { file, address: previewAddress(file) }
-    draw()
-  }
-
-  async function pickFiles() {
-    const chosen = await here(chooseFiles({ many: true }))
-    if (chosen.length) files = chosen
-    draw()
-  }
-
   const submit = () =>
     fields.submit(({ scheduled, when, ...values }) =>
-      publish({ ...values, when: (scheduled && when) || undefined }, picture?.file, files),
+      publish({ ...values, when: (scheduled && when) || undefined }, chosen),
     )
 
   function draw() {
+    const { media: picture, files } = chosen
     const sub = template ? `已套用模板：${template.name}` : '可直接填写，或从模板套用'
     const templates = ANNOUNCEMENT_TEMPLATES.map(({ id, name }) => [id, name] as const)
     drawPage(
@@ -81,12 +67,12 @@ export async function vAnnEdit(templateId?: number) {
       card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
       panel(html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
       panel([
-        button('🖼 添加图片', pickPicture, 'small'),
+        button('🖼 添加图片', () => chosen.pickMedia('image'), 'small'),
         note(picture ? `已选：${picture.file.name}` : '未添加'),
         picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
       ]),
       card('📎 附件（制度文件、PDF、表格等）', [
-        button('+ 选择文件', pickFiles, 'small'),
+        button('+ 选择文件', () => chosen.pickFiles(), 'small'),
         note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
         files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
       ]),
@@ -97,7 +83,7 @@ export async function vAnnEdit(templateId?: number) {
   apply(templateId)
 }
 
-function publish(values: NewAnnouncement, picture: File | undefined, chosen: File[]): Promise<boolean> {
+function publish(values: NewAnnouncement, chosen: ChosenFiles): Promise<boolean> {
   const { title, scope, when, needRead } = values
   const done = ({ told }: { told: number }) => {
     const range = `通知范围：${scope}（${told} 人）`
@@ -106,9 +92,7 @@ function publish(values: NewAnnouncement, picture: File | undefined, chosen: Fil
       : `公告已发布\n${title}\n${range}${needRead ? '\n需确认已读，未读将每日提醒' : ''}`
   }
   return saved(
-    withUploads(picture, chosen, (image, files) =>
-      apiPost('/ann/save', { ...values, imgUrl: image?.url, files }),
-    ),
+    withUploads(chosen, (image, files) => apiPost('/ann/save', { ...values, imgUrl: image?.url, files })),
     { alert: true, done, next: () => show('vAnnList') },
   )
 }

@@ -31,14 +31,14 @@ export async function readChatTexts(): Promise<ChatTexts> {
 export async function restoreChatTexts(texts: ChatTexts) {
   await loadChats()
   for (const { chat, messages } of texts) {
-    const own = CHATS.find(({ id, ckey }) => id === chat.id || (ckey && ckey === chat.ckey))
-    if (own?.waiting) continue
-    const { id } = own ?? chat
+    const existing = CHATS.find(({ id, ckey }) => id === chat.id || (ckey && ckey === chat.ckey))
+    if (existing?.waiting) continue
+    const { id } = existing ?? chat
     await deleteMessages(id)
     const list = await openMessages(id)
     for (const message of messages) list.push(message)
     if (!(await saveMessages(id))) return false
-    if (own) Object.assign(own, { next: chat.next, deleted: chat.deleted })
+    if (existing) Object.assign(existing, { next: chat.next, deleted: chat.deleted })
     else CHATS.push(chat)
   }
   return saveChats()

@@ -7,14 +7,14 @@ import { state } from '../../shell/session/user'
 import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
 import { membershipOf } from './demo-groups'
-import { takeChats } from './exchange'
+import { fetchChats } from './receiving'
 import {
   contentsRestored,
   deleteMessages,
   saveMessages,
   type Message,
   MESSAGES,
-  olderMessages,
+  loadOlderMessages,
   openMessages,
   STORE,
 } from './messages'
@@ -81,7 +81,7 @@ test('the latest of several saves stands, and a damaged record doesn’t stop th
   await STORE.put(['9/1/g/1', 'damaged'])
   enter(1)
   await openMessages('g')
-  while (await olderMessages('g'));
+  while (await loadOlderMessages('g'));
   const kept = await texts('g')
   expect(kept).toEqual(
     [...messages.slice(0, 50), ...messages.slice(100, 118), messages[119]!].map(({ t }) => t),
@@ -263,11 +263,11 @@ test('what was read offline stays read, what was read elsewhere mentions nobody,
     return pathname.endsWith('/corp/chats') ? { me: 1, chats, members: [], stamp: 's' } : undefined
   }
   vi.mocked(fetch).mockImplementation(async (url) => Response.json({ ok: true, data: answers(String(url)) }))
-  await takeChats()
+  await fetchChats()
   expect(seen).toBe(5)
   expect(chat).toMatchObject({ unread: 0, last: '好的', readTo: undefined })
 
   chat.atMe = true
-  await takeChats()
+  await fetchChats()
   expect(chat.atMe).toBe(false)
 })

@@ -96,16 +96,16 @@ export async function saveChats() {
 const windows = new BroadcastChannel('ly_chats')
 windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[string, Chat[]]>) => {
   if (owner !== ownerKey()) return
-  const taken = chats.map((given) => {
-    const own = CHATS.find(({ id }) => id === given.id)
-    if (!own) return given
-    const { next, waiting, draft } = own
+  const updated = chats.map((given) => {
+    const chat = CHATS.find(({ id }) => id === given.id)
+    if (!chat) return given
+    const { next, waiting, draft } = chat
     // Each window has its own messages, and who is writing here goes on.
-    Object.assign(own, given, { next, waiting })
-    if (state.v === 'chat' && state.chat === own.id && document.hasFocus()) own.draft = draft
-    return own
+    Object.assign(chat, given, { next, waiting })
+    if (state.v === 'chat' && state.chat === chat.id && document.hasFocus()) chat.draft = draft
+    return chat
   })
-  refill(CHATS, taken)
+  refill(CHATS, updated)
   chatsChanged()
 })
 
@@ -127,8 +127,8 @@ export const peerOf = ({ ckey = '' }: Pick<Chat, 'ckey'>) => peerIn(ckey, myId()
 export function directChat(name: string, peer?: number): Chat {
   const ckey = peer === undefined || peer === myId() ? undefined : keyWith(peer)
   const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
-  const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
-  if (known) return known
+  const existing = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
+  if (existing) return existing
   if (byName && !byName.ckey) return Object.assign(byName, { ckey })
   const chat: Chat = {
     id: byName ? ckey! : `dm_${name}`,
@@ -147,8 +147,8 @@ export function directChat(name: string, peer?: number): Chat {
 
 /** The chat of the whole company. */
 export function companyChat(): Chat {
-  const known = CHATS.find(({ id }) => id === 'all')
-  if (known) return known
+  const existing = CHATS.find(({ id }) => id === 'all')
+  if (existing) return existing
   const name = '全员群'
   const members = COLLEAGUES.length
   const chat: Chat = {

@@ -110,7 +110,7 @@ async function openShelf(chat: string) {
   const { first = 0, last = -1 } = range ?? {}
   const shelf: Shelf = { first, last, oldest: last + 1, counts: new Map() }
   const list = (MESSAGES[chat] ??= [])
-  while (shelf.oldest > shelf.first && list.length < RECORD) await takeOlder(chat, shelf)
+  while (shelf.oldest > shelf.first && list.length < RECORD) await loadOlderRecord(chat, shelf)
   return shelf
 }
 
@@ -119,7 +119,7 @@ function read(key: string) {
   return STORE.get(key).catch(() => undefined)
 }
 
-async function takeOlder(chat: string, shelf: Shelf) {
+async function loadOlderRecord(chat: string, shelf: Shelf) {
   // A new session may drop this list while the device reads.
   const list = MESSAGES[chat] ?? []
   const record = shelf.oldest - 1
@@ -155,10 +155,10 @@ export async function openMessages(chat: string): Promise<Message[]> {
 }
 
 /** Loads some more from before; false when the device has no more. */
-export function olderMessages(chat: string): Promise<boolean> {
+export function loadOlderMessages(chat: string): Promise<boolean> {
   return inTurn(chat, async (shelf) => {
     if (shelf.oldest <= shelf.first) return false
-    await takeOlder(chat, shelf)
+    await loadOlderRecord(chat, shelf)
     return true
   })
 }
@@ -167,7 +167,7 @@ export function olderMessages(chat: string): Promise<boolean> {
 export async function loadAllMessages(chats: string[]) {
   await Promise.all(
     chats.map(async (chat) => {
-      while (await olderMessages(chat));
+      while (await loadOlderMessages(chat));
     }),
   )
 }

@@ -35,9 +35,9 @@ windows.addEventListener('message', async ({ data }: MessageEvent<Written>) => {
   if (isGone) list.splice(at, 1)
   else if (at < 0) list.push(withAddress(message))
   else {
-    const own = list[at]! as Partial<Message>
-    for (const field of Object.keys(own)) delete own[field as keyof Message]
-    Object.assign(own, withAddress(message))
+    const written = list[at]! as Partial<Message>
+    for (const field of Object.keys(written)) delete written[field as keyof Message]
+    Object.assign(written, withAddress(message))
   }
   const chat = CHATS.find((each) => each.id === id)
   if (chat && message.waits && !isGone) chat.waiting = true

@@ -14,9 +14,8 @@ import { myName, ifMay, may, whyNot } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { chosenHere, drawPage, nav, newest, show, to } from '../../shell/routing/routing'
-import { attachedFiles } from '../attachments'
+import { attachedFiles, pinButton } from '../postings'
 import { avatar } from '../avatar'
-import { pinButton } from '../postings'
 import { SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */

@@ -4,22 +4,15 @@ import type { Employee } from '../../../api/org/people'
 import { actionBar, actions, button, card, panel } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myName, myUser } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
-import { drawPage, here, show } from '../../shell/routing/routing'
-import { previewAddress, withUploads } from '../attachments'
+import { drawPage, show } from '../../shell/routing/routing'
+import { ChosenFiles, withUploads } from '../postings'
 import { SECTIONS } from './sections'
-
-interface Media {
-  type: 'image' | 'video'
-  file: File
-  address: string
-}
 
 const toFeed = (): Promise<void> => show('vCommunity')
 
@@ -27,8 +20,7 @@ export async function vCommPost() {
   await ready([SECTIONS], loadEmployees())
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
   const colleagues = workingEmployees().filter(({ userId }) => userId !== myUser().id)
-  let media: Media | undefined
-  let files: File[] = []
+  const chosen = new ChosenFiles(draw)
   const fields = form({
     sec: field.one('发布板块', sections, {
       required: true,
@@ -37,18 +29,6 @@ export async function vCommPost() {
     }),
     text: field.text('内容', { lines: 6, hint: '分享工作心得、现场照片、操作视频…', max: 5000 }),
   })
-
-  async function pickMedia(type: Media['type']) {
-    const [file] = await here(chooseFiles({ accept: `${type}/*` }))
-    if (file) media = { type, file, address: previewAddress(file) }
-    draw()
-  }
-
-  async function pickFiles() {
-    const chosen = await here(chooseFiles({ many: true }))
-    if (chosen.length) files = chosen
-    draw()
-  }
 
   const mentioned = new Map<number, string>()
   function mention({ name, userId }: Employee) {
@@ -60,10 +40,10 @@ export async function vCommPost() {
 
   const submit = () =>
     fields.submit(({ sec = '', text }) => {
-      if (!text && !media) return say('请输入文字，或添加图片/视频')
-      const type = media?.type
+      const type = chosen.media?.type
+      if (!text && !type) return say('请输入文字，或添加图片/视频')
       return saved(
-        withUploads(media?.file, files, (stored, attached) =>
+        withUploads(chosen, (stored, attached) =>
           apiPost('/comm/post', {
             sec,
             text,
@@ -83,12 +63,12 @@ export async function vCommPost() {
         html`<div class="form">
           ${fields.fields()}
           ${actions(
-            button('🖼 发图片', () => pickMedia('image')),
-            button('🎬 发视频', () => pickMedia('video')),
-            button('📎 发文件', pickFiles),
+            button('🖼 发图片', () => chosen.pickMedia('image')),
+            button('🎬 发视频', () => chosen.pickMedia('video')),
+            button('📎 发文件', () => chosen.pickFiles()),
           )}
         </div>`,
-        picked(media, files),
+        picked(chosen),
       ]),
       card(
         '@ 提醒某人（点击插入）',
@@ -107,7 +87,7 @@ export async function vCommPost() {
   draw()
 }
 
-function picked(media: Media | undefined, files: File[]) {
+function picked({ media, files }: ChosenFiles) {
   if (!media && !files.length) return html`<p class="note">未添加图片或视频</p>`
   const names = files.map(({ name }) => name).join('、')
   return [

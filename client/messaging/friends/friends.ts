@@ -55,12 +55,12 @@ function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
 }
 
 export async function vMyQr() {
-  const [own] = await ready([], apiGet('/friend/qr'))
+  const [me] = await ready([], apiGet('/friend/qr'))
   drawPage(
     { back: ['返回', toList], title: '我的二维码' },
     html`<section class="card friend-card">
-      ${qrCanvas(own.code, 210)} <b>${own.name}</b> ${placeOf(own)}
-      ${own.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
+      ${qrCanvas(me.code, 210)} <b>${me.name}</b> ${placeOf(me)}
+      ${me.realname ? tag('✓ 已实名', 'green') : tag('未实名')}
       <p class="note">对方用「扫一扫」扫此码即可加我为好友</p>
     </section>`,
   )

@@ -9,7 +9,7 @@ import type { Colour } from '../../kit/colours'
 import { bringIntoSight } from '../../shell/routing/in-sight'
 import { may } from '../../shell/session/user'
 import { type PlainScreen, show } from '../../shell/routing/routing'
-import { openChatOf } from '../chats/exchange'
+import { openChatOf } from '../chats/receiving'
 
 interface About {
   /** Stands before a title that begins without a sign of its own; otherwise 🔔. */
@@ -30,7 +30,7 @@ const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprova
 const openChatWith = (ckey?: string) => (ckey ? openChatOf(ckey) : show('vChatList'))
 
 /** Opens the list in which the record stands, and brings it into sight. */
-const within = (screen: PlainScreen) => (record?: string) => bringIntoSight(show(screen), record)
+const inList = (screen: PlainScreen) => (record?: string) => bringIntoSight(show(screen), record)
 
 const KINDS = {
   info: {},
@@ -44,9 +44,9 @@ const KINDS = {
   合同: { open: (id) => (id ? show('vCtrReviewDetail', Number(id)) : show('vCtrReviewList')) },
 
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
-  补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
+  补卡: { open: (id) => inList(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   排班: { open: () => show('vMyRoster') },
-  调岗: { open: within('vTransfer') },
+  调岗: { open: inList('vTransfer') },
   工资: { open: (month) => show('vMyPayslip', month) },
   // Somebody's slip of a month, for who may correct it.
   工资表: {
@@ -58,20 +58,20 @@ const KINDS = {
   },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
-  账号: { open: (id) => within(may(RUNS_COMPANY) ? 'vAccount' : 'vMine')(id) },
+  账号: { open: (id) => inList(may(RUNS_COMPANY) ? 'vAccount' : 'vMine')(id) },
   角色: { open: () => show('vPerm') },
-  手机号: { open: within('vMine') },
+  手机号: { open: inList('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
-  平台审核: { sign: '✅', needs: RUNS_COMPANY, open: within('vDecisions') },
+  平台审核: { sign: '✅', needs: RUNS_COMPANY, open: inList('vDecisions') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
   消息: { needs: 'chat.view', open: openChatWith },
   催读: { needs: 'chat.view', open: openChatWith },
-  好友: { sign: '👥', open: within('vFriendList') },
-  放行: { needs: RUNS_COMPANY, open: within('vReleases') },
-  社区: { needs: 'chat.view', open: within('vCommunity') },
+  好友: { sign: '👥', open: inList('vFriendList') },
+  放行: { needs: RUNS_COMPANY, open: inList('vReleases') },
+  社区: { needs: 'chat.view', open: inList('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
   // Who keeps the room decides about the booking; who booked it is told.
@@ -89,9 +89,9 @@ const KINDS = {
     needs: 'mes.view',
     open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')),
   },
-  报工: { open: within('vReport') },
+  报工: { open: inList('vReport') },
   现场: { needs: 'mes.view', open: (id) => bringIntoSight(show('vFieldOps'), id) },
-  领料: { needs: 'wms.view', open: within('vPickAdmin') },
+  领料: { needs: 'wms.view', open: inList('vPickAdmin') },
   // Whoever has asked for the goods finds their request at its step.
   领料结果: {
     needs: 'mes.view',
@@ -107,22 +107,22 @@ const KINDS = {
     open: (no) =>
       no && !may('chain.view') ? show('openOrder', no) : bringIntoSight(show('vChain', 'so'), no),
   },
-  仓储: { needs: 'wms.view', open: within('vWInOut') },
-  盘点: { needs: 'wms.view', open: within('vWhCheck') },
-  调拨: { needs: 'wms.view', open: within('vWMove') },
-  批次: { needs: 'wms.view', open: within('vLotExpiry') },
-  采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
+  仓储: { needs: 'wms.view', open: inList('vWInOut') },
+  盘点: { needs: 'wms.view', open: inList('vWhCheck') },
+  调拨: { needs: 'wms.view', open: inList('vWMove') },
+  批次: { needs: 'wms.view', open: inList('vLotExpiry') },
+  采购: { needs: { module: 'wms', prices: true }, open: inList('vPurchases') },
   // An order of the purchasing hub.
   采购单: { needs: 'prices', open: (no) => (no ? show('vPoDetail', no) : show('vPurchase')) },
-  缺料: { needs: MRP, open: within('vMRP') },
+  缺料: { needs: MRP, open: inList('vMRP') },
   // What somebody has asked for was agreed to, and is to be ordered.
   补货: {
     needs: 'wms.view',
     open: (no) => (no ? show('vDocTrace', no) : bringIntoSight(show('vReplenish'), 'low')),
   },
-  报价: { needs: 'prices', open: within('vQuotation') },
-  财务: { needs: SEES_INVOICES, open: within('vInvoices') },
-  应收: { needs: 'fin.view', open: within('vAR') },
+  报价: { needs: 'prices', open: inList('vQuotation') },
+  财务: { needs: SEES_INVOICES, open: inList('vInvoices') },
+  应收: { needs: 'fin.view', open: inList('vAR') },
   // What the warehouse has bought is owed by a voucher, whose number begins with its month.
   应付: {
     needs: 'fin.view',
@@ -151,14 +151,14 @@ const KINDS = {
   预算: { needs: SEES_BUDGETS, open: (id) => bringIntoSight(show('vBudgetReq', '全部'), id) },
   质检: { needs: 'qc.view', open: (no) => bringIntoSight(show('vQCInsp'), no) },
   网店: { sign: '🏪', needs: 'shop.view', open: (no) => bringIntoSight(show('vShop', 'orders'), no) },
-  询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },
+  询价: { sign: '🌐', needs: 'crm.view', open: inList('vPortal') },
 
   设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device.view', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
-  维修: { open: within('vDevices') },
+  维修: { open: inList('vDevices') },
   // What a patrol has found, for whom it is to put right.
-  巡检: { open: within('vRectify') },
+  巡检: { open: inList('vRectify') },
   dev: { open: (id) => bringIntoSight(show('vHome'), id) },
   办公报修: { open: (id) => bringIntoSight(show('vHome', 'ticket'), id) },
   fire: { sign: '🔥', open: (id) => bringIntoSight(show('vParkFire', 'alm'), id) },
@@ -174,7 +174,7 @@ const KINDS = {
     sign: '🚪',
     open: (id) => bringIntoSight(may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove'), id),
   },
-  接待: { sign: '🚪', open: within('vVisitorApprove') },
+  接待: { sign: '🚪', open: inList('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>
 
 /** An old notice may be of a kind that no longer exists. It shows, and opens nothing. */

@@ -8,7 +8,7 @@ import { downloadContent, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-
 import { saveFile } from '../../kit/files'
 import { kpi, kpis, tag, row, rows } from '../../kit/records'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
-import { clearChat } from '../../messaging/chats/exchange'
+import { clearChat } from '../../messaging/chats/receiving'
 import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
 import { drawPage, here, nav, screenNow, to } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, type Reload } from '../parts'
+import { demoMark, dialog, portField, type Reload } from '../parts'
 
 export function doorsTab(doors: Door[], reload: Reload) {
   const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: reload })
@@ -69,13 +69,7 @@ function editDoor(reload: Reload, door?: Door) {
     }),
     way: field.select('通行方式', WAYS, { value: door?.way ?? '刷卡', required: true }),
     ip: field.text('设备 IP（主动同步/远程开门用）', { value: door?.ip, hint: '192.168.1.64' }),
-    port: field.number('端口', {
-      value: door?.port ?? 80,
-      whole: true,
-      min: 1,
-      max: 65535,
-      required: true,
-    }),
+    port: portField(door?.port),
     username: field.text('账号', { value: door?.username, hint: 'admin' }),
     password: field.text('密码', {
       as: 'password',

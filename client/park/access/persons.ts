@@ -42,10 +42,10 @@ async function editPerson(reload: Reload, person?: Person) {
   await here(syncEmployees())
   const people = workingEmployees()
   const labelOf = namesOfEmployees(people)
-  const held = people.find(({ no }) => no === person?.emp)
+  const employee = people.find(({ no }) => no === person?.emp)
   const entries = form({
     name: field.text('姓名', {
-      value: held ? labelOf(held) : person?.name,
+      value: employee ? labelOf(employee) : person?.name,
       required: true,
       suggest: people.map(labelOf),
     }),

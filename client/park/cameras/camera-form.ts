@@ -3,7 +3,7 @@ import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog, flag } from '../parts'
+import { dialog, flag, portField } from '../parts'
 
 const BRANDS = [
   ['hikvision', '海康威视'],
@@ -33,13 +33,7 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
       when: inCloud,
     }),
     ip: field.text('设备 IP', { required: true, value: camera?.ip, hint: '192.168.1.64' }),
-    port: field.number('端口', {
-      value: camera?.port ?? 80,
-      whole: true,
-      min: 1,
-      max: 65535,
-      required: true,
-    }),
+    port: portField(camera?.port),
     username: field.text('账号', { value: camera ? camera.username : 'admin' }),
     password: field.text('密码', {
       as: 'password',

@@ -41,15 +41,15 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
 /** Whoever sees a detector here believes that it would tell of a fire. */
 function unwatched(devices: FireDevice[]) {
   const silent = devices.filter(({ watched, demo }) => !watched && !demo)
-  const [unruled, never] = [true, false].map((hasRules) =>
+  const [withoutRule, withoutAlarm] = [true, false].map((hasRules) =>
     silent.filter(({ type }) => RULE_TYPES.some((each) => each === type) === hasRules),
   ) as [FireDevice[], FireDevice[]]
   const names = (some: FireDevice[]) => some.map(({ name }) => name).join('、')
   return [
-    unruled.length
+    withoutRule.length
       ? callout(
           [
-            `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(unruled)} `,
+            `⚠ 没有启用的预警规则，以下设备报火警也不会通知任何人：${names(withoutRule)} `,
             ifMay(
               'park.edit',
               link('去设置规则 ›', () => show('vParkFire', 'rule')),
@@ -58,8 +58,8 @@ function unwatched(devices: FireDevice[]) {
           'red',
         )
       : nothing,
-    never.length
-      ? callout(`⚠ 以下设备只显示读数，不会产生告警，请以现场的报警为准：${names(never)}`, 'amber')
+    withoutAlarm.length
+      ? callout(`⚠ 以下设备只显示读数，不会产生告警，请以现场的报警为准：${names(withoutAlarm)}`, 'amber')
       : nothing,
   ]
 }

@@ -232,10 +232,10 @@ async function openPurchaseForm() {
     },
     // An amount that the user has overwritten stays until the quantity or the price changes.
     ({ item, qty, price }) => {
-      const known = items.find(({ name }) => name === item.trim())
-      if (known && chosen !== known.name) {
-        chosen = known.name
-        purchase.set({ unit: known.unit })
+      const chosenItem = items.find(({ name }) => name === item.trim())
+      if (chosenItem && chosen !== chosenItem.name) {
+        chosen = chosenItem.name
+        purchase.set({ unit: chosenItem.unit })
       }
       if (factors === `${qty} ${price}`) return
       factors = `${qty} ${price}`

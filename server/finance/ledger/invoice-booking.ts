@@ -27,7 +27,8 @@ import {
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor } from './purchase-invoices'
 import { EDIT } from './requests'
-import { type Posting, postVoucher, type VoucherLine } from './vouchers'
+import { postVoucher } from './vouchers'
+import type { Posting, VoucherLine } from './voucher-draft'
 
 type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 

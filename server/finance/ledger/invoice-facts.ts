@@ -25,7 +25,7 @@ import { assetsToInvoice } from './asset-purchases'
 import type { Account, Held, Known } from './invoice-purposes'
 import { expenseOf, payersOfRegistered } from './invoice-uses'
 import { balancesByParty } from './parties'
-import type { VoucherLine } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 const A_YEAR = 366
 /** Who never enters invoices has thousands of deliveries without one. */

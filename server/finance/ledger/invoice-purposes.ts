@@ -9,7 +9,7 @@ import { groupBy } from '../../../api/groups'
 import { foldedName } from '../../../api/names'
 import { DAY, dayText, instantOf } from '../../../api/times'
 import type { Delivery } from '../../warehouse/costs/invoiced'
-import type { VoucherLine } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** By which share an invoice may differ from its goods because of their price. Whatever is more than that is for other goods. */
 const MUCH = 0.2

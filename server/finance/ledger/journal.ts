@@ -22,16 +22,8 @@ import { booksInvoices } from './invoices'
 import { taxMemo, withParties } from './parties'
 import { taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
-import {
-  freeBooked,
-  linesOf,
-  type Posting,
-  postVoucher,
-  removeVoucher,
-  replaceVoucher,
-  type VoucherDraft,
-  type VoucherLine,
-} from './vouchers'
+import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 type Line = Required<VoucherLine>
 

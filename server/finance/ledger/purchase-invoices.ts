@@ -9,7 +9,7 @@ import { postPurchase } from './automatic'
 import { costOf, type Proposed, taxOf } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
-import { type Posting, type VoucherDraft, type VoucherLine } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to

@@ -30,7 +30,8 @@ import type { Check } from '../../base/subsystem'
 import { ELSEWHERE, takingsOf } from '../../park/store/costs'
 import { openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { postVoucher, type VoucherLine } from './vouchers'
+import { postVoucher } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
 const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? SOLD_COST : '6601')

@@ -33,7 +33,8 @@ import {
 } from '../../warehouse/costs/values'
 import { balancesOf, movedIn, openedIn } from './balances'
 import { EDIT, READ } from './requests'
-import { postVoucher, type VoucherLine } from './vouchers'
+import { postVoucher } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** Older books hold goods in this account. What leaves the stock is taken from here first, until 原材料 holds them all. */
 const GOODS = '1405'

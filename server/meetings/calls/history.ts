@@ -112,7 +112,9 @@ export async function endLostCalls({ sql }: Change, now: number) {
   for (const call of lost) await record({ sql, session: call }, call, call.seen_at)
 }
 
-async function record({ sql, session: { company } }: InCompany, call: Running, end: number) {
+async function record(change: InCompany, call: Running, end: number) {
+  const { sql, session } = change
+  const { company } = session
   const { caller, callee, mode, answered_at } = call
   const missed = !answered_at
   const seconds = missed ? 0 : Math.max(0, Math.round((end - answered_at) / 1000))
@@ -123,8 +125,7 @@ async function record({ sql, session: { company } }: InCompany, call: Running, e
     await sql`insert into call_records (company, user_id, id, peer, mode, dur, ended_at, missed)
       values (${company}, ${user}, ${newId()}, ${peer}, ${mode}, ${seconds}, ${end}, ${missed})`
 
-  const within = { sql, session: { company } }
-  if (!(await memberById(within, caller)) || !(await memberById(within, callee))) return
+  if (!(await memberById(change, caller)) || !(await memberById(change, callee))) return
   const ckey = directKey(caller, callee)
   const kind = mode === 'video' ? '视频通话' : '语音通话'
   const content = missed

@@ -33,11 +33,11 @@ export async function relayCall(relay: Relay, sender: Sender, message: Extract<S
       { company, user: to, page: await holderOf(to) },
       { ...signal, from: user, fromName: name },
     ))
-  const within = { sql: relay.sql, session: sender }
-  if (message.t === 'call') await noteCall(within, to, message)
-  if (t === 'accept') await noteAnswer(within, to, user, callId)
+  const change = { sql: relay.sql, session: sender }
+  if (message.t === 'call') await noteCall(change, to, message)
+  if (t === 'accept') await noteAnswer(change, to, user, callId)
   if (!reached && t === 'call') await relay.tell(sender, { t: 'offline', from: to, callId })
-  if (ENDS.has(t) || (!reached && t === 'call')) await noteEnd(within, user, to, callId)
+  if (ENDS.has(t) || (!reached && t === 'call')) await noteEnd(change, user, to, callId)
 }
 
 export const forgetOldCalls = pruning((sql, now) => sql`delete from call_sides where begun_at < ${now - DAY}`)

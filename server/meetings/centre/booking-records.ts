@@ -55,19 +55,19 @@ async function findBooking({ sql, session }: Acting, id: number) {
   return row
 }
 
-export const demandBooking = async (reading: Acting, id: number) =>
+export const mustFindBooking = async (reading: Acting, id: number) =>
   (await findBooking(reading, id)) ?? refuse('预约不存在')
 
 /** A booking that holds its room, as the caller sees it. */
 export async function heldBooking(reading: Acting, id: number) {
   const row = await findBooking(reading, id)
-  return row && row.status <= BOOKING.confirmed ? (await shown(reading, [row]))[0] : undefined
+  return row && row.status <= BOOKING.confirmed ? (await asBookings(reading, [row]))[0] : undefined
 }
 
-export async function shown(reading: Acting, rows: BookingRow[]): Promise<Booking[]> {
+export async function asBookings(reading: Acting, rows: BookingRow[]): Promise<Booking[]> {
   const people = rows.length ? await peopleOf(reading) : new Map()
   const administers = rows.some(({ status }) => status === BOOKING.waiting)
-    ? await administered(reading)
+    ? await roomAdministration(reading)
     : undefined
   return rows.map((row) => {
     const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
@@ -91,19 +91,18 @@ export async function shown(reading: Acting, rows: BookingRow[]): Promise<Bookin
 }
 
 /**
- * Tells whether the caller administers a booking's room; undefined for who administers none. Whoever keeps the rooms
- * stands in for a room without an administrator, whose bookings would otherwise wait for ever.
+ * Answers a function that tells whether the caller administers a booking's room. Whoever keeps the rooms stands in for
+ * a room without an administrator, whose bookings would otherwise wait for ever.
  */
-export async function administered({ sql, session }: Acting) {
+export async function roomAdministration({ sql, session }: Acting) {
   const admins = await sql<{ room: number; user_id: number }>`
     select a.room, a.user_id from meet_room_admins a
     join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1 and m.works = 1
     where a.company = ${session.company}`
   const keepsRooms = mayUse(session, KEEPS_ROOMS)
-  if (!keepsRooms && admins.every(({ user_id }) => user_id !== session.user)) return undefined
   return ({ room_id }: BookingRow) => {
-    const own = admins.filter(({ room }) => room === room_id)
-    return own.length ? own.some(({ user_id }) => user_id === session.user) : keepsRooms
+    const ofRoom = admins.filter(({ room }) => room === room_id)
+    return ofRoom.length ? ofRoom.some(({ user_id }) => user_id === session.user) : keepsRooms
   }
 }
 

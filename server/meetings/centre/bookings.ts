@@ -13,14 +13,14 @@ import type { Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOn } from '../../org/endings'
 import {
-  administered,
+  roomAdministration,
   bookerOf,
   type BookingRow,
-  demandBooking,
+  mustFindBooking,
   describe,
   isOver,
   ownBookings,
-  shown,
+  asBookings,
 } from './booking-records'
 import { findRoom } from './rooms'
 
@@ -34,7 +34,7 @@ export const bookings: Endpoints<BookingsApi> = {
         : await sql<BookingRow>`select * from meet_bookings
             where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${BOOKING.confirmed}
             order by starts, id`
-      return { list: await shown(reading, rows) }
+      return { list: await asBookings(reading, rows) }
     },
   },
 
@@ -42,13 +42,13 @@ export const bookings: Endpoints<BookingsApi> = {
     right: 'member',
     async run(reading) {
       const rows = (await ownBookings(reading)).filter(({ status }) => status === BOOKING.confirmed)
-      return { list: await shown(reading, rows) }
+      return { list: await asBookings(reading, rows) }
     },
   },
 
   'GET /meet/pending': {
     right: 'member',
-    run: async (reading) => ({ list: await shown(reading, await pendingFor(reading)) }),
+    run: async (reading) => ({ list: await asBookings(reading, await pendingFor(reading)) }),
   },
 
   'POST /meet/book': {
@@ -66,8 +66,8 @@ export const bookings: Endpoints<BookingsApi> = {
     right: 'member',
     body: Decision,
     async run(change) {
-      const row = await demandBooking(change, change.body.id)
-      if (!(await administered(change))?.(row)) refuse('只有该会议室的管理员可以审批')
+      const row = await mustFindBooking(change, change.body.id)
+      if (!(await roomAdministration(change))(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
@@ -89,9 +89,9 @@ export const bookings: Endpoints<BookingsApi> = {
     body: ById,
     async run(change) {
       const { session } = change
-      const row = await demandBooking(change, change.body.id)
+      const row = await mustFindBooking(change, change.body.id)
       const isOwn = row.user_id === session.user
-      if (!isOwn && !(await administered(change))?.(row)) refuse('只有预约人或会议室管理员可以取消')
+      if (!isOwn && !(await roomAdministration(change))(row)) refuse('只有预约人或会议室管理员可以取消')
       if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')
       await setStatus(change, row, BOOKING.cancelled)
       await takeRoomFromMeetings(change, row)
@@ -124,7 +124,7 @@ export const bookingOfMeeting = dependOn('meeting', {
  * that the place is open.
  */
 export async function moveRoom(change: Acting, id: number, from: string, to: string) {
-  const row = id ? await demandBooking(change, id) : undefined
+  const row = id ? await mustFindBooking(change, id) : undefined
   const [day, start] = [to.slice(0, 10), to.slice(11)]
   if (!row || row.status > BOOKING.confirmed || (row.day === day && row.starts <= start && start < row.ends))
     return
@@ -133,7 +133,7 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
   const [starts, ends] = [later, later + minutesOf(row.ends) - minutesOf(row.starts)].map(clockText)
   const hours = { date: day, start: starts!, end: ends! }
   const isOpen = room && later >= room.open_h * 60 && minutesOf(ends!) <= room.close_h * 60
-  if (!isOpen || (await takenAt(change, room.id, hours, row.id))) {
+  if (!isOpen || (await bookingAt(change, room.id, hours, row.id))) {
     await setStatus(change, row, BOOKING.cancelled)
     await tellAdmins(change, row, '🚫 会议室预约已取消')
     const text = `${row.room_name} 在 ${to} 不能用，原预约已取消，请另订会议室`
@@ -151,12 +151,12 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
 
 /** A meeting that takes longer keeps its room while that is free. Otherwise its planner hears from when on it isn't. */
 export async function lengthenRoom(change: Acting, id: number, until: string) {
-  const row = id ? await demandBooking(change, id) : undefined
+  const row = id ? await mustFindBooking(change, id) : undefined
   const [day, ends] = [until.slice(0, 10), until.slice(11)]
   if (!row || row.status > BOOKING.confirmed || row.day !== day || ends <= row.ends) return
   const room = await findRoom(change, row.room_id)
   const isOpen = room && minutesOf(ends) <= room.close_h * 60
-  const other = await takenAt(change, row.room_id, { date: day, start: row.ends, end: ends }, row.id)
+  const other = await bookingAt(change, row.room_id, { date: day, start: row.ends, end: ends }, row.id)
   if (!isOpen || other) {
     const why = other ? `${other.starts} 起已被${await bookerOf(change, other)}预约` : '那时不开放'
     const text = `${row.title} · ${row.room_name}只订到 ${row.ends}，${why}`
@@ -191,8 +191,8 @@ async function takeRoomFromMeetings(change: Acting, row: BookingRow) {
   for (const { id, host_id, title } of await emptyPlaces(change, row)) {
     const guests = await sql<{ user_id: number }>`
       select user_id from meet_attendees where company = ${session.company} and session_id = ${id}`
-    const told = [host_id, ...guests.map(({ user_id }) => user_id)].filter((user) => user !== session.user)
-    await notify(change, told, '📅 会议地点待定', `${title} · 原定的${row.room_name}已取消预约`, '会议', id)
+    const others = [host_id, ...guests.map(({ user_id }) => user_id)].filter((user) => user !== session.user)
+    await notify(change, others, '📅 会议地点待定', `${title} · 原定的${row.room_name}已取消预约`, '会议', id)
   }
 }
 
@@ -209,7 +209,7 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
     refuse(`该会议室的开放时间是 ${room.open_h}:00-${room.close_h}:00`)
   // The hour that is running can still be booked.
   if (begins + 60 * MINUTE <= now || `${date} ${end}` <= minuteText(now)) refuse('不能预约已经过去的时间')
-  const other = await takenAt(change, room.id, { date, start, end })
+  const other = await bookingAt(change, room.id, { date, start, end })
   if (other) refuse(`${other.starts}-${other.ends} 已被${await bookerOf(change, other)}预约`)
   const [row] =
     await sql<BookingRow>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
@@ -222,15 +222,15 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
 }
 
 /** The first other booking that holds the room then. */
-async function takenAt(
+async function bookingAt(
   { sql, session }: Acting,
   room: number,
   { date, start, end }: Pick<NewBooking, 'date' | 'start' | 'end'>,
-  own = 0,
+  except = 0,
 ) {
   const [other] = await sql<BookingRow>`select * from meet_bookings
     where company = ${session.company} and day = ${date} and room_id = ${room} and status <= ${BOOKING.confirmed}
-      and starts < ${end} and ends > ${start} and id <> ${own} order by starts`
+      and starts < ${end} and ends > ${start} and id <> ${except} order by starts`
   return other
 }
 
@@ -257,7 +257,7 @@ export const waitingBookings: Waiting<'booking'> = {
   right: 'member',
   async find(reading, most) {
     const all = await pendingFor(reading)
-    const first = await shown(reading, all.slice(0, most))
+    const first = await asBookings(reading, all.slice(0, most))
     const items = first.map(({ id, title, room_name, user_name, date, start, end }) => ({
       id,
       name: title,
@@ -270,11 +270,9 @@ export const waitingBookings: Waiting<'booking'> = {
 }
 
 async function pendingFor(reading: Acting) {
-  const administers = await administered(reading)
-  if (!administers) return []
   const rows = await reading.sql<BookingRow>`select * from meet_bookings
     where company = ${reading.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
-  return rows.filter(administers)
+  return rows.filter(await roomAdministration(reading))
 }
 
 /** Only what waits for them leads the room's administrators to the booking: nowhere else do they find it. */

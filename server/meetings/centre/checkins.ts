@@ -7,10 +7,11 @@ import {
 } from '../../../api/meetings/attendance'
 import { SESSION } from '../../../api/meetings/states'
 import { ById } from '../../../api/schemas'
-import { instantOf, timeText } from '../../../api/times'
+import { instantOf, MINUTE, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { doorsOf, firstArrivals } from './park'
+import { firstArrivals } from '../../park/access/passages'
+import { doorsOf } from './park'
 import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } from './session-records'
 
 export const checkins: Endpoints<CheckinsApi> = {
@@ -87,7 +88,7 @@ async function mustBeOpen(sql: Sql, token: string) {
     : refuse(row.status === SESSION.cancelled ? '会议已取消' : '会议已结束')
 }
 
-const HALF_HOUR = 30 * 60_000
+const HALF_HOUR = 30 * MINUTE
 
 /**
  * Each attendee with the time and the way of their first check-in. Coming in by the door counts from half an hour before

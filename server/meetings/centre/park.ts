@@ -1,11 +1,9 @@
-/** All that the meeting centre needs of the smart park: office devices for its rooms, doors for its check-in. */
+/** The smart park's office devices, as a meeting room lends them, and its doors. */
 import type { Door } from '../../../api/meetings/attendance'
 import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
-import { instantOf, timeText } from '../../../api/times'
-import type { Database, Sql } from '../../base/database'
+import type { Database } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { firstArrivals as arrivalsOf } from '../../park/access/passages'
 import { controlDevice } from '../../park/office/control'
 import { devicesSeenBy, findDevice } from '../../park/office/devices'
 
@@ -45,16 +43,4 @@ export async function switchDevice(
 
 export function doorsOf({ sql, session }: Acting) {
   return sql<Door>`select id, name, location from access_doors where company = ${session.company} order by id`
-}
-
-/** When each member came in by a door to something that begins at `start`, by user id. All of them are instants. */
-export async function firstArrivals(
-  sql: Sql,
-  company: number,
-  door: number,
-  { from, start, to }: Record<'from' | 'start' | 'to', number>,
-) {
-  const times = { from: timeText(from), start: timeText(start), to: timeText(to) }
-  const arrivals = await arrivalsOf(sql, company, door, times)
-  return new Map(arrivals.map(({ user, at }) => [user, instantOf(at)]))
 }

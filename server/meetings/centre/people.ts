@@ -8,6 +8,6 @@ export async function peopleOf(reading: Acting) {
 }
 
 /** The people of these ids, each once. An id that is no active member's is passed over. */
-export function named(people: Map<number, Person>, ids: number[]) {
+export function withNames(people: Map<number, Person>, ids: number[]) {
   return [...new Set(ids)].filter((id) => people.has(id)).map((id) => ({ id, name: people.get(id)!.name }))
 }

@@ -8,7 +8,7 @@ import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, readNoticesOf } from '../../messaging/notices'
-import { named, peopleOf } from './people'
+import { withNames, peopleOf } from './people'
 import {
   addAttendee,
   attendeesOf,
@@ -73,7 +73,7 @@ export const replies: Endpoints<RepliesApi> = {
       const { sql, session, body } = change
       const { row, attendees } = await mustAttend(change, body.session_id)
       const invited = []
-      for (const { id, name } of named(await peopleOf(change), body.user_ids)) {
+      for (const { id, name } of withNames(await peopleOf(change), body.user_ids)) {
         if (id === row.host_id || attendees.includes(id)) continue
         const [isNew] = await sql`insert into meet_invites (company, id, session_id, from_id, to_id)
           values (${row.company}, ${newId()}, ${row.id}, ${session.user}, ${id})

@@ -3,7 +3,7 @@ import type { RoomsInUseApi } from '../../../api/meetings/bookings'
 import { DeviceCommand } from '../../../api/meetings/rooms'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { type BookingRow, demandBooking, isRunning, ownBookings } from './booking-records'
+import { type BookingRow, mustFindBooking, isRunning, ownBookings } from './booking-records'
 import { officeDevices, switchDevice } from './park'
 import { findRoom } from './rooms'
 
@@ -33,7 +33,7 @@ export const roomsInUse: Endpoints<RoomsInUseApi> = {
     body: DeviceCommand,
     async steps(reading) {
       const { booking_id, device_id, action } = reading.body
-      const row = await demandBooking(reading, booking_id)
+      const row = await mustFindBooking(reading, booking_id)
       if (row.user_id !== reading.session.user) refuse('只有预约人可以控制会议室设备')
       if (!isRunning(row)) refuse('设备控制权限在预约开始前 10 分钟自动开启，结束后关闭')
       if (!(await devicesOf(reading, row)).some(({ id }) => id === device_id))

@@ -14,7 +14,7 @@ import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../base/files'
 import { officeDevices, sampleDevices } from './park'
-import { named, peopleOf } from './people'
+import { withNames, peopleOf } from './people'
 
 export const roomsTables = [
   `create table meet_rooms (company bigint not null, id bigint not null, data text not null, primary key (company, id));
@@ -181,7 +181,7 @@ async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'i
   await sql`update meet_bookings set room_name = ${name}, room_loc = ${location}
     where company = ${company} and room_id = ${id}`
   await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
-  for (const admin of named(await peopleOf(change), edit.admin_ids))
+  for (const admin of withNames(await peopleOf(change), edit.admin_ids))
     await sql`insert into meet_room_admins (company, room, user_id) values (${company}, ${id}, ${admin.id})`
   return id
 }

@@ -57,12 +57,12 @@ export async function mustFindSession(reading: Acting, id: number) {
   const { sql, session } = reading
   const row = await findSession(reading, id)
   if (row.host_id === session.user || mayUse(session, RUNS_COMPANY)) return row
-  const [own] = await sql`
+  const [takesPart] = await sql`
     select 1 as one from meet_attendees
       where company = ${session.company} and session_id = ${id} and user_id = ${session.user}
     union all select 1 from meet_invites
       where company = ${session.company} and session_id = ${id} and to_id = ${session.user}`
-  return own ? row : refuse('会议不存在或已删除')
+  return takesPart ? row : refuse('会议不存在或已删除')
 }
 
 export async function mustHost(reading: Acting, id: number) {
@@ -118,8 +118,7 @@ export const everybodyAt = async ({ sql }: Acting, row: SessionRow) => [
  */
 export async function tellAttendees(change: Acting, row: SessionRow, news: string, ids?: number[]) {
   if (row.status !== SESSION.open || row.over_at < minuteText()) return
-  const told = ids ?? (await everybodyAt(change, row))
-  const others = told.filter((id) => id !== change.session.user)
+  const others = (ids ?? (await everybodyAt(change, row))).filter((id) => id !== change.session.user)
   await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)
 }
 

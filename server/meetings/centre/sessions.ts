@@ -28,7 +28,7 @@ import { ended } from '../../org/endings'
 import { activeMembers } from '../../org/people'
 import { comingBookings, heldBooking } from './booking-records'
 import { lengthenRoom, moveRoom } from './bookings'
-import { named, peopleOf } from './people'
+import { withNames, peopleOf } from './people'
 import { findRoom } from './rooms'
 import {
   addAttendee,
@@ -69,7 +69,9 @@ export const sessions: Endpoints<SessionsApi> = {
             order by start_at desc limit ${HISTORY}) past
         ) s order by start_at, id`
       const people = await peopleOf(reading)
-      const list = rows.map((row) => whole(row, people, row.attendee_ids?.split(',').map(Number) ?? []))
+      const list = rows.map((row) =>
+        withTodaysNames(row, people, row.attendee_ids?.split(',').map(Number) ?? []),
+      )
       return { list, older: (rows[0]?.count ?? 0) - list.length, uid: session.user }
     },
   },
@@ -80,7 +82,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const row = await mustFindSession(reading, Number(reading.query.id ?? 0))
       const attendees = await idsOfAttendees(reading, row)
       return {
-        ...whole(row, await peopleOf(reading), attendees),
+        ...withTodaysNames(row, await peopleOf(reading), attendees),
         booking: await heldBooking(reading, row.booking_id),
       }
     },
@@ -152,14 +154,14 @@ async function askAgain({ sql }: Acting, { company, id }: SessionRow) {
  * so, unless it was this user who took them out or added them.
  */
 async function editedSession(change: Acting, row: SessionRow, { was, now }: Edit<SessionFields>) {
-  const present = await idsOfAttendees(change, row)
-  const { attendees: wanted = present } = now
-  const opened = new Set(now.attendees ? was.attendees : present)
+  const attending = await idsOfAttendees(change, row)
+  const { attendees: wanted = attending } = now
+  const opened = new Set(now.attendees ? was.attendees : attending)
   const attendees = [
-    ...present.filter((id) => wanted.includes(id) || !opened.has(id)),
-    ...wanted.filter((id) => !present.includes(id) && !opened.has(id)),
+    ...attending.filter((id) => wanted.includes(id) || !opened.has(id)),
+    ...wanted.filter((id) => !attending.includes(id) && !opened.has(id)),
   ]
-  const { agenda_items, ...session } = whole(row, await peopleOf(change), present)
+  const { agenda_items, ...session } = withTodaysNames(row, await peopleOf(change), attending)
   const held = { ...session, agenda_items: agendaByIds(agenda_items), attendees }
   return edited(Type.Omit(SessionFields, ['attendees']), held, { was, now })
 }
@@ -196,16 +198,16 @@ export async function saveSession(change: Acting, edit: SessionFields, before?: 
     returning *`
   const row = saved!
 
-  const present = await idsOfAttendees(change, row)
+  const attending = await idsOfAttendees(change, row)
   // Who takes part in an item of the agenda is invited, too.
   const onAgenda = details.agenda_items.flatMap(({ attendees }) => attendees.map(({ id }) => id))
-  const wanted = named(people, [...new Set([...edit.attendees, ...onAgenda])]).map(({ id }) => id)
-  const dropped = present.filter((id) => !wanted.includes(id))
+  const wanted = withNames(people, [...new Set([...edit.attendees, ...onAgenda])]).map(({ id }) => id)
+  const dropped = attending.filter((id) => !wanted.includes(id))
   for (const id of dropped)
     await sql`delete from meet_attendees where company = ${row.company} and session_id = ${row.id} and user_id = ${id}`
-  const added = wanted.filter((id) => !present.includes(id))
+  const added = wanted.filter((id) => !attending.includes(id))
   for (const id of added) await addAttendee(change, row, id)
-  return { row, added, kept: present.filter((id) => !dropped.includes(id)) }
+  return { row, added, kept: attending.filter((id) => !dropped.includes(id)) }
 }
 
 const isMinute = (text: string) => text[10] === ' ' && !Number.isNaN(instantOf(text))
@@ -231,7 +233,7 @@ function checkedItem(
   people: Map<number, Person>,
   usable: string[],
 ): AgendaItem {
-  const attendees = named(
+  const attendees = withNames(
     people,
     item.attendees.map(({ id }) => id),
   )
@@ -244,8 +246,8 @@ function checkedItem(
   return { seq, title: item.title, start: item.start, end: item.end, attendees, seats }
 }
 
-/** The meeting with everybody's present name. Of who has left, the host and the agenda keep the name of that day. */
-function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]): Session {
+/** The meeting with the names that people have today. Of who has left, the host and the agenda keep the name of that day. */
+function withTodaysNames(row: SessionRow, people: Map<number, Person>, attendees: number[]): Session {
   const { id, host_id, status, start_at, booking_id } = row
   const { agenda_items, ...details } = detailsOf(row)
   const nameOf = (id: number, name: string) => people.get(id)?.name ?? name
@@ -261,7 +263,7 @@ function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]
     status,
     start_at,
     booking_id,
-    attendees: named(people, attendees),
+    attendees: withNames(people, attendees),
   }
 }
 

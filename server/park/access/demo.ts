@@ -5,8 +5,8 @@ import { DAY, dayText, instantOf, MINUTE, timeText } from '../../../api/times'
 import { type Change, type Sql, newId } from '../../base/database'
 import type { Endpoints } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
+import { employeesOf, enrolMembers } from '../../org/employees'
 import { RUNS_PARK } from '../rights'
-import { linkHolders } from './holders'
 import { type DoorAt, recordPassage, type ReportedPassage } from './passages'
 import { addVisit } from './visits'
 
@@ -46,9 +46,9 @@ export const accessDemo: Endpoints<AccessDemoApi> = {
   },
 }
 
-export async function fillDemoCompany(change: Change) {
-  await fill(change.sql, DEMO_COMPANY, DEMO_PEOPLE[1]!)
-  await linkHolders({ ...change, session: { company: DEMO_COMPANY } })
+export async function fillDemoCompany({ sql }: Change) {
+  await enrolMembers({ sql, session: { company: DEMO_COMPANY } })
+  await fill(sql, DEMO_COMPANY, DEMO_PEOPLE[1]!)
 }
 
 /** The demonstration company's people go on coming and going, so its screens have a today. */
@@ -66,9 +66,13 @@ async function fill(sql: Sql, company: number, host: { id: number; name: string 
     await sql`insert into access_doors (company, id, name, code, location, brand, way, demo)
       values (${company}, ${newId()}, ${name}, ${code}, ${location}, ${brand}, ${way}, 1)`
   }
+  // Elsewhere, an invented person may only share a real colleague's name.
+  const employees = company === DEMO_COMPANY ? await employeesOf(sql, company) : []
   for (const [at, { name, dept }] of PEOPLE.entries()) {
-    await sql`insert into access_persons (company, id, name, dept, job_no, card_no, phone, person_type, status, since, demo)
-      values (${company}, ${newId()}, ${name}, ${dept}, ${`E${101 + at}`}, ${`C${1001 + at}`}, '', '员工', 1,
+    const { no = '', deptId = 0 } = employees.find((each) => each.name === name) ?? {}
+    await sql`insert into access_persons (company, id, name, emp, dept, dept_id, job_no, card_no, phone, person_type, status,
+        since, demo)
+      values (${company}, ${newId()}, ${name}, ${no}, ${dept}, ${deptId}, ${`E${101 + at}`}, ${`C${1001 + at}`}, '', '员工', 1,
         ${dayText(-PAST_DAYS)}, 1)`
   }
   await addPassages(sql, company, Date.now(), PAST_DAYS)

@@ -3,7 +3,6 @@ import { expect, test } from 'vitest'
 import { OTHER_COMPANY } from '../../testing/app'
 import { DOOR, sharePark } from '../../testing/park'
 import { addEmployee } from '../../org/employees'
-import { linkHolders } from './holders'
 
 const { admin, manager, staff, gateway, database } = await sharePark()
 const company = OTHER_COMPANY
@@ -122,14 +121,4 @@ test('the gate hears once a day that the card of who has left still opens a door
   expect([before, await warned()]).toEqual([0, 1])
   await change('在职')
   expect(await pass('C8')).toMatchObject({ stopped: 0 })
-})
-
-test('older authorisations are linked where only one employee fits', async () => {
-  await authorise({ name: '陈国梁', card_no: 'C6' })
-  await database.change(async ({ sql, after }) => {
-    await sql`update access_persons set emp = '' where company = ${company}`
-    await linkHolders({ sql, after, session: { company } })
-  })
-  const holders = await Promise.all(['C6', 'C3', 'C4', 'C5'].map(holderOf))
-  expect(holders.map(({ emp }) => emp)).toEqual([expect.stringMatching(/^E/), '', 'E900', ''])
 })

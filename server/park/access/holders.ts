@@ -1,5 +1,4 @@
 /** Who holds a door authorisation: an employee is known by their number, a department by its id, others by name alone. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { bareName } from '../../../api/names'
 import { isWorking } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
@@ -8,10 +7,7 @@ import type { Flag } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import type { Upgrade } from '../../base/upgrades'
-import { departmentId } from '../../org/department-ids'
-import { employeesOf, enrolMembers } from '../../org/employees'
-import { onlyOneNamed } from '../../org/people'
+import { employeesOf } from '../../org/employees'
 import { theOneCalled } from '../../org/typed-names'
 
 /** A row with what its employee's record and its department say today. */
@@ -58,20 +54,4 @@ export async function employeeMeant({ sql, session }: InCompany, { name, emp, jo
   const named = working.filter((each) => bareName(each.name) === bareName(name))
   const found = named.find(({ no }) => no === job_no.trim()) ?? theOneCalled(named, name)
   return found?.no ?? ''
-}
-
-/** Authorisations were once known by names alone. Where only one employee fits, it is theirs; invented ones are nobody's. */
-export const linkHolders: Upgrade = async (change) => {
-  const { sql, session } = change
-  await enrolMembers(change)
-  const working = (await employeesOf(sql, session.company)).filter(isWorking)
-  for (const { id, name, job_no, person_type, dept, demo } of await holdersOf(sql, session.company)) {
-    const named = working.filter((each) => bareName(each.name) === bareName(name))
-    const found = named.find(({ no }) => no === job_no) ?? onlyOneNamed(named, name)
-    const isReal = !demo || session.company === DEMO_COMPANY
-    const emp = person_type === '员工' && isReal ? (found?.no ?? '') : ''
-    const dept_id = isReal ? await departmentId(sql, session.company, dept) : 0
-    await sql`update access_persons set emp = ${emp}, dept_id = ${dept_id}
-      where company = ${session.company} and id = ${id}`
-  }
 }

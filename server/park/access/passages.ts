@@ -1,6 +1,6 @@
 /** The one way into the access records, whichever device tells of a passage. */
 import type { Passage, Person } from '../../../api/park/access/doors'
-import { HOUR, timeText } from '../../../api/times'
+import { HOUR, instantOf, timeText } from '../../../api/times'
 import { type Sql, newId } from '../../base/database'
 import { madeIn } from '../../base/made-in'
 import { asToday, type Joined } from './holders'
@@ -91,22 +91,23 @@ export async function doorHeard(sql: Sql, { company, id }: DoorAt) {
 }
 
 /**
- * When each member first came in by a door between two time texts, by user id. Whoever has left again by `start` hadn't
- * come to stay.
+ * When each member first came in by a door to something that begins at `start`, by user id. All of them are instants.
+ * Whoever has left again by then hadn't come to stay.
  */
-export function firstArrivals(
+export async function firstArrivals(
   sql: Sql,
   company: number,
   door: number,
-  { from, start, to }: Record<'from' | 'start' | 'to', string>,
+  { from, start, to }: Record<'from' | 'start' | 'to', number>,
 ) {
-  return sql<{ user: number; at: string }>`
+  const arrivals = await sql<{ user: number; at: string }>`
     select e.user_id as "user", min(l.at) as at from access_passages l
     join access_persons p on p.company = l.company and p.id = l.person_id
     join employees e on e.company = p.company and e.no = p.emp
-    where l.company = ${company} and l.at >= ${from} and l.at <= ${to} and l.door_id = ${door} and l.result = 'pass'
+    where l.company = ${company} and l.at >= ${timeText(from)} and l.at <= ${timeText(to)} and l.door_id = ${door} and l.result = 'pass'
       and l.stopped = 0 and l.direction = 'in'
       and not exists (select 1 from access_passages o where o.company = l.company and o.door_id = l.door_id
-        and o.person_id = l.person_id and o.direction = 'out' and o.result = 'pass' and o.at > l.at and o.at < ${start})
+        and o.person_id = l.person_id and o.direction = 'out' and o.result = 'pass' and o.at > l.at and o.at < ${timeText(start)})
       and e.user_id is not null group by e.user_id`
+  return new Map(arrivals.map(({ user, at }) => [user, instantOf(at)]))
 }

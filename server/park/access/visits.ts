@@ -92,8 +92,8 @@ export async function hostOf(
   { host = '', host_id }: { host?: string; host_id?: number },
 ) {
   if (!host_id && !host.trim()) refuse('请选择被访人')
-  const within = { sql, session: { company } }
-  const member = host_id ? await memberById(within, host_id) : await memberByName(within, host)
+  const reading = { sql, session: { company } }
+  const member = host_id ? await memberById(reading, host_id) : await memberByName(reading, host)
   if (!member) refuse('被访人须是本企业的成员，请从名单中选择')
   return { host: member.name, host_id: member.id }
 }

@@ -11,7 +11,7 @@ import type { Acting } from '../../base/lists'
 import { encipher } from '../../base/secrets'
 import { stopStream } from '../../outside/cameras/streams'
 import { RUNS_PARK, SEES_PARK } from '../rights'
-import { silenceEnded } from '../silence'
+import { cameBack } from '../offline-devices'
 
 export const recordsTables = [
   `create table cameras (
@@ -91,7 +91,7 @@ export const records: Endpoints<CameraRecordsApi> = {
     async run({ sql, session, body, after }) {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`
-      await silenceEnded(sql, { company: session.company, kind: '摄像头', device: id })
+      await cameBack(sql, { company: session.company, kind: '摄像头', device: id })
       await settleAlarms({ sql, session }, id)
       await audit({ sql, session }, '删除摄像头', name)
       after(() => stopStream(id))

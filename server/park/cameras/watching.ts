@@ -11,7 +11,7 @@ import { frameOf, greysOf } from '../../outside/cameras/ffmpeg'
 import { openStream, readStream } from '../../outside/cameras/streams'
 import { orRefusal } from '../../outside/rounds'
 import { SEES_PARK } from '../rights'
-import { fellSilent, silenceEnded } from '../silence'
+import { wentOffline, cameBack } from '../offline-devices'
 import { accountOf } from './clouds'
 import { DEMO_INPUT, demoStill, isDemo } from './demo'
 import { motionBetween } from './motion'
@@ -139,8 +139,8 @@ async function noteOnline(change: Database['change'], camera: CameraRow, isOnlin
   if (Boolean(online) === isOnline) return
   await change(async ({ sql }) => {
     await sql`update cameras set online = ${isOnline} where company = ${company} and id = ${id}`
-    const silent = { company, kind: '摄像头', device: id } as const
-    if (isOnline) await silenceEnded(sql, silent)
-    else if (isPatrolled(camera)) await fellSilent(sql, { ...silent, name, place: location })
+    const deviceKey = { company, kind: '摄像头', device: id } as const
+    if (isOnline) await cameBack(sql, deviceKey)
+    else if (isPatrolled(camera)) await wentOffline(sql, { ...deviceKey, name, place: location })
   })
 }

@@ -9,7 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { counted, type Waiting } from '../../base/subsystem'
 import { readNoticesOf } from '../../messaging/notices'
 import type { Presence } from './presence'
-import { tellOutcome } from './receivers'
+import { tellOutcome } from './channels'
 import { CALL_POINT, type Watch } from './rules'
 
 export const alarmsTables = [
@@ -73,7 +73,7 @@ export type Watched = Pick<FireDevice, 'id' | 'name' | 'type' | 'location' | 'un
 const QUIET = 5 * MINUTE
 
 /**
- * Answers the new alarm, or nothing while the device's last one for this rule is still open. `lasts` says that the
+ * Answers the new alarm, or nothing while the device's last one for this rule is still open. `wasBroken` says that the
  * reading before was as bad.
  */
 export async function raiseAlarm(
@@ -82,9 +82,9 @@ export async function raiseAlarm(
   device: Watched,
   rule: Watch,
   reading: number,
-  lasts = false,
+  wasBroken = false,
 ) {
-  if (lasts) {
+  if (wasBroken) {
     const [settled] =
       await sql`select id from fire_alarms where company = ${company} and device_id = ${device.id}
       and rule_id = ${rule.id} and status >= 2 and handled_at > ${timeText(Date.now() - QUIET)} limit 1`
@@ -105,8 +105,8 @@ export async function raiseAlarm(
 }
 
 /** Writes down who was there, for whoever looks for them now and for the report on the next day. */
-export async function callRoll(sql: Sql, company: number, alarm: FireAlarm, there: Presence) {
-  const detail = `${alarm.detail}\n${there.roll}`
+export async function callRoll(sql: Sql, company: number, alarm: FireAlarm, presence: Presence) {
+  const detail = `${alarm.detail}\n${presence.roll}`
   await sql`update fire_alarms set detail = ${detail} where company = ${company} and id = ${alarm.id}`
-  return { ...alarm, detail, there }
+  return { ...alarm, detail, presence }
 }

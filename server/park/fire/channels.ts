@@ -1,4 +1,4 @@
-/** Who hears of an alarm: members in the application, and a group through its robot. */
+/** Who hears of an alarm and of its outcome: members in the application, and a group through its robot. */
 import { GRAVEST } from '../../../api/messaging/notice-kinds'
 import { bareName } from '../../../api/names'
 import {
@@ -8,19 +8,22 @@ import {
   type Robot,
   RobotTest,
 } from '../../../api/park/fire'
+import { SETTLES_ALARMS } from '../../../api/park/fire/duties'
+import { SAFETY_OFFICER } from '../../../api/org/tags'
 import { Editing, type Flag } from '../../../api/schemas'
 import { countAttempt } from '../../base/attempts'
 import type { Change, Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
 import { decipher, encipher } from '../../base/secrets'
-import { notify } from '../../messaging/notices'
-import { activeMembers } from '../../org/people'
+import { notify, settleNoticesOf } from '../../messaging/notices'
+import { employeesOf } from '../../org/employees'
+import { activeMembers, membersByRole, whoSeesTo } from '../../org/people'
 import { checkWebhook, tellRobot } from '../../outside/robots'
 import { shownSecret } from '../gateway-key'
 import { RUNS_PARK } from '../rights'
 import type { Presence } from './presence'
-import { caretakers } from './receivers'
 
 /** `receivers` lists user ids as JSON; `webhook` is enciphered. */
 export const channelsTables = [
@@ -45,7 +48,7 @@ export const channels: Endpoints<FireChannelsApi> = {
       const stored = await channelsOf(sql, company)
       const robot =
         stored.find(({ channel }) => channel !== 'app')?.channel === 'wecom' ? 'wecom' : 'dingtalk'
-      return { ...shown(stored, await nameReceivers(sql, company)), robot }
+      return { ...asForm(stored, await nameReceivers(sql, company)), robot }
     },
   },
 
@@ -55,7 +58,7 @@ export const channels: Endpoints<FireChannelsApi> = {
     async run({ sql, session: { company }, body }) {
       const names = await nameReceivers(sql, company)
       const stored = await channelsOf(sql, company)
-      const old = shown(stored, names)
+      const old = asForm(stored, names)
       const next = edited(FireChannels, old, body)
       const receivers =
         next.targets === old.targets ? stored[0]!.receivers : JSON.stringify(idsOf(names, next.targets))
@@ -89,7 +92,7 @@ export const channels: Endpoints<FireChannelsApi> = {
 }
 
 /** An alarm, and who may be in danger, where its device detects fire itself. */
-export type Raised = FireAlarm & { there?: Presence }
+export type Raised = FireAlarm & { presence?: Presence }
 
 /**
  * Tells of the alarms that one report raised. Each gets a notice of its own; a robot gets them in one message, since
@@ -108,7 +111,7 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
       const chosen = people.length ? people : await caretakers(change)
       for (const alarm of alarms) {
         // Whoever is in danger hears of it, whomever the company has named.
-        const to = [...chosen, ...(alarm.there?.users ?? [])]
+        const to = [...chosen, ...(alarm.presence?.users ?? [])]
         await notify(change, to, titleOf(alarm), alarm.detail, 'fire', alarm.id)
       }
     } else {
@@ -121,6 +124,37 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
   }
 }
 
+/** 管理层, the safety officers, and whoever may settle the alarm. */
+export async function caretakers(reading: InCompany) {
+  const [admins, settling, employees] = await Promise.all([
+    membersByRole(reading, 'admin'),
+    whoSeesTo(reading, SETTLES_ALARMS),
+    employeesOf(reading.sql, reading.session.company),
+  ])
+  const officers = employees.flatMap(({ userId, tags }) =>
+    userId && tags?.includes(SAFETY_OFFICER) ? userId : [],
+  )
+  return [...admins.map(({ id }) => id), ...settling, ...officers]
+}
+
+/** Whoever was told of the alarm may still stand outside. */
+export async function tellOutcome(change: Acting, { id, title, detail }: FireAlarm, outcome: string) {
+  const { sql, session } = change
+  const receivers = await sql<{ id: number }>`select user_id as id from members m
+    where company = ${session.company} and user_id <> ${session.user} and exists (
+      select 1 from notices n where n.company = m.company and n.user_id = m.user_id and n.id > ${id}
+        and n.kind = 'fire' and n.record = ${String(id)})`
+  await settleNoticesOf(change, 'fire', id)
+  await notify(
+    change,
+    receivers.map(({ id }) => id),
+    `✅ 消防告警${outcome} · ${title}`,
+    `${detail.split('\n', 1)[0]}\n处理人：${session.name}`,
+    '告警结果',
+    id,
+  )
+}
+
 /** Until the company says otherwise, people are told in the application. */
 async function channelsOf(sql: Sql, company: number): Promise<Stored[]> {
   const stored = await sql<Stored>`select channel, enabled, receivers, webhook from fire_channels
@@ -130,7 +164,7 @@ async function channelsOf(sql: Sql, company: number): Promise<Stored[]> {
 }
 
 /** The setting as its form shows it. */
-function shown(stored: Stored[], names: ReadonlyMap<number, string>): FireChannels {
+function asForm(stored: Stored[], names: ReadonlyMap<number, string>): FireChannels {
   const of = (name: Stored['channel']) => stored.find(({ channel }) => channel === name)
   const receivers: number[] = JSON.parse(of('app')!.receivers)
   const targets = [...names].filter(([id]) => receivers.includes(id)).map(([, name]) => name)

@@ -7,7 +7,7 @@ import { type Change, Json, newId } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK } from '../rights'
-import { fellSilent, silenceEnded } from '../silence'
+import { wentOffline, cameBack } from '../offline-devices'
 import { CALL_POINT } from './rules'
 
 /** `online` is what the gateway said at `last_report`; it holds only until the silence has lasted too long. */
@@ -25,17 +25,17 @@ export const devicesTables = [
 export const silentSince = () => timeText(Date.now() - 10 * 60_000)
 
 /** No gateway reports its own silence, so the clock has to notice it. A device that has never reported isn't missed. */
-export async function missDevices({ sql }: Change) {
+export async function noticeOfflineDevices({ sql }: Change) {
   const changed = await sql<FireDevice & { company: number; missed: number | null }>`
     select d.company, d.id, d.name, d.location, d.online, d.last_report, s.device as missed from fire_devices d
     left join silent_devices s on s.company = d.company and s.kind = '消防设备' and s.device = d.id
     where d.demo = 0 and d.last_report <> ''
       and (d.online = 1 and d.fault = 0 and d.last_report > ${silentSince()}) = (s.device is not null)`
   for (const { company, id, name, location, online, last_report, missed } of changed) {
-    const silent = { company, kind: '消防设备', device: id } as const
+    const deviceKey = { company, kind: '消防设备', device: id } as const
     const why = online && last_report > silentSince() ? '故障' : '离线'
     const place = location ? `${location} · ${why}` : why
-    await (missed ? silenceEnded(sql, silent) : fellSilent(sql, { ...silent, name, place }))
+    await (missed ? cameBack(sql, deviceKey) : wentOffline(sql, { ...deviceKey, name, place }))
   }
 }
 

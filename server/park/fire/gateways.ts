@@ -77,7 +77,8 @@ async function takeReadings(change: Change, company: number, items: unknown[], r
   const { sql } = change
   const [rules, now] = [[CALL_POINT, ...(await rulesOf(sql, company))], timeText()]
   const raised: Raised[] = []
-  let there: Promise<Presence> | undefined
+  /** Who is on the premises is found out once for all alarms of a report. */
+  let presence: Promise<Presence> | undefined
   const outcome = await eachReading(items, async ({ code, val1, battery, online, fault }) => {
     const reading = numberOf(val1)
     const [before] = await sql<{ val1: number | null }>`
@@ -91,11 +92,13 @@ async function takeReadings(change: Change, company: number, items: unknown[], r
     const last = before?.val1 ?? null
     for (const rule of rules) {
       if (!isBroken(rule, device.type, reading)) continue
-      const lasts = last !== null && isBroken(rule, device.type, last)
-      const alarm = await raiseAlarm(sql, company, device, rule, reading, lasts)
+      const wasBroken = last !== null && isBroken(rule, device.type, last)
+      const alarm = await raiseAlarm(sql, company, device, rule, reading, wasBroken)
       if (!alarm) continue
-      if (isDetector(device.type)) there ??= presenceOf({ sql, session: { company } })
-      raised.push(isDetector(device.type) ? await callRoll(sql, company, alarm, await there!) : alarm)
+      if (isDetector(device.type)) {
+        presence ??= presenceOf({ sql, session: { company } })
+        raised.push(await callRoll(sql, company, alarm, await presence))
+      } else raised.push(alarm)
     }
     return undefined
   })

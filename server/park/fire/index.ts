@@ -7,7 +7,7 @@ import { alarms, alarmsTables, openAlarms } from './alarms'
 import { channels, channelsTables } from './channels'
 import { commands, commandsTables, expireCommands } from './commands'
 import { fillDemoCompany, fireDemo } from './demo'
-import { devices, devicesTables, missDevices } from './devices'
+import { devices, devicesTables, noticeOfflineDevices } from './devices'
 import { serveFireGateways } from './gateways'
 import { rules, rulesTables } from './rules'
 
@@ -21,7 +21,7 @@ export const fire: Subsystem<FireApi> = {
     fireChannels: channelsTables,
   },
   demo: { fire: fillDemoCompany },
-  jobs: { expireCommands, missFireDevices: { every: MINUTE, run: missDevices } },
+  jobs: { expireCommands, missFireDevices: { every: MINUTE, run: noticeOfflineDevices } },
   attach: serveFireGateways,
   waiting: [openAlarms],
 }

@@ -18,12 +18,12 @@ export interface Presence {
   roll: string
 }
 
-export async function presenceOf(within: InCompany): Promise<Presence> {
-  const { sql, session } = within
+export async function presenceOf(reading: InCompany): Promise<Presence> {
+  const { sql, session } = reading
   const [employees, punched, duties, holders, visitors] = await Promise.all([
     employeesOf(sql, session.company),
-    punchedNow(within),
-    ON_DUTY.all(within),
+    punchedNow(reading),
+    ON_DUTY.all(reading),
     passedIn(sql, session.company),
     sql<Outsider>`select name, org, in_time from visitors where company = ${session.company} and demo = 0
       and status in ${states(WHEREABOUTS, 'inside')} order by id`,

@@ -13,7 +13,7 @@ import { type Database, type Sql, newId } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { DRIVERS } from '../../outside/office'
 import { type Reading, type Target, NotDone } from '../../outside/office/driver'
-import { fellSilent, silenceEnded } from '../silence'
+import { wentOffline, cameBack } from '../offline-devices'
 import { commandsFor, effectOf, type Order, stateAfter } from './commands'
 import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, seesAll } from './devices'
 import { settingsOf } from './settings'
@@ -152,10 +152,10 @@ export async function noteState(sql: Sql, device: DeviceRow, online: boolean, re
   const state = stateAfter(device.type, JSON.parse((now ?? device).state), reading)
   await sql`update office_devices set state = ${JSON.stringify(state)}, online = ${online}
     where company = ${company} and id = ${id} and protocol = ${device.protocol} and dev_id = ${device.dev_id}`
-  const silent = { company, kind: 'dev', device: id } as const
+  const deviceKey = { company, kind: 'dev', device: id } as const
   if (now?.online && !online)
-    await fellSilent(sql, { ...silent, name: now.name, place: now.room, keeper: now.owner_id })
-  if (online) await silenceEnded(sql, silent)
+    await wentOffline(sql, { ...deviceKey, name: now.name, place: now.room, keeper: now.owner_id })
+  if (online) await cameBack(sql, deviceKey)
   return state
 }
 

@@ -19,7 +19,7 @@ import type { Teller } from '../../base/subsystem'
 import { dependOnPeople } from '../../org/duties'
 import { DRIVERS } from '../../outside/office'
 import { RUNS_OFFICE } from '../rights'
-import { silenceEnded } from '../silence'
+import { cameBack } from '../offline-devices'
 
 export const devicesTables = [
   `create table office_devices (
@@ -112,7 +112,7 @@ export const devices: Endpoints<DevicesApi> = {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
       await dropEmptyScenes(sql, session.company, id)
-      await silenceEnded(sql, { company: session.company, kind: 'dev', device: id })
+      await cameBack(sql, { company: session.company, kind: 'dev', device: id })
       await audit({ sql, session }, '删除智能设备', name)
     },
   },

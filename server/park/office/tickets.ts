@@ -3,7 +3,7 @@ import { NewTicket, type Ticket, TicketMove, type TicketsApi } from '../../../ap
 import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { timeText } from '../../../api/times'
 import { type Caller, mayUse } from '../../base/caller'
-import { type Sql, newId } from '../../base/database'
+import { type Sql, newId, states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { counted, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -19,11 +19,7 @@ export const ticketsTables = [
     primary key (company, id))`,
 ]
 
-/** The states in which somebody still has to do something, as a text that SQL can look into. */
-const OPEN = Object.entries(TICKET_STATES)
-  .filter(([, { open }]) => open)
-  .map(([status]) => `[${status}]`)
-  .join('')
+const OPEN = states(TICKET_STATES, 'open')
 
 const seesAll = (caller: Caller) => mayUse(caller, { module: 'office' })
 
@@ -37,7 +33,7 @@ export const tickets: Endpoints<TicketsApi> = {
       from (select *, row_number() over (order by id desc) as place from office_tickets
         where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)
           and ${status} in ('all', status)) seen
-      where place <= 200 or ${OPEN} like '%[' || status || ']%' order by id desc`,
+      where place <= 200 or status in ${OPEN} order by id desc`,
   },
 
   'GET /home/ticket/stats': { right: 'member', run: ({ sql, session }) => countTickets(sql, session) },
@@ -92,7 +88,7 @@ export const openTickets: Waiting<'ticket'> = {
   async find({ sql, session: { company } }, most) {
     const rows = await sql<Ticket & { count: number }>`
       select id, title, level, device_name, reporter_name, count(*) over () as count from office_tickets
-      where company = ${company} and ${OPEN} like '%[' || status || ']%' order by id limit ${most}`
+      where company = ${company} and status in ${OPEN} order by id limit ${most}`
     return counted(rows, ({ id, title, level, device_name: dev, reporter_name: by }) => {
       return { id, title, level, dev, by }
     })

@@ -1,4 +1,5 @@
 /** What a small shop's month costs, against what it takes in. */
+import { groupBy } from '../../../api/groups'
 import { percent, round, sum } from '../../../api/money'
 import { ByStoredId } from '../../../api/park/fields'
 import {
@@ -44,45 +45,47 @@ export const storeCostTables = madeIn(
  * order no longer counts: once the books hold it, that lowers the takings of this month. `sale` tells the order from all
  * others of the company.
  */
-export async function setTakings(
-  { sql, session: { company } }: InCompany,
-  sale: string,
-  taken?: { day?: string; amount: number },
-) {
-  // What follows a booked row of the sale bears the same name with a number: "order 7 1512". No text that begins with
-  // "order 7 " comes after "order 7!".
-  const unbooked = await sql<{ month: string }>`
-    delete from store_takings where company = ${company} and voucher = 0
-    and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`})) returning ymonth as month`
-  const [{ rows, amount } = { rows: 0, amount: 0 }] = await sql<{ rows: number; amount: number }>`
-    select count(*) as rows, coalesce(sum(amount), 0) as amount from store_takings
-    where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))`
-  const rest = round((taken?.amount ?? 0) - amount)
+export async function setTakings(change: InCompany, sale: string, taken?: { day?: string; amount: number }) {
+  const { sql, session } = change
+  const counted = await takingsRows(change, sale)
+  const booked = counted.filter(({ voucher }) => voucher)
+  const unbooked = counted.filter(({ voucher }) => !voucher)
+  for (const row of unbooked)
+    await sql`delete from store_takings where company = ${session.company} and sale = ${row.sale}`
   // Beside a booked row, only the difference is entered.
-  if (rows ? !rest : !taken) return
-  const [first = taken?.day?.slice(0, 7) ?? thisMonth()] = unbooked.map(({ month }) => month).sort()
-  await sql`insert into store_takings (company, sale, ymonth, amount)
-    values (${company}, ${rows ? `${sale} ${newId()}` : sale}, ${first}, ${rest})`
+  const rest = round((taken?.amount ?? 0) - sum(booked, ({ amount }) => amount))
+  if (booked.length ? !rest : !taken) return
+  const month = unbooked[0]?.month ?? taken?.day?.slice(0, 7) ?? thisMonth()
+  await addTakings(change, booked.length ? `${sale} ${newId()}` : sale, month, rest)
 }
 
 /** What customers got back of their money lowers the takings of this month, whichever has counted the sale. */
-export async function lowerTakings({ sql, session: { company } }: InCompany, sale: string, amount: number) {
-  const [own] = await sql`update store_takings set amount = amount - ${amount}
-    where company = ${company} and sale = ${sale} and ymonth = ${thisMonth()} and voucher = 0 returning sale`
-  if (!own)
-    await sql`insert into store_takings (company, sale, ymonth, amount)
-      values (${company}, ${`${sale} ${newId()}`}, ${thisMonth()}, ${-amount})`
+export async function lowerTakings(change: InCompany, sale: string, amount: number) {
+  const [lowered] = await change.sql`update store_takings set amount = amount - ${amount}
+    where company = ${change.session.company} and sale = ${sale} and ymonth = ${thisMonth()} and voucher = 0 returning sale`
+  if (!lowered) await addTakings(change, `${sale} ${newId()}`, thisMonth(), -amount)
 }
 
 /** An order was entered by mistake: the month that counted it never had it, also where the books hold it. */
-export async function dropTakings({ sql, session: { company } }: InCompany, sale: string) {
-  const counted = await sql<{ month: string; amount: number }>`select ymonth as month, sum(amount) as amount
-    from store_takings where company = ${company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))
-    group by ymonth`
-  for (const { month, amount } of counted)
-    if (round(amount))
-      await sql`insert into store_takings (company, sale, ymonth, amount)
-        values (${company}, ${`${sale} ${newId()}`}, ${month}, ${-amount})`
+export async function dropTakings(change: InCompany, sale: string) {
+  for (const [month, rows] of groupBy(await takingsRows(change, sale), ({ month }) => month)) {
+    const amount = round(sum(rows, ({ amount }) => amount))
+    if (amount) await addTakings(change, `${sale} ${newId()}`, month, -amount)
+  }
+}
+
+/** The rows of a sale, by month. Those that follow a booked one bear its name with a number: "order 7 1512". */
+function takingsRows({ sql, session }: InCompany, sale: string) {
+  // No text that begins with "order 7 " comes after "order 7!".
+  return sql<{ sale: string; month: string; amount: number; voucher: number }>`
+    select sale, ymonth as month, amount, voucher from store_takings
+    where company = ${session.company} and (sale = ${sale} or (sale >= ${`${sale} `} and sale < ${`${sale}!`}))
+    order by ymonth, sale`
+}
+
+async function addTakings({ sql, session }: InCompany, sale: string, month: string, amount: number) {
+  await sql`insert into store_takings (company, sale, ymonth, amount)
+    values (${session.company}, ${sale}, ${month}, ${amount})`
 }
 
 /** The shops' completed orders of a month. */

@@ -36,7 +36,7 @@ import {
   saveOrder,
   WITH_PICTURES,
 } from './records'
-import { followReceipts } from './requests'
+import { followReceipts } from './waiting-payments'
 import { tellBuyersAndPayers } from './notices'
 
 type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'

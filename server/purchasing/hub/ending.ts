@@ -4,7 +4,7 @@ import { dayText } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { fileOf, overpaidOf, saveOrder } from './records'
-import { freeOverpaid } from './requests'
+import { freeOverpaid } from './prepayments'
 
 /**
  * Says that what hasn't arrived of an order is no longer awaited. `mayCome`: goods that were on the road by then can still be

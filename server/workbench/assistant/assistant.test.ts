@@ -4,7 +4,7 @@ import { dayText, MINUTE } from '../../../api/times'
 import { together } from '../../../api/warehouse/units'
 import { newId } from '../../base/database'
 import { runDueJobs } from '../../base/jobs'
-import { silence } from '../../park/silence'
+import { offlineDevices } from '../../park/offline-devices'
 import { addToDay } from '../../production/work/daily-output'
 import { ROUTINGS } from '../../production/structure/records'
 import { bookShift } from '../../production/work/shift-pieces'
@@ -172,7 +172,7 @@ test('a device that drops out leaves one notice, of which the assistant then tel
     expect(await app.call('POST /home/ctrl', { token: app.admin, body: { id, action } })).toMatchObject({
       ok: false,
     })
-  await runDueJobs(app.database, silence.jobs!, Date.now() + 10 * MINUTE)
+  await runDueJobs(app.database, offlineDevices.jobs!, Date.now() + 10 * MINUTE)
   const { list } = (await app.call('GET /notice/list?limit=8', { token: await app.signIn('manager') })).data!
   expect(list.filter(({ kind }) => kind === 'dev')).toMatchObject([{ title: `设备离线：${name}` }])
 })

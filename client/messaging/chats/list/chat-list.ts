@@ -15,7 +15,7 @@ import { chosenHere, drawPage, here, newest, screenNow, show, to } from '../../.
 import { avatar } from '../../avatar'
 import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
 import { dayText } from '../days'
-import { ask, clearChat, fault, findEverywhere, takeMessages } from '../exchange'
+import { fetchNews, clearChat, fault, findEverywhere, fetchMessages } from '../receiving'
 import { loadAllMessages, type Message } from '../messages'
 import { newestNotices } from '../../notices/notice-lists'
 import { loadServerNotices } from '../../notices/notices'
@@ -35,7 +35,7 @@ export async function vChatList() {
   followChats(draw)
   await here(loadChats())
   draw()
-  void ask()
+  void fetchNews()
   await here(Promise.all([loadServerNotices(), loadWaitingVisits(), loadInbox()]))
   draw()
 }
@@ -46,7 +46,7 @@ function draw() {
   drawPage(
     { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
     fault && mayRead
-      ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
+      ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', fetchNews)}`, 'amber')
       : nothing,
     mayRead ? search(sought.query, '搜索消息 / 文件', searchFor) : nothing,
     mayRead && sought.query.trim()
@@ -166,7 +166,7 @@ export function chatMenu(chat: Chat) {
 async function readHere(chat: Chat) {
   const stillShown = screenNow()
   if (chat.ckey) {
-    const reply = await takeMessages(chat, true)
+    const reply = await fetchMessages(chat, true)
     if (!reply.ok) return toast(reply.msg || '操作失败', false)
   }
   markRead(chat)

@@ -6,7 +6,7 @@ import { may, whyNot } from '../../../shell/session/user'
 import { drawPage, here, show } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
 import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, followChats, myId } from '../chats'
-import { takeChats } from '../exchange'
+import { fetchChats } from '../receiving'
 import './chat-list.css'
 
 const HEAD = { back: ['返回', () => show('vChatList')] as const, title: '同事聊天' }
@@ -16,7 +16,7 @@ export async function vCorpChats() {
   followChats(draw)
   await here(loadChats())
   draw()
-  await takeChats()
+  await fetchChats()
 }
 
 function draw() {

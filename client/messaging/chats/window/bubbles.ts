@@ -111,11 +111,11 @@ function content(chat: Chat, message: Message): View {
 function withMentions(text: string, names: readonly string[] = []): View {
   if (!names.length) return text
   // The longer of two names that begin alike is meant where it stands.
-  const known = names.toSorted((a, b) => b.length - a.length).map((name) => `@${name}`)
+  const mentions = names.toSorted((a, b) => b.length - a.length).map((name) => `@${name}`)
   const parts: View[] = []
   let plain = ''
   for (let at = 0; at < text.length;) {
-    const mention = known.find((name) => text.startsWith(name, at))
+    const mention = mentions.find((name) => text.startsWith(name, at))
     if (mention) {
       parts.push(plain, html`<mark>${mention}</mark>`)
       plain = ''

@@ -26,12 +26,12 @@ type Listed = Pick<Message, 'id' | 'ts'> & { file: Attachment }
 async function filesOf({ id, ckey, deleted }: Chat): Promise<Listed[]> {
   const reply = ckey ? await settled(apiGet(`/corp/files?ckey=${encodeURIComponent(ckey)}`)) : undefined
   if (!reply?.ok) await loadAllMessages([id]).then(contentsRestored)
-  const own = (MESSAGES[id] ?? []).flatMap(({ id, ts, file, voice }) =>
+  const onDevice = (MESSAGES[id] ?? []).flatMap(({ id, ts, file, voice }) =>
     file && !voice ? [{ id, ts, file }] : [],
   )
   if (reply?.ok === false)
     toast(`${reply.offline ? '网络错误' : reply.msg || '加载失败'}，只列出本机已有的文件`, false)
-  if (!reply?.ok) return own
+  if (!reply?.ok) return onDevice
   const carried = reply.data
     .filter((message) => !deleted?.includes(message.id))
     .map(({ id, at, more }) => ({
@@ -39,7 +39,7 @@ async function filesOf({ id, ckey, deleted }: Chat): Promise<Listed[]> {
       ts: at,
       file: { ...more!.file!, objUrl: backendAddress(more!.file!.url) },
     }))
-  return [...carried, ...own.filter((message) => !message.id)]
+  return [...carried, ...onDevice.filter((message) => !message.id)]
 }
 
 function fileRow({ file, ts }: Listed) {

@@ -16,7 +16,7 @@ import { bubble } from './bubbles'
 import { vChatFiles } from './chat-files'
 import { type Chat, CHATS, followChats, markRead, mentionIn, type Sought } from '../chats'
 import { wayOf } from '../delivery'
-import { ask, takeOlder } from '../exchange'
+import { fetchNews, fetchOlder } from '../receiving'
 import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
 import { isOwn, contentsRestored, type Message, MESSAGES, openMessages } from '../messages'
 import { loadListedWords } from '../screening/listed-words'
@@ -94,7 +94,7 @@ async function showWindow(chat: Chat, from: typeof back, sought?: Sought) {
   if (!isOpen && matchMedia('(pointer: fine)').matches) chatWindow.querySelector('textarea')!.focus()
   void contentsRestored().then(draw)
   void loadListedWords()
-  void ask()
+  void fetchNews()
 }
 
 /** Enter or the space bar on a message opens its menu, as a tap does. */
@@ -261,7 +261,7 @@ async function leadTo(chat: Chat, sought: Sought) {
   const stillShown = screenNow()
   const find = () =>
     MESSAGES[chat.id]?.findIndex((each) => each === sought || (each.id && each.id === sought.id)) ?? -1
-  while (find() < 0) if (!(await takeOlder(chat)) || !stillShown()) return
+  while (find() < 0) if (!(await fetchOlder(chat)) || !stillShown()) return
   const list = MESSAGES[chat.id]!
   const at = find()
   found = list[at]
@@ -280,7 +280,7 @@ async function drawOlder() {
   isTakingOlder = true
   try {
     const isFirst = MESSAGES[chat.id]?.[0] === first
-    if (isFirst && !(await takeOlder(chat))) return void (oldest = first)
+    if (isFirst && !(await fetchOlder(chat))) return void (oldest = first)
     const list = MESSAGES[chat.id]
     if (shown !== chat || !list) return
     first = list[Math.max(0, list.indexOf(first!) - SPAN)]

@@ -7,7 +7,7 @@ import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { here } from '../../../shell/routing/routing'
 import { avatar } from '../../avatar'
 import { type Chat, chatsChanged, keyWith } from '../chats'
-import { takeChats } from '../exchange'
+import { fetchChats } from '../receiving'
 import type { Message } from '../messages'
 
 /** The chosen messages while the user is choosing. */
@@ -74,5 +74,5 @@ async function forwardTo(ckey: string, ids: number[], to: string, name: string) 
   if (!sent) return toast(refusals[0] || '转发失败', false)
   toast(`✅ 已转发 ${sent} 条到「${name}」`)
   endChoosing()
-  await takeChats()
+  await fetchChats()
 }

@@ -24,7 +24,7 @@ const KINDS = {
 } as const satisfies Partial<Record<NoticeKind, { title: string; keepers: Right; means: string }>>
 
 /** `keeper` is the user whose own the device is, or 0. `notice` is the record of the notice that tells of it. */
-const silenceTables = [
+const offlineDevicesTables = [
   `create table silent_devices (
     company bigint not null, kind text not null, device bigint not null, name text not null, place text not null,
     keeper bigint not null default 0, since bigint not null, notice bigint not null default 0,
@@ -37,7 +37,7 @@ const PATIENCE = 6 * MINUTE
 /** However many have gone, the notice names no more. */
 const MOST_NAMED = 10
 
-export interface Silent {
+export interface OfflineDevice {
   company: number
   kind: keyof typeof KINDS
   device: number
@@ -46,21 +46,24 @@ export interface Silent {
   keeper?: number
 }
 
-export const silence: Subsystem = {
+export const offlineDevices: Subsystem = {
   endpoints: {},
-  tables: { silentDevices: silenceTables },
-  jobs: { silentDevices: { every: MINUTE, run: ({ sql }, now) => tellOfSilence(sql, now) } },
+  tables: { silentDevices: offlineDevicesTables },
+  jobs: { silentDevices: { every: MINUTE, run: ({ sql }, now) => tellOfOfflineDevices(sql, now) } },
 }
 
-export const fellSilent = (sql: Sql, { company, kind, device, name, place, keeper = 0 }: Silent) => sql`
+export const wentOffline = (
+  sql: Sql,
+  { company, kind, device, name, place, keeper = 0 }: OfflineDevice,
+) => sql`
   insert into silent_devices (company, kind, device, name, place, keeper, since)
   values (${company}, ${kind}, ${device}, ${name}, ${place}, ${keeper}, ${Date.now()})
   on conflict (company, kind, device) do nothing`
 
 /** The device answers again, or is no longer in the register. */
-export async function silenceEnded(
+export async function cameBack(
   sql: Sql,
-  { company, kind, device }: Pick<Silent, 'company' | 'kind' | 'device'>,
+  { company, kind, device }: Pick<OfflineDevice, 'company' | 'kind' | 'device'>,
 ) {
   const [ended] = await sql<{ notice: number }>`delete from silent_devices
     where company = ${company} and kind = ${kind} and device = ${device} returning notice`
@@ -70,13 +73,13 @@ export async function silenceEnded(
   if (!other) await settleNoticesOf({ sql, session: { company } }, kind, ended.notice)
 }
 
-async function tellOfSilence(sql: Sql, now: number) {
-  const untold = await sql<Required<Silent>>`
+async function tellOfOfflineDevices(sql: Sql, now: number) {
+  const untold = await sql<Required<OfflineDevice>>`
     select company, kind, device, name, place, keeper from silent_devices
     where notice = 0 and since <= ${now - PATIENCE} order by company, kind, keeper, device`
   const together = groupBy(untold, ({ company, kind, keeper }) => `${company} ${kind} ${keeper}`)
   for (const devices of together.values()) {
-    const [{ company, kind, device: notice, name, keeper }] = devices as [Required<Silent>]
+    const [{ company, kind, device: notice, name, keeper }] = devices as [Required<OfflineDevice>]
     const { title: what, keepers, means } = KINDS[kind]
     const others = devices.length > 1 ? ` 等 ${devices.length} 台` : ''
     const named = devices.slice(0, MOST_NAMED).map(({ name, place }) => `${name}（${place || '未分区域'}）`)

@@ -7,7 +7,7 @@ import { openFactory, OWNER } from '../testing/factory'
 import { GATEWAY_KEY } from '../testing/park'
 import { jpeg, standIn, Status } from '../testing/peers'
 import { fire } from './fire'
-import { silence } from './silence'
+import { offlineDevices } from './offline-devices'
 
 const app = await shareTestApp()
 const { by, people } = await openFactory(app, 497)
@@ -21,7 +21,7 @@ async function at(minute: number) {
   const now = start + minute * MINUTE
   vi.useFakeTimers({ toFake: ['Date'], now })
   const { missFireDevices } = fire.jobs!
-  await runDueJobs(app.database, { missFireDevices: missFireDevices!, ...silence.jobs }, now)
+  await runDueJobs(app.database, { missFireDevices: missFireDevices!, ...offlineDevices.jobs }, now)
 }
 
 /** What everybody has left unread of this kind. */
@@ -38,7 +38,7 @@ async function unread(kind: string) {
   return found
 }
 
-test('whoever keeps the fire devices hears once that a gateway is silent, until the last of them is back', async () => {
+test('whoever keeps the fire devices hears once that a gateway is offline, until the last of them is back', async () => {
   const push_key = GATEWAY_KEY
   await by(OWNER, 'POST /park/access/integration/save', { provider: 'http', was: {}, now: { push_key } })
   const device = { type: 'smoke', gateway: 'GW-1', protocol: 'http', unit: '' }

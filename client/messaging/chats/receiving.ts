@@ -30,7 +30,7 @@ import {
   makeRecalled,
   type Message,
   MESSAGES,
-  olderMessages,
+  loadOlderMessages,
   openMessages,
   writtenAt,
 } from './messages'
@@ -41,21 +41,22 @@ const SOON = 5000
 const LATER = 15_000
 
 let timer: ReturnType<typeof setTimeout> | undefined
-let asked = 0
+/** Counts the calls of `fetchNews`: only the newest sets the timer. */
+let rounds = 0
 
 /** Keeps in step with the back end from the start of the session on. */
 export async function followMessages() {
   await loadChats()
   chatsChanged()
-  addEventListener('online', () => void ask())
-  document.addEventListener('visibilitychange', () => void ask())
-  await ask()
+  addEventListener('online', () => void fetchNews())
+  document.addEventListener('visibilitychange', () => void fetchNews())
+  await fetchNews()
 }
 
 /** Why the last request for the chats brought nothing: what is shown is what the device has kept. */
 export let fault = ''
 
-function heard<T extends Reply>(reply: T): T {
+function noteFault<T extends Reply>(reply: T): T {
   const before = fault
   fault = reply.ok ? '' : reply.offline ? '网络错误' : reply.msg || '加载失败'
   if (before !== fault) chatsChanged()
@@ -63,19 +64,19 @@ function heard<T extends Reply>(reply: T): T {
 }
 
 /** Asks at once, and from then on as often as the user needs it. */
-export async function ask() {
+export async function fetchNews() {
   clearTimeout(timer)
   timer = undefined
-  const mine = ++asked
+  const round = ++rounds
   if (!document.hidden && sessionToken() && !hasEnded() && may('chat.view')) {
     // A large file takes its time, and what colleagues write meanwhile is asked for all the same.
     void deliver()
     const chat = chatOnScreen()
-    if (chat?.ckey) await takeMessages(chat)
+    if (chat?.ckey) await fetchMessages(chat)
     // The open chat is asked for by itself; the others then wait a little longer.
-    if (!chat || mine % 6 === 1) await takeChats()
+    if (!chat || round % 6 === 1) await fetchChats()
   }
-  if (mine === asked) timer = setTimeout(ask, state.v.startsWith('chat') ? SOON : LATER)
+  if (round === rounds) timer = setTimeout(fetchNews, state.v.startsWith('chat') ? SOON : LATER)
 }
 
 function chatOnScreen() {
@@ -85,21 +86,21 @@ function chatOnScreen() {
 /** The stamp of the last list of chats. */
 let since = ''
 
-export async function takeChats() {
+export async function fetchChats() {
   await reportRead()
-  const reply = heard(await inTime((signal) => apiGet(`/corp/chats?since=${since}`, signal)))
+  const reply = noteFault(await inTime((signal) => apiGet(`/corp/chats?since=${since}`, signal)))
   if (!reply.ok || !reply.data) return
   const { chats, members, stamp } = reply.data
   if (members) refill(COLLEAGUES, members)
-  const known = chats.toReversed().map((given) => [given, takeChat(given)] as const)
+  const updated = chats.toReversed().map((given) => [given, updateChat(given)] as const)
   updateBadge()
   chatsChanged()
   void saveChats()
   let isWhole = true
-  for (const [{ changes, unread }, chat] of known) {
+  for (const [{ changes, unread }, chat] of updated) {
     // What was read on another device can wait until its chat is opened.
     const isNew = changes > (chat.next ?? 0) && (unread || chat.next !== undefined)
-    if (isNew && !(await takeMessages(chat)).ok) isWhole = false
+    if (isNew && !(await fetchMessages(chat)).ok) isWhole = false
   }
   since = isWhole ? stamp : ''
 }
@@ -117,15 +118,15 @@ async function reportRead() {
 
 /** Opens the chat that the back end carries under this key, or the list of chats where the user has none such. */
 export async function openChatOf(ckey: string) {
-  const known = () => CHATS.find((chat) => chat.ckey === ckey)
+  const findChat = () => CHATS.find((chat) => chat.ckey === ckey)
   await here(loadChats())
-  if (!known()) await here(takeChats())
-  const chat = known()
+  if (!findChat()) await here(fetchChats())
+  const chat = findChat()
   return chat ? openChat(chat.id) : show('vChatList')
 }
 
 /** Takes over what the back end says of a chat. */
-function takeChat(given: CorpChat) {
+function updateChat(given: CorpChat) {
   const { ckey, name, ctype, members, unread, lastAt } = given
   const isGroup = ctype === 'group'
   let chat =
@@ -155,16 +156,16 @@ function lineOf({ last, ctype, lastUid, lastName }: CorpChat) {
   return ctype === 'group' && lastUid !== myId() ? `${lastName}：${last}` : last
 }
 
-const taking = new WeakMap<Chat, Promise<Reply>>()
+const fetching = new WeakMap<Chat, Promise<Reply>>()
 
 /** Takes in what is new in a chat, one request after the other. On screen, it counts as read. */
-export function takeMessages(chat: Chat, isRead = false) {
-  const mine = (taking.get(chat) ?? Promise.resolve()).then(() => takeNew(chat, isRead))
-  taking.set(chat, mine)
-  return mine
+export function fetchMessages(chat: Chat, isRead = false) {
+  const fetched = (fetching.get(chat) ?? Promise.resolve()).then(() => fetchNew(chat, isRead))
+  fetching.set(chat, fetched)
+  return fetched
 }
 
-async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
+async function fetchNew(chat: Chat, isRead: boolean): Promise<Reply> {
   const list = await openMessages(chat.id)
   // Another window may have stored the chat without knowing that something waits in it.
   if (list.some(({ waits }) => waits)) chat.waiting = true
@@ -203,11 +204,11 @@ async function enter(chat: Chat, list: Message[], msgs: CorpMessage[], isFirstLo
   const arrived: Message[] = []
   for (const given of msgs) {
     if (chat.deleted?.includes(given.id)) continue
-    const known = await findMessage(chat, given)
-    if (known) {
-      if (given.recalled) void dropContent(chat.id, known)
-      update(known, given)
-      changed.push(known)
+    const existing = await findMessage(chat, given)
+    if (existing) {
+      if (given.recalled) void dropContent(chat.id, existing)
+      update(existing, given)
+      changed.push(existing)
       continue
     }
     // What was taken back before this device had it is shown only among the messages of the first load.
@@ -222,9 +223,9 @@ async function enter(chat: Chat, list: Message[], msgs: CorpMessage[], isFirstLo
 /** What the device already has of the message; a change to an old one is looked for among the old ones. */
 async function findMessage(chat: Chat, { id, once, recalled }: CorpMessage) {
   for (;;) {
-    const known = MESSAGES[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
+    const found = MESSAGES[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
     const oldest = MESSAGES[chat.id]!.find((each) => each.id)?.id ?? 0
-    if (known || !recalled || id > oldest || !(await olderMessages(chat.id))) return known
+    if (found || !recalled || id > oldest || !(await loadOlderMessages(chat.id))) return found
   }
 }
 
@@ -294,8 +295,8 @@ function announce(chat: Chat, arrived: Message[]) {
 }
 
 /** Older messages from the device, else from the back end; false when these were all. */
-export async function takeOlder(chat: Chat): Promise<boolean> {
-  if (await olderMessages(chat.id)) return true
+export async function fetchOlder(chat: Chat): Promise<boolean> {
+  if (await loadOlderMessages(chat.id)) return true
   const list = MESSAGES[chat.id] ?? []
   const first = list.find(({ id }) => id)
   const { ckey } = chat
