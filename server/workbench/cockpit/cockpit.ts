@@ -109,12 +109,7 @@ async function stock(reading: Acting) {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
     finishedGoods: together(finished),
-    low: (await lowLevels(reading)).map((level) => ({
-      ...named(level),
-      qty: level.qty,
-      min: level.min,
-      unit: level.unit,
-    })),
+    low: (await lowLevels(reading)).map(({ name, qty, min, unit }) => ({ name, qty, min, unit })),
   }
 }
 
