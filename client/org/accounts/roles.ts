@@ -258,32 +258,28 @@ export async function assignRole(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
   const member = MEMBERS?.list.find((each) => each.uid === uid)
-  const given = ROLES.find(({ id }) => id === member?.roleId)
-  if (!member || !given) return
-  const { name } = member
-  const { name: role, perms } = given
+  const role = ROLES.find(({ id }) => id === member?.roleId)
+  if (member && role) await offerWhatItNeeds(role, member)
+}
+
+/** The work of some posts also needs an account of 中层, or the right to see prices. */
+async function offerWhatItNeeds({ name: role, perms }: CompanyRole, { uid, name, role: level }: RoleMember) {
   // A role may be renamed or join several posts, so what it needs goes by its permissions.
   const posts = ROLE_TEMPLATES.filter(({ p }) => p.every((permission) => perms.includes(permission)))
-  const except = posts.find(({ n }) => n === role)?.except
-  if (
-    posts.some(({ leads }) => leads) &&
-    member.role === 'staff' &&
-    (await ask(
-      `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`,
-    ))
-  )
+  const leads = posts.some((post) => post.leads)
+  const needsPrices = posts.some((post) => post.prices)
+  const toMiddle = `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`
+  if (leads && level === 'staff' && (await ask(toMiddle)))
     await here(
       saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: reload }),
     )
-  if (
-    posts.some(({ prices }) => prices) &&
-    !(await seesPrices(uid)) &&
-    (await ask(`「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`))
-  )
+  const toPrices = `「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`
+  if (needsPrices && !(await seesPrices(uid)) && (await ask(toPrices)))
     await here(
       saved(apiPost('/stock/perm/set', { user_id: uid, see_price: 1 }), { done: `${name} 已能看到金额` }),
     )
-  if (except && member.role !== 'admin') await say(`${except}。`)
+  const except = posts.find(({ n }) => n === role)?.except
+  if (except && level !== 'admin') await say(`${except}。`)
 }
 
 async function seesPrices(uid: number) {

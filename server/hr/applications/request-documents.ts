@@ -2,6 +2,7 @@
  * A request and its approval document are one thing under one number, on whichever screen it is filed or decided: the
  * general approval form makes a request too, and every request follows its document.
  */
+import type { Right } from '../../../api/rights'
 import { mayUse } from '../../base/caller'
 import { HIRING, INVITING } from '../../../api/org/hr-rights'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
@@ -57,6 +58,8 @@ interface Kind<Row> {
   about(change: Acting, doc: ApprovalDocument): Promise<Employee | undefined>
   /** Stores a request in its new state. */
   settle(change: Acting, row: Row): Promise<unknown>
+  /** What whoever leads the person needs besides, to decide where the flow names nobody. */
+  leaders: Right
 }
 
 export function checkedLeave({
@@ -99,6 +102,7 @@ const textIn = ({ vals }: ApprovalDocument, label: string) =>
 
 export const LEAVE: Kind<Leave> = {
   rows: LEAVES,
+  leaders: INVITING,
   read(doc) {
     const type = textIn(doc, '请假类型')
     const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
@@ -140,6 +144,7 @@ async function tellHeads(change: Acting, { emp, name, type, from, to }: Leave) {
 
 export const OVERTIME_WORK: Kind<Overtime> = {
   rows: OVERTIME,
+  leaders: INVITING,
   read(doc) {
     if (!textIn(doc, '加班时长')) return undefined
     const hours = Number(textIn(doc, '加班时长'))
@@ -156,6 +161,8 @@ export const OVERTIME_WORK: Kind<Overtime> = {
 
 export const TRANSFER: Kind<Transfer> = {
   rows: TRANSFERS,
+  // Moving people is for 管理层.
+  leaders: HIRING,
   read(doc) {
     const [from, to] = [textIn(doc, '原部门岗位'), textIn(doc, '调入部门岗位')]
     const reason = textIn(doc, '调岗原因') || '（未填写）'
@@ -211,10 +218,6 @@ export const requestDocuments = [
   ...follow('transfer', 'transfer', TRANSFER),
 ]
 
-/** Whether the caller may decide about this employee. Moving people is for 管理层. */
-const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
-  mayUse(change.session, isTransfer ? HIRING : INVITING) && isLedBy(change, emp)
-
 const isLedBy = async (change: Acting, emp: string) =>
   (await leaderOf(change))((await employeeByNo(change, emp)) ?? {})
 
@@ -232,7 +235,7 @@ export async function filersOf<Row extends Request>(change: Acting & { body: Ver
  */
 export async function decide<Row extends Request>(
   change: Acting & { body: Verdict },
-  { rows, settle }: Kind<Row>,
+  { rows, settle, leaders }: Kind<Row>,
 ) {
   const { no, ok } = change.body
   const { user: id, name, owner } = change.session
@@ -253,8 +256,9 @@ export async function decide<Row extends Request>(
   if (!isMyTurn(doc, id)) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!
-    const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
-    if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
+    const isLeader = mayUse(change.session, leaders) && (await isLedBy(change, row.emp))
+    if (!owner && !(isLeader && isOpenToLeaders(doc)))
+      refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
     takeTurn(node, asked, { id, name })
   }
   // A document of the general form isn't rejected without an opinion.
