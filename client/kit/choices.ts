@@ -1,3 +1,4 @@
+/** Choosing what a screen shows: tabs, filters, a month, a search. */
 import { html, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'

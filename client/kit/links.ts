@@ -1,3 +1,4 @@
+/** Addresses that are safe to open or to show, and copying a text. */
 import { backend } from './backend'
 import { askText } from './dialogs'
 import { toast } from './page'

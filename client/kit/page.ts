@@ -1,3 +1,4 @@
+/** A page and what it is made of: its head, cards, notes, buttons, and what is told in passing. */
 import { narrow } from '../../api/narrow'
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { NO_RIGHT, SIGNED_OUT } from '../../api/refusals'

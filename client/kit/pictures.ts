@@ -1,3 +1,4 @@
+/** Choosing, scaling and showing pictures. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { layer } from './dialogs'
 import { type Parts, part } from './drawing'

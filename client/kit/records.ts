@@ -1,3 +1,4 @@
+/** Records as rows and tiles, and figures: cards, marks, bars. */
 import { figureText } from '../../api/money'
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Act, busy, card, empty, note, type View } from './page'

@@ -2,7 +2,10 @@
 import { html, nothing } from 'lit-html'
 import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
+import { field } from '../kit/form'
 import { drawPage } from '../shell/routing/routing'
+import { enteredIn } from '../shell/words/hints'
+import { vendorChoices, VENDORS } from '../warehouse/vendors'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
@@ -24,6 +27,15 @@ export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}<
 export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
+
+/** From whom a price comes. */
+export const supplierField = () =>
+  field.select('供应商', vendorChoices(), {
+    value: VENDORS[0]?.id,
+    required: true,
+    none: '暂无供应商档案',
+    note: enteredIn('供应商档案', 'vVendors', VENDORS),
+  })
 
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string, ...below: View[]) {

@@ -1,6 +1,6 @@
 /** Routings and lines with 300 routings, 40 lines, 5,000 dispatches and 100,000 process reports. */
 import type { Acting } from '../../server/base/lists'
-import { workerId } from '../../server/production/floor/steps'
+import { workerId } from '../../server/production/floor/workers'
 import { fillRoutings } from './fillers/routings'
 import { bench, milliseconds, row, SEEN_ALL } from './harness'
 

@@ -1,3 +1,4 @@
+/** What whoever runs the system may set, from the environment. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 

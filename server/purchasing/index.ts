@@ -2,20 +2,21 @@
 import { joined } from '../../api/joined'
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
-import { awaited } from './coming'
+import { awaited } from './goods-to-come'
 import { deliveries, receiptUndo } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
-import { payments, unaskedPayments, waitingPayments } from './hub/payments'
-import { hubPrices } from './hub/priced'
+import { payments } from './hub/payments'
+import { prepayments } from './hub/prepayments'
+import { hubPrices } from './hub/prices'
 import { fillTheDemo, hubTables } from './hub/records'
-import { requests } from './hub/requests'
+import { unaskedPayments, waitingPayments, withdrawal } from './hub/waiting-payments'
 import { sentBackUndo, hubReturns } from './hub/returned-goods'
 import { arrivals, waitingReturns, arrivalUndo } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { returnedUndo, purchaseReturns } from './orders/returned-goods'
 import { quotations } from './quotations'
-import { latePurchases } from './late'
+import { latePurchases } from './late-purchases'
 import { lowStock, replenishing } from './replenishing'
 import {
   buyersActNext,
@@ -41,7 +42,8 @@ export const purchasing: Subsystem<PurchasingApi> = {
     hubPrices,
     deliveries,
     payments,
-    requests,
+    withdrawal,
+    prepayments,
     overviews,
     market,
   ),

@@ -119,7 +119,7 @@ export async function watchTables(database: Database, tables: string[]) {
   const triggers = tables.flatMap((table) =>
     Object.entries(events).map(([event, grown]) =>
       process.env.ENGINE === 'postgres'
-        ? `create trigger written_${event} after ${event} on ${table} for each row execute function note_written(${grown})`
+        ? `create trigger written_${event} after ${event} on ${table} for each row execute function note_written('${grown}')`
         : `create trigger written_${table}_${event} after ${event} on ${table}
             begin insert into written values ('${table}', ${grown}); end`,
     ),

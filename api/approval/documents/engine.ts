@@ -75,47 +75,38 @@ export function isUnasked({ st, nodes }: StoredDocument) {
 }
 
 /** Puts the owner in the place of an approver who has left or is away, so that the document doesn't wait for ever. */
-export function standIn(
-  before: StoredDocument,
-  gone: number,
-  owner: Who,
-  at: string,
-  why = '已离开企业',
-): StoredDocument {
+export function standIn(before: StoredDocument, gone: number, owner: Who, at: string, why = '已离开企业') {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => state === 'open')) {
     const absent = node.users.find(({ id }) => id === gone)
     if (!absent) continue
     takeTurn(node, absent, owner)
-    // The owner is asked again, even after agreeing in their own name.
-    node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    const op = `${absent.name} ${why}，审批转交给 ${owner.name}`
-    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+    askOwner(doc, node, owner, `${absent.name} ${why}`, at)
   }
   return doc
 }
 
 /** The company has a new owner. They take the former one's place wherever that only stood in for somebody. */
-export function passOwnership(
-  before: StoredDocument,
-  former: number,
-  owner: Who,
-  at: string,
-): StoredDocument {
+export function passOwnership(before: StoredDocument, former: number, owner: Who, at: string) {
   const doc = structuredClone(before)
   doc.step++
   for (const node of doc.nodes.filter(({ state }) => !state || state === 'open')) {
-    const standsIn = node.standIns?.includes(former) && node.users.find(({ id }) => id === former)
-    if (!standsIn) continue
-    replace(node, standsIn, owner)
-    node.standIns = node.standIns!.map((id) => (id === former ? owner.id : id))
-    node.agreed = node.agreed?.filter((id) => id !== owner.id)
-    if (node.state !== 'open') continue
-    const op = `主管理员已移交，审批转交给 ${owner.name}`
-    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
+    const formerOwner = node.users.find(({ id }) => id === former)
+    if (!formerOwner || !node.standIns?.includes(former)) continue
+    replace(node, formerOwner, owner)
+    node.standIns = node.standIns.map((id) => (id === former ? owner.id : id))
+    askOwner(doc, node, owner, '主管理员已移交', at)
   }
   return doc
+}
+
+/** The owner is asked again, even after agreeing in their own name. */
+function askOwner(doc: StoredDocument, node: DocumentNode, owner: Who, why: string, at: string) {
+  node.agreed = node.agreed?.filter((id) => id !== owner.id)
+  const op = `${why}，审批转交给 ${owner.name}`
+  if (node.state === 'open')
+    doc.log.push({ kind: 'transfer', node: '转交', user: owner.name, userId: 0, ok: true, op, at })
 }
 
 interface Turn {

@@ -1,7 +1,6 @@
 /** How inspections are judged. */
 import { percent } from '../../money'
 import type { InspectionResult } from '../states'
-import type { InspectionOrder } from '.'
 
 export const DEFECT_TYPES = ['破损', '色差', '尺寸不符', '套印不准', '受潮', '其他'] as const
 
@@ -25,5 +24,5 @@ export function resultOf(record: Counted) {
 }
 
 /** Goods without a batch number are known by the work order that made them. */
-export const batchOf = ({ batch_no, source_no }: Pick<InspectionOrder, 'batch_no' | 'source_no'>) =>
+export const batchOf = ({ batch_no, source_no }: { batch_no: string; source_no: string }) =>
   `批次 ${batch_no || source_no}`

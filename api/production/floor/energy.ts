@@ -3,16 +3,50 @@ import { round, sum } from '../../money'
 import { HOUR, instantOf } from '../../times'
 import { ENERGY_PRICE } from '../energy'
 import type { Equipment } from '../structure/routings'
-import type { EnergyRow, ShiftEnergy } from './shifts'
 
 /** The share of their rated power that motors draw. */
 const LOAD = 0.85
 const FUELS = ['天然气', '蒸汽', '压缩空气']
 
+/** What was used in a shift, and in how many hours. */
+export interface ShiftEnergy {
+  rows: EnergyRow[]
+  cost: number
+  hours: number
+}
+
+export interface EnergyRow {
+  /** "电", "风", or another type of energy. */
+  item: string
+  /** The equipment's figures. */
+  spec: string
+  qty: number
+  unit: string
+  price?: number
+  cost: number
+}
+
 /** When a shift at a step began and ended, as whole time texts. */
 export interface Span {
   in: string
   out: string
+}
+
+export interface ShiftEnergy {
+  rows: EnergyRow[]
+  cost: number
+  hours: number
+}
+
+export interface EnergyRow {
+  /** "电", "风", or another type of energy. */
+  item: string
+  /** The equipment's figures. */
+  spec: string
+  qty: number
+  unit: string
+  price?: number
+  cost: number
 }
 
 /**

@@ -5,7 +5,7 @@ import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { Amount } from '../../warehouse/units'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
-import type { Span } from './energy'
+import type { ShiftEnergy, Span } from './energy'
 import type { Issued } from './issued'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
@@ -66,23 +66,6 @@ interface Consumption {
   qty: number
   unit: string
   kind: MaterialKind
-}
-
-export interface ShiftEnergy {
-  rows: EnergyRow[]
-  cost: number
-  hours: number
-}
-
-export interface EnergyRow {
-  /** "电", "风", or another type of energy. */
-  item: string
-  /** The equipment's figures. */
-  spec: string
-  qty: number
-  unit: string
-  price?: number
-  cost: number
 }
 
 export const CheckIn = Type.Object({

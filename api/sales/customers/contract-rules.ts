@@ -1,8 +1,13 @@
 /** A contract's dates and numbers. The forms, the ledger, the hub and the workbench all reckon with these. */
 import { DAY, dayText, instantOf, isDay } from '../../times'
-import type { Contract } from './contracts'
 import { kindOf } from './party-rules'
-import { CONTRACT_STATES } from './states'
+import { CONTRACT_STATES, type ContractState } from './states'
+
+/** What these rules read of a contract. */
+type Contract = Record<'party' | 'no' | 'name' | 'from' | 'to' | 'sign', string> & {
+  amount: number
+  st: ContractState
+}
 
 export const NODE_KINDS = { deliver: '交付', pay: '付款', accept: '验收', renew: '续签', other: '其他' }
 export type NodeKind = keyof typeof NODE_KINDS
@@ -85,7 +90,7 @@ export function proposedNumber(
 }
 
 /** The first thing that is wrong with a contract's terms, as a text for the user. */
-export function contractFault({ no, name, amount, from, to, sign }: Omit<Contract, 'id' | 'party' | 'st'>) {
+export function contractFault({ no, name, amount, from, to, sign }: Omit<Contract, 'party' | 'st'>) {
   if (!no) return '请填写合同编号'
   if (!name) return '请填写合同名称'
   if (amount <= 0) return '合同金额需大于 0'

@@ -1,6 +1,5 @@
 /** The stages of an opportunity, and the funnel that they add up to. */
 import { percent, round, sum } from '../../money'
-import type { Opportunity } from './pipeline'
 
 /** In their order. `rate` is the chance of winning, in percent. */
 export const CRM_STAGES = {
@@ -14,7 +13,7 @@ export const CRM_STAGES = {
 export type Stage = keyof typeof CRM_STAGES
 export const STAGE_KEYS = Object.keys(CRM_STAGES) as Stage[]
 
-export const isOpen = ({ stage }: Pick<Opportunity, 'stage'>) => CRM_STAGES[stage].open
+export const isOpen = ({ stage }: { stage: Stage }) => CRM_STAGES[stage].open
 
 /** The ways of a follow-up: as the sheet offers each, and as the history names it. */
 export const FOLLOW_WAYS = {
@@ -26,9 +25,9 @@ export const FOLLOW_WAYS = {
 } as const
 export type FollowWay = keyof typeof FOLLOW_WAYS
 
-type Counted = Pick<Opportunity, 'stage' | 'amount' | 'win_rate' | 'owner' | 'owner_id'>
+type Counted = Record<'amount' | 'win_rate' | 'owner_id', number> & { stage: Stage; owner: string }
 
-export const amountOf = (opps: readonly Pick<Opportunity, 'amount'>[]) => sum(opps, ({ amount }) => amount)
+export const amountOf = (opps: readonly { amount: number }[]) => sum(opps, ({ amount }) => amount)
 const weightedOf = (opps: Counted[]) => round(sum(opps, ({ amount, win_rate }) => (amount * win_rate) / 100))
 
 /**

@@ -1,12 +1,12 @@
 /** The back office of a web shop, and its tabs. */
 import { nothing } from 'lit-html'
+import { alertBar } from '../../kit/alert-bar'
 import { button, page } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { apiGet } from '../../shell/requests/rest'
 import { service, together } from '../../shell/requests/service'
-import { screenNow } from '../../shell/routing/routing'
+import { here, leaving, screenNow } from '../../shell/routing/routing'
 import { TO_WORKBENCH } from '../pieces'
-import { watchForOrders } from './alert'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, openShopTab, type Tab } from './office'
 import { ordersTab } from './orders'
@@ -70,4 +70,26 @@ export function vShop(tab?: Tab) {
     look: () => (isOpen() ? openTab('orders') : openShopTab('orders')),
   })
   return open()
+}
+
+const POLL_EVERY = 20_000
+const BAR_STAYS = 12_000
+
+/** Tells of new orders. `heard` runs when some have come in, `look` when the merchant asks to see them. */
+function watchForOrders({ heard, look }: Record<'heard' | 'look', () => unknown>) {
+  let known: number | undefined
+  const poll = async () => {
+    const reply = await here(apiGet('/shop/stats'))
+    if (!reply.ok) return
+    const { received } = reply.data
+    const fresh = received - (known ??= received)
+    if (fresh <= 0) return
+    known = received
+    alertBar(`🔔 有 ${fresh} 个新订单！`, '去看 ›', look, { stays: BAR_STAYS })
+    heard()
+  }
+  // The first answer only tells how many there are already.
+  void poll()
+  const timer = setInterval(poll, POLL_EVERY)
+  leaving(() => clearInterval(timer))
 }

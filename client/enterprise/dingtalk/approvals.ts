@@ -1,19 +1,17 @@
 /** The approvals that were copied from DingTalk. They are only read here. */
-import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { DingApproval, DingFile } from '../../../api/enterprise/dingtalk'
-import { button, link, card, panel, empty, facts, page, dotted, minuteOf } from '../../kit/page'
+import { button, link, card, panel, empty, facts, dotted, minuteOf } from '../../kit/page'
 import { tag, row, rows, timeline } from '../../kit/records'
 import { fmtSize } from '../../kit/file-kinds'
 import { pictureUrl } from '../../kit/links'
 import { photoRow } from '../../kit/pictures'
 import { previewUrl } from '../../kit/previews/viewer'
-import { ifMay } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { drawPage, here, show } from '../../shell/routing/routing'
+import { drawPage, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { type FormField, formFields } from './records'
-import { syncApprovals } from './sync'
+import { syncApprovals, copiedPage } from './sync'
 import './dingtalk.css'
 
 const STEPS: Record<string, string> = {
@@ -26,20 +24,11 @@ const RESULTS: Record<string, string> = { agree: '同意', refuse: '拒绝', NON
 
 export function vDingApproval() {
   return service({
-    frame: (content, { reload }) =>
-      page(
-        { back: ['返回', () => show('vMine')], title: '📋 钉钉审批', sub: '同步自钉钉的审批单' },
-        ifMay(
-          RUNS_COMPANY,
-          button(
-            '🔄 同步钉钉审批',
-            () => here(syncApprovals()).then(reload),
-            'main',
-            '正在同步审批，请稍候…',
-          ),
-        ),
-        content,
-      ),
+    frame: copiedPage('📋 钉钉审批', '同步自钉钉的审批单', [
+      '🔄 同步钉钉审批',
+      syncApprovals,
+      '正在同步审批，请稍候…',
+    ]),
     load: () => apiGet('/biz/approval'),
     content: (approvals) =>
       rows(

@@ -1,17 +1,14 @@
 /** The last week's punches as DingTalk has them, by person and day. */
-import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { DingPunch } from '../../../api/enterprise/dingtalk'
-import { button, empty, page } from '../../kit/page'
+import { empty } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { nowHM } from '../../kit/dates'
 import { tag, row, rows } from '../../kit/records'
-import { ifMay } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { here, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { placeOf, punchDays } from './records'
-import { syncAttendance } from './sync'
+import { syncAttendance, copiedPage } from './sync'
 import './dingtalk.css'
 
 const TYPES: Record<string, string> = { OnDuty: '上班', OffDuty: '下班', '': '外勤' }
@@ -25,20 +22,11 @@ const RESULTS: Record<string, [text: string, colour: Colour]> = {
 
 export function vDingAttendance() {
   return service({
-    frame: (content, { reload }) =>
-      page(
-        { back: ['返回', () => show('vMine')], title: '📊 钉钉考勤', sub: '近 7 天打卡记录' },
-        ifMay(
-          RUNS_COMPANY,
-          button(
-            '⏰ 同步钉钉考勤',
-            () => here(syncAttendance()).then(reload),
-            'main',
-            '正在同步考勤，请稍候…',
-          ),
-        ),
-        content,
-      ),
+    frame: copiedPage('📊 钉钉考勤', '近 7 天打卡记录', [
+      '⏰ 同步钉钉考勤',
+      syncAttendance,
+      '正在同步考勤，请稍候…',
+    ]),
     load: () => apiGet('/biz/attendance'),
     content: (all) =>
       rows(

@@ -1,7 +1,11 @@
-/** The three synchronisations that the back end runs against DingTalk. */
+/** The three synchronisations that the back end runs against DingTalk, and the pages that show what they have copied. */
 import type { Reply } from '../../../api/contract'
 import { say } from '../../kit/dialogs'
 import { apiPost, settled } from '../../shell/requests/rest'
+import { button, page, type View } from '../../kit/page'
+import { RUNS_COMPANY } from '../../../api/rights'
+import { ifMay } from '../../shell/session/user'
+import { here, show } from '../../shell/routing/routing'
 
 /** Hears how far the synchronisation is, for a page with a line to show it in. */
 type Tip = (text: string) => unknown
@@ -37,3 +41,12 @@ async function synced<Data>(
   if (reply.ok) return say([`✅ ${what}同步完成`, ...lines(reply.data)].join('\n'))
   return say(reply.offline ? '网络错误：没有收到同步结果，请稍后再看' : `同步失败：${reply.msg}`)
 }
+
+/** The frame of such a page, with the button that copies anew. */
+export const copiedPage =
+  (title: string, sub: string, [label, sync, running]: [string, () => Promise<unknown>, string]) =>
+  (content: View, { reload }: { reload: () => unknown }) => {
+    const copyAnew = () => here(sync()).then(reload)
+    const head = { back: ['返回', () => show('vMine')], title, sub } as const
+    return page(head, ifMay(RUNS_COMPANY, button(label, copyAnew, 'main', running)), content)
+  }

@@ -5,11 +5,20 @@ import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
 import { link, callout, card, facts, notes, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
-import { table } from '../../kit/table'
+import { type Column, table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
 import { amountText, headLine, signedAmount } from './pieces'
+
+type Moved = Record<'open' | 'debit' | 'credit', number>
+
+const MOVEMENT: Column<Moved>[] = [
+  ['期初', ({ open }) => amountText(open), 'n'],
+  ['借方', ({ debit }) => amountText(debit), 'n'],
+  ['贷方', ({ credit }) => amountText(credit), 'n'],
+]
+const endOf = ({ end }: { end: number }) => html`<b>${signedAmount(end)}</b>`
 
 export function trialBalance({ list, total, balanced }: Trial, period: string) {
   return [
@@ -20,10 +29,8 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
         [
           ['科目', ({ code }) => code],
           ['名称', ({ code, name }) => link(name, () => openLedger(code, period)), 'name'],
-          ['期初', ({ open }) => amountText(open), 'n'],
-          ['借方', ({ debit }) => amountText(debit), 'n'],
-          ['贷方', ({ credit }) => amountText(credit), 'n'],
-          ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
+          ...MOVEMENT,
+          ['期末', endOf, 'sum'],
         ],
         {
           none: may(BOOKKEEPING) ? '本期无发生额，请先录入凭证' : '本期无发生额',
@@ -46,13 +53,7 @@ async function openLedger(code: string, period: string) {
     rows(list, entryRow, '本期无发生'),
     facts(['期末余额', html`<b>${amountText(end)}</b>`]),
     parts.length
-      ? table(parts, [
-          ['明细', ({ name }) => name || '未注明', 'name'],
-          ['期初', ({ open }) => amountText(open), 'n'],
-          ['借方', ({ debit }) => amountText(debit), 'n'],
-          ['贷方', ({ credit }) => amountText(credit), 'n'],
-          ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
-        ])
+      ? table(parts, [['明细', ({ name }) => name || '未注明', 'name'], ...MOVEMENT, ['期末', endOf, 'sum']])
       : nothing,
   ]
   sheet(`${name} 明细账`, content, { id: 'finLedger' })

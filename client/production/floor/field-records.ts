@@ -45,6 +45,7 @@ export async function vFieldOps(asked = '') {
       none: '没有待处理',
       draw: (record): View => waitingRow(record, lists.load),
     },
+    () => draw(),
   )
   const opsSave: Save = (record, clear) =>
     saved(apiPost('/ops/save', record), {
@@ -57,7 +58,7 @@ export async function vFieldOps(asked = '') {
   ]
   const entry = kind === 'log' ? logForm(opsSave) : goodsForm(kind, opsSave)
 
-  const draw = () =>
+  const draw = (): void =>
     drawPage(
       { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
       callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),

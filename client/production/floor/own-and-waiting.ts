@@ -1,7 +1,6 @@
 /** The two lists under a worker's form: their own records of the day, and those that wait for a manager. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { type Parts, part } from '../../kit/drawing'
 import { card, failed, loading, type View } from '../../kit/page'
 import { rows } from '../../kit/records'
 import { newest } from '../../shell/routing/routing'
@@ -19,27 +18,22 @@ export function ownAndWaiting<Row>(
   request: (query: string) => Promise<Reply<{ list: Row[] }>>,
   own: Section<Row>,
   waiting: Section<Row>,
+  drawScreen: () => unknown,
 ) {
   const sections = [section('mine', own), ...(state.role === 'staff' ? [] : [section('pending', waiting)])]
 
   function section(which: 'mine' | 'pending', { title, none, draw, loaded }: Section<Row>) {
-    const parts: Parts = new Set()
     let content: View = loading()
     async function load() {
       const reply = await newest(which, request(`${which}=1&limit=30`))
       content = reply.ok ? rows(reply.data.list, draw, none) : failed(reply.msg || '加载失败', load)
       if (reply.ok) loaded?.(reply.data.list)
-      for (const redraw of parts) redraw()
+      drawScreen()
     }
     return {
       load,
       view: () =>
-        html`<div class=${which === 'pending' ? 'floor-waiting' : ''}>
-          ${card(
-            title,
-            part(() => content, parts),
-          )}
-        </div>`,
+        html`<div class=${which === 'pending' ? 'floor-waiting' : ''}>${card(title, content)}</div>`,
     }
   }
 

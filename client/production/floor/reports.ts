@@ -23,7 +23,6 @@ import { inUnit } from '../../../api/warehouse/units'
 import { fmt, row } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { type Parts, part } from '../../kit/drawing'
 import { restComing } from '../../shell/requests/behind'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
@@ -58,34 +57,45 @@ export async function vReportQty(qty: number) {
 export async function vReport(filledIn?: number) {
   const [{ orders, more }] = await ready([], apiGet('/prodreport/orders?top=1'))
   let jobs = jobsOf(orders)
-  const mine = [...jobs.values()].filter(({ op }) => op.isMine)
-
   /** The user's reports of today. */
   let own: ListedReport[] = []
-  /** What follows the choice of an operation, and what is reported for each. */
-  const progress: Parts = new Set()
-  /** More can be reported of an operation that has all its pieces, but nothing waits for it. */
-  const following = { progress, isDue: (job?: Job) => !job || progressOf(job, own).left > 0 }
-  const follow = (reports: ListedReport[]) => {
-    own = reports
-    other.redraw()
-  }
   const lists = ownAndWaiting<ListedReport>(
     (query) => apiGet(`/prodreport/list?${query}`),
     {
       title: '今日报工',
       none: '今天还没报工',
       draw: (report): View => ownRow(report, lists.load),
-      loaded: follow,
+      loaded: (reports) => (own = reports),
     },
     { title: '待确认报工', none: '没有待确认的报工', draw: (report): View => waitingRow(report, lists.load) },
+    () => draw(),
   )
+  const sent = () => (draw(), lists.load())
+
+  const mine = [...jobs.values()].filter(({ op }) => op.isMine)
+  const ownForms = mine.map((job, at) => {
+    const { no, prod, unit } = job.order
+    const { id, seq, name, machine } = job.op
+    // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
+    const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
+    const entry = entryForm(() => ({ job, remark: '' }), { unit: unit || '件', filledIn: filled, sent })
+    return () => {
+      const { text, left } = progressOf(job, own)
+      const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · ${text}</p>`
+      return card(html`${no} · ${prod}`, entry({ above: about, isDue: left > 0 }), undefined, jobKey(no, id))
+    }
+  })
 
   const choices = () =>
     [...jobs].map(
       ([key, { order, op }]) =>
         [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}${op.isDone ? '（已完成）' : ''}`] as const,
     )
+  const chosen = () => jobs.get(other.draft.job ?? '')
+  const progressOfChosen = () => {
+    const job = chosen()
+    return job && progressOf(job, own)
+  }
   // The only open operation is chosen already. Of several, the user says which.
   const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone)
   const other = form(
@@ -93,87 +103,64 @@ export async function vReport(filledIn?: number) {
       job: field.select('工序', choices, {
         value: another ? undefined : only?.[0],
         none: () => (jobs.size ? '请选择' : '暂无工序（先派工）'),
-        note: () => plan() ?? (jobs.size || more ? undefined : firstStep()),
+        note: () => progressOfChosen()?.text ?? (jobs.size || more ? undefined : firstStep()),
       }),
       remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
     },
-    () => {
-      for (const redraw of progress) redraw()
-    },
+    () => draw(),
   )
-  const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
-  function plan() {
-    const { job } = chosen()
-    return job && progressOf(job, own).text
-  }
+  const otherEntry = entryForm(() => ({ job: chosen(), remark: other.draft.remark }), {
+    filledIn: mine.length ? undefined : filledIn,
+    sent,
+  })
+
   /** What stands under the forms while older work orders, all finished, are missing from the choice. */
   let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
-  const parts: Parts = new Set()
-
-  drawPage(
-    { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
-    ifMay(
-      'mes.view',
-      chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
-        way === 'stock' ? show('vStock') : show('vFieldOps', way),
-      ),
-    ),
-    callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
-    mine.length
-      ? heading(`我的工序（${mine.length}）`)
-      : may('mes.edit')
-        ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
-        : panel(empty('今天没有分配给你的工序')),
-    mine.map((job, at) => {
-      const { no, prod, unit } = job.order
-      const { seq, name, machine } = job.op
-      const about = html`<p class="note">
-        ${seq}. ${name} · ${machine || '—'} · ${part(() => progressOf(job, own).text, progress)}
-      </p>`
-      // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
-      const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-      const entry = { above: about, unit: unit || '件', filledIn: filled, ...following }
-      return card(
-        html`${no} · ${prod}`,
-        entryForm(entry, () => ({ job, remark: '' }), lists.load),
-        undefined,
-        jobKey(no, job.op.id),
-      )
-    }),
-    ifMay(
-      'mes.edit',
-      card(
-        '其他工序（手动选）',
-        entryForm(
-          {
-            above: other.fields('job'),
-            below: other.fields('remark'),
-            filledIn: mine.length ? undefined : filledIn,
-            ...following,
-          },
-          chosen,
-          lists.load,
-        ),
-      ),
-    ),
-    part(() => missing, parts),
-    lists.view(),
-  )
-  void lists.load()
-
   async function loadOlder() {
     tell(restComing(true))
     const reply = await here(apiGet('/prodreport/orders'))
     if (!reply.ok) return tell(failed('较早的工单没有加载出来', loadOlder))
     jobs = jobsOf(reply.data.orders)
-    other.redraw()
     tell(nothing)
   }
-
   function tell(view: View) {
     missing = view
-    for (const redraw of parts) redraw()
+    draw()
   }
+
+  const draw = (): void =>
+    drawPage(
+      { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
+      ifMay(
+        'mes.view',
+        chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
+          way === 'stock' ? show('vStock') : show('vFieldOps', way),
+        ),
+      ),
+      callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
+      mine.length
+        ? heading(`我的工序（${mine.length}）`)
+        : may('mes.edit')
+          ? callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray')
+          : panel(empty('今天没有分配给你的工序')),
+      ownForms.map((view) => view()),
+      ifMay(
+        'mes.edit',
+        card(
+          '其他工序（手动选）',
+          otherEntry({
+            above: other.fields('job'),
+            below: other.fields('remark'),
+            // More can be reported of an operation that has all its pieces, but nothing waits for it.
+            isDue: progressOfChosen()?.left !== 0,
+          }),
+        ),
+      ),
+      missing,
+      lists.view(),
+    )
+  draw()
+  void lists.load()
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
@@ -199,21 +186,10 @@ function jobsOf(orders: Reportable[]) {
   )
 }
 
-interface Entry {
-  above: View
-  below?: View
-  unit?: string
-  filledIn?: number
-  /** Is drawn again with what the form is for. */
-  progress: Parts
-  isDue(job?: Job): boolean
-}
-
 /** The two quantities with their button. They stay in their fields until the back end has the report. */
 function entryForm(
-  { above, below, unit, filledIn, progress, isDue }: Entry,
   target: () => { job?: Job; remark: string },
-  sent: () => unknown,
+  { unit, filledIn, sent }: { unit?: string; filledIn?: number; sent: () => unknown },
 ) {
   const counts = form({
     good: field.number(unit ? `本次完成（${unit}）` : '本次完成', {
@@ -224,10 +200,8 @@ function entryForm(
     bad: field.number('不良', { hint: '不良', min: 0 }),
     hours: hoursField(() => Boolean(target().job?.op.asksForHours)),
   })
-  progress.add(() => counts.redraw())
   /** What was reported last stays in sight: the form is empty again. */
   let sentText = ''
-  const answer: Parts = new Set()
   const sendReport = () =>
     counts.submit(({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
       const { job, remark } = target()
@@ -250,18 +224,18 @@ function entryForm(
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
           sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${job.order.unit}${bad}，等主管确认`
-          for (const redraw of answer) redraw()
           counts.set({ good: undefined, bad: undefined, hours: undefined })
           return sent()
         },
       })
     })
-  return html`<div class="form">
-    ${above}
-    <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
-    ${below ?? nothing} ${part(() => button('提交', sendReport, isDue(target().job) ? 'main' : ''), progress)}
-    ${part(() => (sentText ? callout(sentText, 'green') : nothing), answer)}
-  </div>`
+  return ({ above, below, isDue }: { above: View; below?: View; isDue: boolean }) =>
+    html`<div class="form">
+      ${above}
+      <div class="side-by-side ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
+      ${below ?? nothing} ${button('提交', sendReport, isDue ? 'main' : '')}
+      ${sentText ? callout(sentText, 'green') : nothing}
+    </div>`
 }
 
 function ownRow(report: ListedReport, reload: () => unknown) {

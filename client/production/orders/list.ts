@@ -4,6 +4,7 @@ import { sum } from '../../../api/money'
 import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { statesWith } from '../../../api/states'
 import { shortTime } from '../../../api/times'
 import { adding, link, links, step, card, empty } from '../../kit/page'
 import { dueDay } from '../../kit/due-day'
@@ -55,7 +56,7 @@ export async function vWorkOrders() {
         counts.inChain ? `另有业务全链路 ${fmt(counts.inChain)} 单` : '累计',
       ),
     ),
-    workOrders.rows.length && !counts.待开工 && !counts.生产中
+    workOrders.rows.length && !statesWith(WORK_ORDER_STATES, 'open').some((st) => counts[st])
       ? adding('去安排生产', toDispatching())
       : nothing,
     card('工单列表', workOrderTable(workOrders.rows)),

@@ -23,8 +23,8 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
-import { below, lockPanel, named, pair } from '../pieces'
-import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { below, lockPanel, named, pair, supplierField } from '../pieces'
+import { VENDORS } from '../../warehouse/vendors'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
 
@@ -99,12 +99,7 @@ export async function vQuotation() {
 export async function vQuoNew() {
   await ready([VENDORS, MATERIALS])
   const entry = form({
-    vid: field.select('供应商', vendorChoices(), {
-      value: VENDORS[0]?.id,
-      required: true,
-      none: '暂无供应商档案',
-      note: enteredIn('供应商档案', 'vVendors', VENDORS),
-    }),
+    vid: supplierField(),
     sku: field.select('物料', materialChoices(), {
       value: MATERIALS[0]?.sku,
       required: true,

@@ -34,8 +34,8 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
-import { below, named } from '../pieces'
-import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { below, named, supplierField } from '../pieces'
+import { VENDORS } from '../../warehouse/vendors'
 import {
   averageSaving,
   type Quote,
@@ -208,12 +208,7 @@ function removeQuote(request: QuoteRequest, { vid }: Quote) {
 function quoteForm(request: QuoteRequest) {
   const { qty, unit } = request
   const entry = form({
-    vid: field.select('供应商', vendorChoices(), {
-      value: VENDORS[0]?.id,
-      required: true,
-      none: '暂无供应商档案',
-      note: enteredIn('供应商档案', 'vVendors', VENDORS),
-    }),
+    vid: supplierField(),
     price: field.number(`单价（元/${unit}）`),
     moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
     lead: field.number('交期（天）', { value: 3, min: 0 }),

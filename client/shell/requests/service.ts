@@ -1,3 +1,4 @@
+/** What a screen asks of the back end: its content, and what its user saves. */
 import { endCopy, formsSentBy, resumeCopy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
 import { ask, say } from '../../kit/dialogs'

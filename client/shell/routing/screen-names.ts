@@ -1,6 +1,9 @@
 /** The name of each screen, and what it is opened with. */
 
-/** Every screen by its name, with the module that exports it. `client/subsystems.ts` enters them here. */
+/**
+ * Every screen by its name, with the module that exports it. `client/subsystems.ts` enters them here.
+ * @public
+ */
 export interface Screens {}
 
 export type ScreenName = keyof Screens

@@ -1,3 +1,4 @@
+/** What a device sends by itself, such as audit entries: kept until the back end has it. */
 import type { Reply } from '../../../api/contract'
 import { device, personalKey } from './device'
 import { onReload } from './lists'

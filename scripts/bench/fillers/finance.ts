@@ -1,7 +1,8 @@
 /** 100,000 voucher lines a year, all booked through the ledger's one door. */
 import { SUBJECT_CODES } from '../../../api/finance/ledger/subjects'
 import type { Acting } from '../../../server/base/lists'
-import { postVoucher, type VoucherLine } from '../../../server/finance/ledger/vouchers'
+import { postVoucher } from '../../../server/finance/ledger/vouchers'
+import type { VoucherLine } from '../../../server/finance/ledger/voucher-draft'
 import { overYears } from './years'
 
 export async function fillLedger(change: Acting, years = 2) {

@@ -131,15 +131,10 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
     async run(change) {
       const doc = await seenDocument(change, change.body.no)
       await carryOut(change, doc, { do: 'withdraw' })
-      await notify(
-        change,
-        idsOf(awaited(doc)),
-        `↩ ${doc.by} 撤回了《${doc.type}》`,
-        `单号 ${doc.no} 已撤回，无需处理`,
-        '审批',
-        doc.no,
-      )
-      await audit(change, '撤回单据', `${doc.type} ${doc.no}`)
+      const { no, type, by } = doc
+      const title = `↩ ${by} 撤回了《${type}》`
+      await notify(change, idsOf(awaited(doc)), title, `单号 ${no} 已撤回，无需处理`, '审批', no)
+      await audit(change, '撤回单据', `${type} ${no}`)
     },
   },
 
@@ -156,15 +151,10 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
       await checkStillUsed(change, old)
       const nodes = old.byId === change.session.user ? await presentNodes(change, old) : undefined
       const doc = await carryOut(change, old, { do: 'resubmit', nodes })
-      await notify(
-        change,
-        idsOf(awaited(doc)),
-        `🔁 ${doc.type} 重新提交待审批`,
-        `单号 ${doc.no} · 提交人 ${doc.by}`,
-        '审批',
-        doc.no,
-      )
-      await audit(change, '重新提交单据', `${doc.type} ${doc.no}`)
+      const { no, type, by } = doc
+      const title = `🔁 ${type} 重新提交待审批`
+      await notify(change, idsOf(awaited(doc)), title, `单号 ${no} · 提交人 ${by}`, '审批', no)
+      await audit(change, '重新提交单据', `${type} ${no}`)
       return doc
     },
   },

@@ -213,14 +213,8 @@ export async function keep(change: Acting, after: StoredDocument, statusBefore: 
   await saveDocument(change, doc)
   if (!isNew) return doc
   if (isApproved) {
-    await notify(
-      change,
-      idsOf(readers),
-      `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
-      '点击单据查看并点「我已阅」',
-      '传阅',
-      doc.no,
-    )
+    const title = `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`
+    await notify(change, idsOf(readers), title, '点击单据查看并点「我已阅」', '传阅', doc.no)
   }
   await listenerOf(doc)?.(change, doc)
   return doc

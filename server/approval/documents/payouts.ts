@@ -30,16 +30,8 @@ export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> =
       if (paid.amt > unpaid) refuse(`只差 ${yuan(unpaid)} 没有打款，不能多付`)
       const all = { ...payProof, amt: round(payProof.amt + paid.amt), imgs: [...payProof.imgs, ...paid.imgs] }
       const op = `补付 ${yuan(paid.amt)}，${paid.way} ${paid.date} ${paid.serial}`.trim()
-      const entry = {
-        kind: 'decision' as const,
-        node: '补付',
-        user: by,
-        userId: user,
-        ok: true,
-        op,
-        at: timeText(),
-      }
-      const doc = withHours({ ...before, payProof: all, log: [...log, entry] })
+      const entry = { node: '补付', user: by, userId: user, ok: true, op, at: timeText() }
+      const doc = withHours({ ...before, payProof: all, log: [...log, { kind: 'decision', ...entry }] })
       await saveDocument(change, doc)
       await tellPayout(change, doc, paid)
       await notify(change, byId, `💰 《${type}》已补付 ${yuan(paid.amt)}`, `单号 ${no}`, '审批', no)

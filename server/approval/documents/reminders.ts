@@ -23,14 +23,9 @@ export const reminders: Endpoints<RemindersApi> = {
       if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
       const count = doc.urges.push({ by: name, at: timeText() })
       await saveDocument(change, doc)
-      await notify(
-        change,
-        idsOf(awaited(doc)),
-        `📣 催办：请尽快审批《${doc.type}》${doc.no}`,
-        `催办人 ${name} · 提交人 ${doc.by}`,
-        '审批',
-        doc.no,
-      )
+      const title = `📣 催办：请尽快审批《${doc.type}》${doc.no}`
+      const people = `催办人 ${name} · 提交人 ${doc.by}`
+      await notify(change, idsOf(awaited(doc)), title, people, '审批', doc.no)
       return { count }
     },
   },
@@ -70,12 +65,8 @@ export const reminders: Endpoints<RemindersApi> = {
         where company = ${change.session.company} and remind_at < ${Date.now()} order by remind_at limit 100`
       for (const { no } of due) {
         const doc = { ...(await findDocument(change, no))!, autoUrgeAt: dayText() }
-        await urgeReaders(
-          change,
-          doc,
-          `⏰ 传阅超时提醒：请尽快确认《${doc.type}》${no}`,
-          `已超过 ${READ_LIMIT} 小时未确认阅知`,
-        )
+        const title = `⏰ 传阅超时提醒：请尽快确认《${doc.type}》${no}`
+        await urgeReaders(change, doc, title, `已超过 ${READ_LIMIT} 小时未确认阅知`)
       }
       if (due.length) await audit(change, '传阅超时自动提醒', `${due.length} 张单据`)
       return { count: due.length }

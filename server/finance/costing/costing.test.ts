@@ -12,8 +12,9 @@ import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { postWages } from '../ledger/automatic'
-import { postVoucher, type VoucherLine } from '../ledger/vouchers'
+import { postWages } from '../ledger/wage-vouchers'
+import { postVoucher } from '../ledger/vouchers'
+import type { VoucherLine } from '../ledger/voucher-draft'
 import { SEGMENT_RUNS, WORK_COSTS } from './records'
 
 const app = await shareTestApp()

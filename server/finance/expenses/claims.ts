@@ -29,7 +29,8 @@ import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { isClosed } from '../ledger/balances'
 import { claimKey, invoiceBehind, movedKey } from '../ledger/invoice-uses'
-import { type Posting, postVoucher, type VoucherLine } from '../ledger/vouchers'
+import { postVoucher } from '../ledger/vouchers'
+import type { Posting, VoucherLine } from '../ledger/voucher-draft'
 import {
   BUDGETS,
   calendarOf,
@@ -43,6 +44,8 @@ import {
 } from './records'
 
 const WAITING = states(DOCUMENT_STATES, 'waits')
+
+/** A claim as it is stored. */
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
   dept_id: number
@@ -114,9 +117,7 @@ export const claims: Endpoints<ClaimsApi> = {
     },
     async run(change) {
       const { sql, session, body } = change
-      const [row] =
-        await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
-      if (!row) return refuse('报销单不存在')
+      const row = await claimOf(change, body.no)
       if (!stateOf(row.st).waits) refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
       const day = dayText()
@@ -144,9 +145,7 @@ export const claims: Endpoints<ClaimsApi> = {
     body: ClaimPlace,
     async run(change) {
       const { sql, session, body } = change
-      const [row] =
-        await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
-      if (!row) return refuse('报销单不存在')
+      const row = await claimOf(change, body.no)
       if (!stateOf(row.st).passed) refuse(`该报销单${row.st}，不能更正`)
       const before = (await expensesNamed(change))(row)
       const { deptId: dept_id, dept, itemId: item_id, item } = await placeNamed(change, body)
@@ -165,6 +164,11 @@ export const claims: Endpoints<ClaimsApi> = {
       await audit(change, '更正报销', about)
     },
   },
+}
+
+async function claimOf({ sql, session }: InCompany, no: string) {
+  const [row] = await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${no}`
+  return row ?? refuse('报销单不存在')
 }
 
 /**

@@ -10,7 +10,8 @@ import { addAsset } from './assets'
 import { depreciate } from './depreciation'
 import { putInvoice, unverified } from './invoices'
 import { putOpening } from './openings'
-import { postVoucher, type VoucherLine } from './vouchers'
+import { postVoucher } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** Yuan; a credit balance is negative. */
 const OPENINGS: [SubjectCode, yuan: number][] = [

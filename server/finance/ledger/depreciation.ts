@@ -9,7 +9,8 @@ import type { Hears } from '../../base/hears'
 import { type InCompany, list } from '../../base/lists'
 import { firstMonth } from './balances'
 import { READ } from './requests'
-import { linesOf, type Posted, type Posting, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
+import { linesOf, type Posted, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
+import type { Posting } from './voucher-draft'
 
 export const depreciationTables = [
   `create table fin_depreciations (

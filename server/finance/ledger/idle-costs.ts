@@ -9,34 +9,34 @@ import { sum, toYuan } from '../../../api/money'
 import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
-import { balancesOf } from './balances'
 
 const NAMES = { [OVERHEAD]: '制造费用', [IN_WORK]: '没有对应订单的领料' }
 
 export const idleCostChecks: Check = async (reading) => {
-  const overhead = (await balancesOf(reading, thisMonth())).get(OVERHEAD)!
-  const [ofOverhead, inWork] = [await leftToCarry(reading, OVERHEAD), await leftToCarry(reading, IN_WORK)]
+  const now = thisMonth()
+  const [overhead, inWork] = [await chargedMonths(reading, OVERHEAD), await chargedMonths(reading, IN_WORK)]
+  const before = sum(overhead, ({ month, debit, credit }) => (month < now ? debit - credit : 0))
+  const isCharged = before !== 0 || overhead.some(({ month, debit }) => month === now && debit)
   return {
     制造费用: judged(
       '以前月份的制造费用都已结转',
-      !overhead.open && !overhead.debit && ['na', '没有待结转的制造费用'],
-      ofOverhead,
+      !isCharged && ['na', '没有待结转的制造费用'],
+      leftToCarry(overhead, OVERHEAD),
     ),
-    生产成本: inWork || ['na', '没有待结转的领料'],
+    生产成本: leftToCarry(inWork, IN_WORK) || ['na', '没有待结转的领料'],
   }
 }
 
+/** Cents that a month has charged to the account, and taken off it; `open` is what no voucher of its last day has carried on. */
+interface Charged {
+  month: string
+  debit: number
+  credit: number
+  open: number
+}
+
 /** The oldest month that is still open, or from which too much was carried on. */
-async function leftToCarry(reading: InCompany, code: keyof typeof NAMES): Promise<Finding | false> {
-  const months = [...groupBy(await chargedDays(reading, code), ({ day }) => day.slice(0, 7))].map(
-    ([month, days]) => {
-      const [debit, credit] = [sum(days, (each) => each.debit), sum(days, (each) => each.credit)]
-      // A voucher of a month's last day has closed that month.
-      const last = month && lastDayOf(month)
-      const closing = days.find(({ day }) => day && day === last)
-      return { month, debit, credit, open: debit - Math.min(debit, closing?.credit ?? 0) }
-    },
-  )
+function leftToCarry(months: readonly Charged[], code: keyof typeof NAMES): Finding | false {
   const past = months.filter(({ month }) => month < thisMonth())
   const name = NAMES[code]
   // A month's charge may have been corrected after it was carried on. Its own day takes that back, or the next month would.
@@ -61,16 +61,21 @@ async function leftToCarry(reading: InCompany, code: keyof typeof NAMES): Promis
   return ['part', `以前月份的${name} ${toYuan(whole).toFixed(2)} 元还没有结转，仍计在存货里`, { voucher }]
 }
 
-/** What each day has charged to the account for no order, and taken off it. */
-async function chargedDays({ sql, session: { company } }: InCompany, code: keyof typeof NAMES) {
-  const days = await sql<{ day: string; debit: number; credit: number }>`
-    select day, sum(debit) as debit, sum(credit) as credit from (
-      select vdate as day, debit, credit from fin_lines as line
-        join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-        where line.company = ${company} and code = ${code} and (code = ${OVERHEAD} or memo = '')
-          and line.period in (select period from fin_totals where company = ${company} and code = ${code})
-      union all select period, debit, credit from fin_openings
-        where company = ${company} and code = ${code} and code = ${OVERHEAD}) as charged
-    group by day order by day`
-  return days.map(({ day, debit, credit }) => ({ day, debit: Number(debit), credit: Number(credit) }))
+/** What was charged for no order. Vouchers are read only for the days of credits: after some years there are far fewer. */
+async function chargedMonths({ sql, session: { company } }: InCompany, code: keyof typeof NAMES) {
+  const days = await sql<{ month: string; day: string | null; debit: number; credit: number }>`
+    select line.period as month, vdate as day, sum(debit) as debit, sum(credit) as credit from fin_lines as line
+      left join fin_vouchers as voucher
+        on credit <> 0 and voucher.company = line.company and voucher.id = line.voucher
+      where line.company = ${company} and code = ${code} and (code = ${OVERHEAD} or memo = '')
+        and line.period in (select period from fin_totals where company = ${company} and code = ${code})
+      group by line.period, vdate
+    union all select period, null, debit, credit from fin_openings
+      where company = ${company} and code = ${code} and code = ${OVERHEAD}
+    order by month`
+  return [...groupBy(days, ({ month }) => month)].map(([month, own]): Charged => {
+    const [debit, credit] = [sum(own, (each) => Number(each.debit)), sum(own, (each) => Number(each.credit))]
+    const closing = own.find(({ day }) => day && day === lastDayOf(month))
+    return { month, debit, credit, open: debit - Math.min(debit, Number(closing?.credit ?? 0)) }
+  })
 }

@@ -9,18 +9,10 @@ import { correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
 import { type More, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
-import { postLateCost } from './automatic'
+import { postLateCost } from './sale-vouchers'
 import { dayInBooks } from './balances'
-import {
-  linesOf,
-  type Posting,
-  postVoucher,
-  removeVoucher,
-  replaceVoucher,
-  type VoucherDraft,
-  type VoucherLine,
-  voucherOf,
-} from './vouchers'
+import { linesOf, postVoucher, removeVoucher, replaceVoucher, voucherOf } from './vouchers'
+import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 
 export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
   sku: string

@@ -4,7 +4,9 @@ import type { Report } from '../../../api/finance/ledger/reports'
 import { dayText, thisMonth } from '../../../api/times'
 import { expectSoonRead } from '../../../test/large-texts'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { postPayment, postReceipt, postWages } from './automatic'
+import { postPayment } from './automatic'
+import { postReceipt } from './receipt-vouchers'
+import { postWages } from './wage-vouchers'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

@@ -10,7 +10,7 @@ import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
 import { newBill } from '../../sales/orders/bill-rows'
 import { changeBill } from '../../sales/orders/bills'
 import { PAYMENTS } from '../../sales/orders/records'
-import { receiptKey } from './automatic'
+import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
 import { balancesByParty } from './parties'
 

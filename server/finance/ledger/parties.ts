@@ -20,7 +20,7 @@ import { SUPPLIERS } from '../../purchasing/suppliers'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import type { Balance } from './balances'
-import type { VoucherLine } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 /** In cents, on the debit side. `debit` and `credit` are what the period itself has changed. */
 export interface PartyBalance {

@@ -19,7 +19,7 @@ import { Names, timeOfId } from '../../base/database'
 import { type Caller, mayUse } from '../../base/caller'
 import { isSame, isToldApart } from '../../base/twins'
 import { READ } from './requests'
-import type { Posting, VoucherDraft, VoucherLine } from './vouchers'
+import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 
 /** Accounts on which one event stands by the same amount. An advance is a part of the debt. */
 const ALIKE: SubjectCode[][] = [
@@ -63,7 +63,7 @@ export interface Twin extends Booked {
   /** The amount that both have in common, in cents. */
   paid: number
   /** What it holds beside that. */
-  restOf(lines: Line[]): VoucherLine[]
+  restOf(lines: StoredLine[]): VoucherLine[]
   /** Whoever enters the other one may not read vouchers. They are asked nothing, and both stand until the accountant looks. */
   isClosed: boolean
 }
@@ -89,40 +89,43 @@ export async function twinOf(change: Posting, draft: VoucherDraft, only?: number
     if (draft.source === 'manual' && codes === CASH_SUBJECTS) await askOfSlips(change, draft, net)
     for (const booked of net ? await bookedAlike(change, draft, codes, net) : []) {
       if (only ? booked.id !== only : isOther(change, draft, booked)) continue
-      const { id, vno, summary, by_name, source } = booked
-      const isReplaced =
-        draft.source !== 'manual' && givesWay(booked) && (source === 'manual' || !draft.joins)
-      const twin = {
-        ...booked,
-        givesWay: isReplaced,
-        paid: Math.abs(net),
-        restOf: (lines: Line[]) =>
-          source === 'manual'
-            ? beyond(lines, codes, net)
-            : lines.filter(({ invoice }) => invoice && invoice !== booked.invoice),
-        isClosed: !mayRead,
-      }
+      const id = twinKey(booked.id)
+      const twin: Twin = { ...asTwin(draft, booked, codes, net), isClosed: !mayRead }
       if (!mayRead) {
-        if (entry.own.has(twinKey(id)) || (await isToldApart(change, twinKey(id)))) continue
+        if (entry.own.has(id) || (await isToldApart(change, id))) continue
         return twin
       }
-      const label = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
-      const amount = yuan(toYuan(Math.abs(net)))
-      const isWhole = booked.held === net
-      const question = isWhole
-        ? `${by_name || '有人'} 已登记过 ${amount}（${label}）。是同一笔吗？`
-        : `${by_name || '有人'} 已登记过工资 ${yuan(toYuan(Math.abs(booked.held)))}（${label}）。其中包括这 ${amount} 吗？`
-      const drops = isReplaced || draft.joins ? undefined : true
-      if (await isSame(change, { id: twinKey(id), question, same: isWhole ? '同一笔' : '包括', drops }))
-        return twin
+      const drops = twin.givesWay || draft.joins ? undefined : true
+      if (await isSame(change, { id, ...questionAbout(booked, net), drops })) return twin
       // Somebody who has called one of them another event isn't asked about older ones, too.
-      if (Object.hasOwn(entry.answers, twinKey(id))) return undefined
+      if (Object.hasOwn(entry.answers, id)) return undefined
     }
   }
   return undefined
 }
 
-type Line = Required<VoucherLine>
+function asTwin(draft: VoucherDraft, booked: BookedAlike, codes: readonly string[], net: number) {
+  const isManual = booked.source === 'manual'
+  return {
+    ...booked,
+    givesWay: draft.source !== 'manual' && givesWay(booked) && (isManual || !draft.joins),
+    paid: Math.abs(net),
+    restOf: (lines: StoredLine[]) =>
+      isManual
+        ? beyond(lines, codes, net)
+        : lines.filter(({ invoice }) => invoice && invoice !== booked.invoice),
+  }
+}
+
+/** Wages of one person may be a part of what somebody has booked in one sum. */
+function questionAbout({ id, vno, summary, by_name, held }: BookedAlike, net: number) {
+  const label = [summary, vno, shortTime(timeText(timeOfId(id)))].filter(Boolean).join('，')
+  const [amount, whole] = [yuan(toYuan(Math.abs(net))), yuan(toYuan(Math.abs(held)))]
+  const who = by_name || '有人'
+  return held === net
+    ? { question: `${who} 已登记过 ${amount}（${label}）。是同一笔吗？`, same: '同一笔' }
+    : { question: `${who} 已登记过工资 ${whole}（${label}）。其中包括这 ${amount} 吗？`, same: '包括' }
+}
 
 /** A month's slips may have been paid one by one. Asks whether a voucher by hand books the sum of them. */
 async function askOfSlips(change: Posting, { date = dayText() }: VoucherDraft, net: number) {
@@ -143,8 +146,8 @@ async function askOfSlips(change: Posting, { date = dayText() }: VoucherDraft, n
 }
 
 /** A voucher by hand may book several events, as a day's bank statement does: what it holds beside this one. */
-function beyond(lines: Line[], codes: readonly string[], net: number) {
-  const amountOf = ({ code, debit, credit }: Line) => (codes.includes(code) ? debit - credit : 0)
+function beyond(lines: StoredLine[], codes: readonly string[], net: number) {
+  const amountOf = ({ code, debit, credit }: StoredLine) => (codes.includes(code) ? debit - credit : 0)
   const own = lines.find((line) => amountOf(line) === net) ?? lines.find((line) => amountOf(line) / net > 1)
   const others = lines.flatMap((line) => (line === own ? less(line, net) : line))
   const exact = others.find(({ debit, credit }) => credit - debit === net)
@@ -159,10 +162,13 @@ function beyond(lines: Line[], codes: readonly string[], net: number) {
 }
 
 /** What the line holds beside so much on its debit side. */
-function less(line: Line, cents: number) {
+function less(line: StoredLine, cents: number) {
   const rest = line.debit - line.credit - cents
   return rest ? { ...line, debit: line.debit && rest, credit: line.credit && -rest } : []
 }
+
+/** A voucher with the line that `held` the amount, and the invoice of that line. */
+type BookedAlike = Booked & { held: number; invoice: number }
 
 /** The vouchers with a line of this amount on one of the accounts, newest first. */
 function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: string[], net: number) {
@@ -178,7 +184,7 @@ function bookedAlike({ sql, session }: Posting, draft: VoucherDraft, codes: stri
   const side = Math.sign(net)
   // A debt that is written off isn't paid by that.
   const isLoss = draft.lines.some(({ code }) => code === LOSS) ? 1 : 0
-  return sql<Booked & { held: number; invoice: number }>`
+  return sql<BookedAlike>`
     select voucher.id, vno, vdate, summary, source, source_key, names, by_id, by_name, road,
       debit - credit as held, line.invoice
     from fin_lines as line join fin_vouchers as voucher

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { DEMO_COMPANY } from '../../../api/demo'
 import { shareTestApp } from '../../testing/app'
-import { postVoucher, removeVoucher, type VoucherLine } from './vouchers'
+import { postVoucher, removeVoucher } from './vouchers'
+import type { VoucherLine } from './voucher-draft'
 
 const app = await shareTestApp()
 

@@ -3,24 +3,18 @@
  * transaction of the action that causes it. Amounts are whole cents.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import {
-  CASH_SUBJECTS,
-  DEBTS,
-  PROFIT_OF_YEAR,
-  type SubjectCode,
-  TAX_PAYABLE,
-} from '../../../api/finance/ledger/subjects'
+import { CASH_SUBJECTS, DEBTS, PROFIT_OF_YEAR, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import { heard } from '../../base/hears'
-import type { Caller } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
-import { dayOf, type Entry } from '../../base/twins'
+import { dayOf } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
+import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 import { type Booked, namesIn, type Twin, twinKey, twinOf } from './twins'
 
 // `fin_totals` holds each month's sums of `fin_lines`, so that a statement reads a few hundred rows in any company.
@@ -55,55 +49,12 @@ export const voucherTables = madeIn(
   `create index fin_lines_unnamed on fin_lines (company, voucher, debit, credit) where code = '2202' and who = ''`,
 )
 
-/** One side is filled, in cents. A negative amount takes back an earlier one. */
-export interface VoucherLine {
-  code: SubjectCode
-  debit?: number
-  credit?: number
-  dept?: string
-  memo?: string
-  /** Who owes this, or is owed it: the id of their record, where there is one, and their name of that day. */
-  party?: string
-  who?: string
-  /** The received invoice that it books. */
-  invoice?: number
-}
-
-type StoredLine = Required<VoucherLine>
-
-export interface VoucherDraft {
-  source: VoucherSource
-  /** Names the record that is booked, such as "claim FY-2612-004". One key gives one voucher. */
-  key?: string
-  /** YYYY-MM-DD; without it today, or the day of what the request corrects. The voucher goes into this date's month. */
-  date?: string
-  summary: string
-  attach?: number
-  lines: VoucherLine[]
-  /** Whom the voucher's debts concern, unless a line names somebody else. */
-  party?: Partial<Record<'id' | 'name', string>>
-  /**
-   * The records that the action names, such as `{ bill: 17 }`. Vouchers that name different ones of a kind book different
-   * events, however alike they are.
-   */
-  names?: Record<string, string | number>
-  /** Where another record's voucher books the same event, that voucher is the answer, and no other is posted. */
-  joins?: true
-  /** This voucher takes an earlier one out of the books. */
-  undoes?: true
-  /** Whoever enters it has seen what the books have paid already. */
-  seen?: true
-}
-
 export interface Posted {
   id: number
   vno: string
   /** It was there already, posted for another record. */
   joined?: true
 }
-
-/** Where a voucher is posted: in an action that says who enters it and how, or in a job. */
-export type Posting = InCompany & { session: Partial<Caller>; entry?: Entry }
 
 /**
  * Books a balanced voucher and refuses any other. Where its `key` is booked already, that voucher is the answer. Where
@@ -140,7 +91,7 @@ export async function giveWay(
     ? await sql<{ invoice: number; cents: number }>`delete from fin_invoiced
         where company = ${session.company} and record = ${twin.id} and cents = ${twin.paid} returning invoice, cents`
     : []
-  await takeOut(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
+  await reversePart(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
   const posted = await post()
   for (const { invoice, cents } of paid) {
     await sql`insert into fin_invoiced (company, invoice, record, cents)
@@ -152,10 +103,10 @@ export async function giveWay(
 }
 
 /**
- * Takes a voucher out of the books. It may have booked more than the event that was taken back: the rest is posted anew in
- * its author's name, and the invoices that belong there go on with it.
+ * Reverses a voucher that may have booked more than the event that was taken back: `restOf` answers the other lines, which are
+ * posted anew in its author's name, and the invoices that belong there go on with them.
  */
-async function takeOut(
+async function reversePart(
   change: Posting,
   voucher: Booked & { paid?: number },
   summary: string,
@@ -175,7 +126,7 @@ async function takeOut(
       and (id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})
         or id in (select invoice from fin_invoiced where company = ${session.company} and record = ${id}))`
   }
-  await takeBack(change, voucher, summary)
+  await reverse(change, voucher, summary)
 }
 
 /** A voucher's lines in their order. */
@@ -201,12 +152,12 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
     select id, source, vdate from fin_vouchers where company = ${session.company}
       and (source_key = ${key} or substr(source_key, 1, ${key.length + 1}) = ${`${key} `}) order by id`
   const all: StoredLine[] = []
-  for (const voucher of vouchers) all.push(...(await takeBack(change, voucher, summary)))
+  for (const voucher of vouchers) all.push(...(await reverse(change, voucher, summary)))
   return all
 }
 
-/** Answers the lines that stood there. */
-async function takeBack(
+/** Posts the opposite of a voucher on its own day. Answers the lines that stood there. */
+async function reverse(
   change: Posting,
   { id, source, vdate: date }: { id: number; source: VoucherSource; vdate: string },
   summary: string,
@@ -230,7 +181,9 @@ async function reopenPaidBy(change: Posting, payment: number, summary: string): 
     join fin_vouchers as voucher on voucher.company = own.company and voucher.id = invoice.voucher
     where own.company = ${session.company} and record = ${payment} limit 1`
   if (!found) return
-  await takeOut(change, found, summary, (lines) => lines.filter(({ invoice }) => invoice !== found.invoice))
+  await reversePart(change, found, summary, (lines) =>
+    lines.filter(({ invoice }) => invoice !== found.invoice),
+  )
   await reopenPaidBy(change, payment, summary)
 }
 

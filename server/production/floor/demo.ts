@@ -1,13 +1,14 @@
 /** The demonstration company's material requests and step dispatches, all on its first routing. */
 import { DEMO_PEOPLE } from '../../../api/demo'
-import type { PickRequest } from '../../../api/production/floor/picks'
 import { dispatchOf } from '../../../api/production/floor/dispatch-rules'
-import { stepCode } from '../../../api/production/floor/step-codes'
 import { storeOf } from '../../../api/production/floor/needs'
+import type { PickRequest } from '../../../api/production/floor/picks'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { dayText } from '../../../api/times'
 import { demoRoutings } from '../structure/demo-routings'
-import { floorNumber, workerId } from './steps'
+import { floorNumber } from './steps'
+import { workerId } from './workers'
 
 const crew = DEMO_PEOPLE.slice(1).map(({ id, name }) => ({ id: workerId(id), name }))
 

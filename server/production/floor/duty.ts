@@ -1,7 +1,8 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
+import { round } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
-import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   CheckIn,
   EndReport,
@@ -9,24 +10,24 @@ import {
   ShiftOutput,
   type ShiftsApi,
 } from '../../../api/production/floor/shifts'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { idealHours, stepOutKind, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
-import { round } from '../../../api/money'
-import { PLANNING } from '../../../api/production/duties'
 import { ById, Editing } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
+import { newId } from '../../base/database'
 import { edited } from '../../base/edits'
 import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
-import { newId } from '../../base/database'
 import type { Acting } from '../../base/lists'
+import { bookWork } from '../work/book-work'
 import { reportedSince } from '../work/reported-since'
 import { bookShift, unreportedOf } from '../work/shift-pieces'
-import { bookWork } from '../work/book-work'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 import { drawFor } from './report-picks'
 import { dayAtCheckIn, dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
-import { findStep, leaversOf, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
+import { findStep, stepOf, stepWithInputs } from './steps'
+import { leaversOf, workerId, workerOf, workersOf } from './workers'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'GET /floor/workers': {

@@ -2,8 +2,7 @@
  * What the shop floor does for a work order or at a step, and what becomes of that when the order or the step ends.
  * Nobody is paid for what isn't done by then.
  */
-import { figureText, round, sum } from '../../../api/money'
-import { groupBy } from '../../../api/groups'
+import { figureText, round } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { PickRequest } from '../../../api/production/floor/picks'
 import { stepCode } from '../../../api/production/floor/step-codes'
@@ -19,6 +18,7 @@ import { onlyOrderAt } from '../orders/at-step'
 import { PICKS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
+import { oneLineEach } from './report-picks'
 import { findStep } from './steps'
 
 const openLineDispatches = LINE_DISPATCHES.derived(({ no, st, wo, rt, steps, line, members }) =>
@@ -115,9 +115,9 @@ export const materialOfOrder = dependOn('workOrder', {
   async find(reading, no) {
     const picks = (await PICKS.all(reading, { of: no })).filter(({ report }) => !report)
     const items = picks.flatMap((pick) => pick.items).filter(isOnHand)
-    const names = [...groupBy(items, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()]
-      .map((same) => ({ ...same[0]!, qty: sum(same, ({ qty }) => qty) }))
-      .flatMap(({ name, qty, unit }) => (qty > 0 ? `${name} ${figureText(qty)}${unit}` : []))
+    const names = oneLineEach(items).flatMap(({ name, qty, unit }) =>
+      qty > 0 ? `${name} ${figureText(qty)}${unit}` : [],
+    )
     if (!names.length) return []
     const people = await keepersOf(reading, await warehouseOf(reading, RAW_STORE))
     const label = `${no} 已领 ${names.join('、')}，没用完的请退回仓库`

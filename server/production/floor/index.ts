@@ -15,11 +15,11 @@ import {
   requestsOfStep,
 } from './hanging'
 import { picks, pickTables, waitingPicks, requestUndo } from './picks'
+import { reportUndo } from './report-picks'
 import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
 import { stepDispatches, dispatchDuty } from './step-dispatches'
 import { ownTasks } from './tasks'
-import { reportUndo } from './report-picks'
 
 export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),

@@ -2,6 +2,7 @@
 import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { coveredBy, withIssued } from '../../../api/production/floor/issued'
+import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import {
   Issue,
   NewPickRequest,
@@ -10,32 +11,32 @@ import {
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { holds } from '../../../api/warehouse/units'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
+import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { madeIn } from '../../base/made-in'
 import { nextCount } from '../../base/numbers'
 import { counted, type Waiting } from '../../base/subsystem'
 import { dayOf } from '../../base/twins'
-import { madeIn } from '../../base/made-in'
 import { notify, settleNoticesOf } from '../../messaging/notices'
-import { bookStock } from '../../warehouse/stock/stock'
-import { stockNamed } from '../../warehouse/stock/rows'
-import { inStockUnit } from '../../warehouse/stock/units'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
+import { stockNamed } from '../../warehouse/stock/rows'
+import { bookStock } from '../../warehouse/stock/stock'
+import { inStockUnit } from '../../warehouse/stock/units'
 import { weightOf } from '../../warehouse/stock/weights'
 import { onlyOrderAt, orderNamed } from '../orders/at-step'
-import { refuseStopped } from '../orders/stopped'
 import { eitherWorkOrder } from '../orders/chained'
 import { countPick, undoPick } from '../orders/picks'
+import { refuseStopped } from '../orders/stopped'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
-import { floorNumber, stepWithInputs, workerOf } from './steps'
+import { floorNumber, stepWithInputs } from './steps'
+import { workerOf } from './workers'
 
 export const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
 

@@ -23,7 +23,7 @@ import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { workMovesSince } from '../work/work-moves'
 import { STEP_DISPATCHES } from './records'
-import { isWorker } from './steps'
+import { isWorker } from './workers'
 
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
 type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'wo' | 'worker' | 'by'> & {

@@ -2,10 +2,11 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { coveredBy, usedOf, withIssued } from '../../../api/production/floor/issued'
-import { isHandedOn, storeOf } from '../../../api/production/floor/needs'
+import { isHandedOn, type NamedGoods, storeOf } from '../../../api/production/floor/needs'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
+import type { Amount } from '../../../api/warehouse/units'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/refusal'
@@ -48,7 +49,7 @@ export async function drawFor(change: Acting, { log, uses }: Booked, inputs: Ste
   const held = usedOf(issued, others, inputs)
   const picks = await pickWithReport(change, log, inputs, held)
   const moves = (await workMovesOf(change, log.no))!
-  const used = added([...inputs, ...held, ...pickedOf(uses)])
+  const used = oneLineEach([...inputs, ...held, ...pickedOf(uses)])
   await keepWorkMoves(change, log.no, { ...moves, held, used })
   if (held.length)
     await hand(
@@ -73,9 +74,9 @@ const pickedOf = (uses: readonly Use[]) => uses.map(({ input, picked }) => ({ ..
 const less = (inputs: readonly StepInput[], covered: readonly number[]) =>
   inputs.map((input, at) => ({ ...input, qty: round(input.qty - covered[at]!, 6) }))
 
-/** One line for each material and unit. */
-const added = (inputs: readonly StepInput[]) =>
-  [...groupBy(inputs, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()].map((same) => ({
+/** What several lines hold of a material in a unit, in one. */
+export const oneLineEach = <Line extends NamedGoods & Amount>(lines: readonly Line[]) =>
+  [...groupBy(lines, ({ sku, name, unit }) => `${sku || name} ${unit}`).values()].map((same) => ({
     ...same[0]!,
     qty: sum(same, ({ qty }) => qty),
   }))

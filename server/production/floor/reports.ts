@@ -1,6 +1,8 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
-import { PLANNING } from '../../../api/production/duties'
 import { TOP_ROWS } from '../../../api/lists'
+import { figureText } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import {
   Confirmation,
   type ListedReport,
@@ -9,7 +11,6 @@ import {
   type Reportable,
   type ReportsApi,
 } from '../../../api/production/floor/reports'
-import { isOpenFor } from '../../../api/production/floor/crews'
 import { isOpen } from '../../../api/production/orders/rules'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { REPORT_STATES, type ReportState, WORK_ORDER_STATES } from '../../../api/production/states'
@@ -17,27 +18,26 @@ import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { asksForHours, stepOfOperation } from '../../../api/production/structure/routing-rules'
 import { ById } from '../../../api/schemas'
-import { figureText } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
-import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId, timeOfId, states } from '../../base/database'
+import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
-import type { Waiting } from '../../base/subsystem'
 import { madeIn } from '../../base/made-in'
+import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import type { Pay } from '../work/wages'
 import { bookWork, eventOf, payOfDay } from '../work/book-work'
 import type { Work } from '../work/target'
+import type { Pay } from '../work/wages'
 import { dayOfShift } from './shifts'
-import { workerId } from './steps'
+import { workerId } from './workers'
 
 const UNCONFIRMED = states(REPORT_STATES, 'waiting')
 

@@ -47,8 +47,9 @@ import { pickedFor } from './picked'
 import { reportedOn } from './progress'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import type { ReportColumns } from './reports'
-import { findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
+import { findStep, floorNumber } from './steps'
 import { tasksOf } from './tasks'
+import { isLeaver, replaced, workerId, workersOf } from './workers'
 
 const summed = STEP_DISPATCHES.derived(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage: wage ?? 0, people: members.map(({ id }) => id) }

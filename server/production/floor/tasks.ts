@@ -11,7 +11,7 @@ import { workOrdersFor, WORKORDERS } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { unconfirmedBy } from './reports'
-import { isWorker, workerId } from './steps'
+import { isWorker, workerId } from './workers'
 
 export async function tasksOf(reading: Acting) {
   const me = { id: reading.session.user, name: reading.session.name }

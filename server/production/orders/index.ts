@@ -4,11 +4,11 @@ import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
 import { outputTables } from '../work/daily-output'
 import { costs } from './costs'
+import { keepGivenBack, pickedGoods } from './given-back'
 import { operations, operationDuty } from './operations'
 import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'
-import { goodsCodeTables, steps, madeUndo } from './steps'
-import { keepGivenBack, pickedGoods } from './given-back'
 import { pickUndo, laidUndo, wantedByWork } from './picks'
+import { goodsCodeTables, steps, madeUndo } from './work-orders'
 
 export const workOrders: Subsystem<WorkOrdersApi> = {
   endpoints: joined(steps, operations, overviews, costs),

@@ -1,6 +1,7 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
-import { DISPATCHING } from '../../../api/production/duties'
+import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'
+import { DISPATCHING } from '../../../api/production/duties'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
@@ -14,7 +15,6 @@ import {
   StepSpeeds,
   WorkshopFields,
 } from '../../../api/production/structure/lines'
-import { isEdit } from '../../../api/edits'
 import { Editing, Saving } from '../../../api/schemas'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -22,7 +22,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { NO_WORKER, workersMeant } from '../floor/steps'
+import { NO_WORKER, workersMeant } from '../floor/workers'
 import { WORKORDERS } from '../orders/records'
 import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'

@@ -1,15 +1,15 @@
 /** The log of all work that was reported. Only `bookWork` writes it. */
-import { SEES_WAGES } from '../../../api/production/duties'
-import { workerId } from '../floor/steps'
-import { type Caller, mayUse } from '../../base/caller'
-import type { Stamps } from '../../../api/lists'
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
+import type { Stamps } from '../../../api/lists'
 import { toCents } from '../../../api/money'
+import { SEES_WAGES } from '../../../api/production/duties'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { piecesIn } from '../../../api/warehouse/units'
+import { type Caller, mayUse } from '../../base/caller'
 import { type InCompany, list } from '../../base/lists'
-import { monthly } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
+import { monthly } from '../../base/numbers'
+import { workerId } from '../floor/workers'
 
 export const seesWagesOf = (caller: Caller, worker?: string) =>
   worker === workerId(caller.user) || mayUse(caller, SEES_WAGES)

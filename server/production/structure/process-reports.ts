@@ -1,7 +1,7 @@
 /** Reporting a routing's step, and what all reports add up to. */
-import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
+import { PLANNING } from '../../../api/production/duties'
 import {
   type Consumed,
   type ProcessLogsApi,
@@ -15,15 +15,15 @@ import { dayText } from '../../../api/times'
 import { added } from '../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { reporterMeant } from '../floor/steps'
+import { reporterMeant } from '../floor/workers'
 import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
+import { bookWork } from '../work/book-work'
 import { reportedSince } from '../work/reported-since'
 import { takeBackWork } from '../work/taking-back'
-import { bookWork } from '../work/book-work'
+import { countedTwice, unnamedIn } from './counted-twice'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
-import { countedTwice, unnamedIn } from './counted-twice'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.

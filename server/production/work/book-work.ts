@@ -71,6 +71,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   if (earlier && earlier.qty >= entered.qty && !named.length)
     return { log: earlier.log, uses: [], consumed: [], named, isSame: true }
   const work = earlier ? partOf(entered, Math.max(0, 1 - earlier.qty / entered.qty)) : entered
+  // Pieces that a leader's 整单报工 has counted are only paid.
   const known = by && (await countedUnpaid(change, target, work))
   const { within } = earlier ?? corrects ?? {}
   return bookNew(change, target, { ...work, day, known, within, named })
@@ -100,7 +101,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
   const pay = await earnedBy(change, target, work, forDispatches)
   const hours = hoursOf(pay, work.hours)
   await payOnOrder(change, wo, { op: op?.id ?? 0, step: name, wage: pay.wage, hours })
-  const onOrder = await countPieces(change, target, work, record)
+  const onOrder = await countPieces(change, target, work)
   // Whoever corrects a report compares the order with what it was before that.
   if (order && !corrects) await tellNext(change, order)
 

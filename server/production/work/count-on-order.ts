@@ -34,11 +34,10 @@ interface Booked extends Progress, Pick<ProcessLog, 'apart' | 'counted' | 'known
 export async function countPieces(
   change: Booker,
   target: Target,
-  report: Reported,
-  record: Named['record'],
+  report: Reported & Pick<Named, 'record'>,
 ): Promise<Booked> {
   const { order, chained, at } = target
-  const { qty, unit } = report
+  const { qty, unit, record } = report
   if (order) return countOnOrder(change, order, target, report)
   if (record) {
     const { finished, op } = record

@@ -254,7 +254,7 @@ async function payAtStep(
  * What the earlier reports haven't taken of the material for `qty` of their pieces. A leader's report takes nothing where
  * nothing was picked and nothing lies at the line.
  */
-export async function untaken(
+async function untaken(
   reading: InCompany,
   inputs: readonly StepInput[],
   reports: readonly { log: ProcessLog; qty: number }[],

@@ -10,7 +10,7 @@ import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { dayOfShift, hasWorkedOn } from '../floor/shifts'
-import { workerId } from '../floor/steps'
+import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
 import type { Progress } from '../orders/recount'
 import {

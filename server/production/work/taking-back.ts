@@ -2,13 +2,13 @@
  * A mistyped report is taken back, whichever screen it came from: each figure that `bookWork` has moved is moved back, on the
  * report's own day. The report leaves the log, so nobody has to leave it out.
  */
-import type { Stored } from '../../../api/records'
 import { round, figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { userOf } from '../../../api/production/floor/crews'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import type { Correction } from '../../../api/production/structure/process-logs'
+import type { Stored } from '../../../api/records'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { audit, demand, refuse } from '../../base/endpoints'
 import { heard, type Hears } from '../../base/hears'
@@ -22,7 +22,7 @@ import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
 import { drawAgain, takeBackPick } from '../floor/report-picks'
 import { settleReport } from '../floor/reports'
-import { reporterMeant } from '../floor/steps'
+import { reporterMeant } from '../floor/workers'
 import { NO_ORDER, NOBODY, stepAt } from '../orders/at-step'
 import { chainedOf, eitherWorkOrder } from '../orders/chained'
 import { tellNext, tellNotYet } from '../orders/next-operation'
@@ -81,15 +81,7 @@ async function correct(change: Acting, found: Log, { no, qty: right, by, hours }
   if (log.report) await correctReport(change, log.report, { was, now })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
-  if (before) {
-    const order = await workOrderOf(change, before.no)
-    const received = order.inDone && !qty ? (order.receipt?.qty ?? 0) : 0
-    // What was delivered was made, whoever reports it anew.
-    if (order.done < received) await WORKORDERS.put(change, { ...order, done: received })
-    await followOrder(change, await workOrderOf(change, before.no))
-    await tellNext(change, before)
-    await tellNotYet(change, before)
-  }
+  if (before) await settleOrder(change, before, { isGone: !qty })
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
   await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
@@ -105,6 +97,17 @@ async function correct(change: Acting, found: Log, { no, qty: right, by, hours }
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
   return { qty: now }
+}
+
+/** Once a report is corrected: the line follows its work order, and whoever goes on with that is told. */
+async function settleOrder(change: Acting, before: WorkOrder, { isGone }: { isGone: boolean }) {
+  const order = await workOrderOf(change, before.no)
+  const received = order.inDone && isGone ? (order.receipt?.qty ?? 0) : 0
+  // What was delivered was made, whoever reports it anew.
+  const done = Math.max(order.done, received)
+  await followOrder(change, done > order.done ? await WORKORDERS.put(change, { ...order, done }) : order)
+  await tellNext(change, before)
+  await tellNotYet(change, before)
 }
 
 /** Takes back what another record has counted, or says where that is done. */

@@ -24,8 +24,8 @@ import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { dropArrival, logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'
-import { servedToo } from '../same-purchase'
-import { endHubOrder } from './ending'
+import { servedToo } from '../ordered-twice'
+import { endHubOrder } from './end-order'
 import {
   countOrders,
   fileOf,
@@ -36,7 +36,7 @@ import {
   saveOrder,
   WITH_PICTURES,
 } from './records'
-import { followReceipts } from './requests'
+import { followReceipts } from './waiting-payments'
 import { tellBuyersAndPayers } from './notices'
 
 type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'

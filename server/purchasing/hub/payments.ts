@@ -1,69 +1,48 @@
-/** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
+/** Payment orders: requested, covered by prepayments, paid. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { groupBy } from '../../../api/groups'
 import { round, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
-import { exceeds, rest } from '../../../api/purchasing/amounts'
-import { BILLED, BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
+import { exceeds } from '../../../api/purchasing/amounts'
+import { BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
-  cashOf,
   invoiceLeft,
   doublePaymentFault,
   gateFault,
   offsetFault,
-  prepaymentFault,
   proofFault,
   purchaseInvoiceFault,
   usedInvoice,
   withoutOverpaid,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import {
-  balanceOf,
-  openAmount,
-  orderFigures,
-  paidAhead,
-  prepaidBalance,
-} from '../../../api/purchasing/hub/figures'
-import {
-  ByPayment,
-  ByRefund,
-  type HubApi,
-  NewPayment,
-  NewPrepayment,
-  Offset,
-  PaymentProof,
-  PrepaymentRefund,
-} from '../../../api/purchasing/hub/hub'
+import { openAmount, orderFigures, paidAhead, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import { ByPayment, type HubApi, NewPayment, Offset, PaymentProof } from '../../../api/purchasing/hub/hub'
 import type { Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
-import { dayText, timeText } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
-import { audit, type Endpoints, refuse, refuseFor } from '../../base/endpoints'
-import { checkedDay } from '../../base/days'
 import { newId } from '../../base/database'
+import { checkedDay } from '../../base/days'
+import { audit, type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { keepPictures } from '../../base/files'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
-import { reckonedFrom } from '../../base/reports'
-import { firstOf, type Waiting } from '../../base/subsystem'
-import { dayOf } from '../../base/twins'
-import { postPayment, postSettledAhead, postPrepayment } from '../../finance/ledger/automatic'
-import { dayInBooks, isClosed } from '../../finance/ledger/balances'
+import { postPayment, postSettledAhead } from '../../finance/ledger/automatic'
+import { isClosed } from '../../finance/ledger/balances'
 import { bookedInvoice } from '../../finance/ledger/invoice-uses'
 import { drawerOf } from '../../finance/ledger/parties'
 import { reverseVouchers } from '../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { openReceivables } from '../../sales/orders/bill-rows'
-import { PAYMENTS } from '../../sales/orders/records'
 import { bookPayment, takeBackPayment } from '../../sales/orders/receipts'
-import { SUPPLIERS } from '../suppliers'
-import { keepPictures } from '../../base/files'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/documents/entered-anew'
+import { PAYMENTS } from '../../sales/orders/records'
 import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
-import { atInvoicedPrice, costingMore } from './priced'
+import { tellBuyersAndPayers } from './notices'
+import { offsetBy, offsetOwn, takeOverpaid } from './prepayments'
+import { atInvoicedPrice, costingMore } from './prices'
 import {
   fileOf,
   overpaidBeside,
@@ -72,30 +51,13 @@ import {
   saveOrder,
   SUPPLIER_PAYMENTS,
   WITH_PICTURES,
-} from './records'
-import {
-  followReceipts,
-  offsetBy,
-  offsetOwn,
   payee,
   paymentOf,
   paymentsTo,
-  takeOverpaid,
-  unpaid,
-} from './requests'
-import { tellBuyersAndPayers } from './notices'
+} from './records'
+import { followReceipts, unpaid } from './waiting-payments'
 
-type Own = Exclude<
-  Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>,
-  'POST /pur/pay/withdraw'
->
-
-const prepaidSums = reckonedFrom(['prepayments'], async (reading) => {
-  const suppliers = groupBy(await PREPAYMENTS.all(reading), ({ supId }) => supId)
-  return Object.fromEntries(
-    [...suppliers].map(([supId, own]) => [supId, { count: own.length, balance: prepaidBalance(own) }]),
-  )
-})
+type Own = Exclude<Extract<keyof HubApi, `${string} /pur/pay${string}`>, 'POST /pur/pay/withdraw'>
 
 export const payments: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/pay': {
@@ -258,110 +220,11 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       await tellBuyersAndPayers(change, '↩ 付款已撤回，仍待付款', `${po} ${sup} · ${no} ${yuan(due)}`, po)
     },
   },
-
-  'GET /pur/prepay/sums': { right: 'prices', run: prepaidSums },
-
-  'POST /pur/prepay/save': {
-    right: PAYING,
-    body: NewPrepayment,
-    limit: WITH_PICTURES,
-    async stands(change) {
-      const earlier = await PREPAYMENTS.all(change, { of: change.body.supId })
-      const { by, amt = 0 } = earlier.at(-1) ?? {}
-      return { prepayments: earlier.length, why: `${by}刚为该供应商登记了预付款 ${yuan(amt)}` }
-    },
-    async run(change) {
-      const { supId, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
-      refuseFor(prepaymentFault(change.body))
-      const [ordered] = await change.sql<{ sup: string }>`
-        select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
-      const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
-      if (!ordered || !name) refuse('请选择供应商')
-      const file = po ? await placedFile(change, po) : undefined
-      const prepaid = await PREPAYMENTS.put(change, {
-        no: await PREPAYMENTS.newKey(change, monthly('PRE')),
-        supId,
-        sup: name,
-        po,
-        date: checkedDay(date, '付款日期') || dayText(),
-        amt: round(amt),
-        used: 0,
-        way,
-        budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
-        by: change.session.name,
-        memo: memo.trim(),
-        serial: serial.trim(),
-        proof: await keepPictures(change, proof),
-        paidAt: timeText().slice(0, 16),
-      })
-      await postPrepayment(change, {
-        amount: amt,
-        way,
-        date: prepaid.date,
-        summary: `预付款 ${prepaid.no} ${name}`,
-        party: payee(prepaid),
-        ...(po && { names: { order: po } }),
-      })
-      const waiting = file?.payments.find(({ st }) => !PAYMENT_STATES[st].paid)
-      if (waiting) await offsetOwn(change, waiting)
-      return prepaid
-    },
-  },
-
-  'POST /pur/prepay/refund': {
-    right: PAYING,
-    body: PrepaymentRefund,
-    async stands(change) {
-      const balance = balanceOf(await prepaymentOf(change, change.body.no))
-      return { balance, why: `这笔预付款的余额已变为 ${yuan(balance)}` }
-    },
-    async run(change) {
-      const { no, amt, way } = change.body
-      const prepaid = await prepaymentOf(change, no)
-      const balance = balanceOf(prepaid)
-      if (!(amt > 0) || exceeds(amt, balance)) refuse(`退款金额要大于 0，且不超过余额 ${yuan(balance)}`)
-      await askIfCorrected(change, [enteredMoney('refund', no, amt)])
-      await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
-      const refund = await PREPAYMENTS.put(change, {
-        ...prepaid,
-        no: await PREPAYMENTS.newKey(change, monthly('PRE')),
-        date: dayOf(change),
-        amt: -amt,
-        used: -amt,
-        way,
-        by: change.session.name,
-        memo: `退回 ${no}`,
-        serial: '',
-        proof: [],
-        paidAt: timeText().slice(0, 16),
-        refunds: no,
-      })
-      const summary = `供应商退款 ${refund.no} ${prepaid.sup}`
-      await postPrepayment(change, { amount: -amt, way, summary, party: payee(prepaid) })
-    },
-  },
-
-  'POST /pur/prepay/refund/undo': {
-    right: PAYING,
-    body: ByRefund,
-    async run(change) {
-      const refund = await prepaymentOf(change, change.body.no)
-      const { no, refunds = refuse('只有供应商退款可以撤回'), amt, date, way, sup } = refund
-      const prepaid = await prepaymentOf(change, refunds)
-      await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
-      await PREPAYMENTS.remove(change, no)
-      const head = { date: await dayInBooks(change, date), summary: `撤回供应商退款 ${no} ${sup}` }
-      await postPrepayment(change, { ...head, amount: -amt, way, party: payee(refund) })
-      const told = `供应商退款 ${no}（${sup} ${yuan(-amt)}）已撤回`
-      await noteMistake(change, enteredMoney('refund', refunds, -amt), { day: head.date, told })
-      await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`)
-    },
-  },
 }
 
 /** The supplier is a customer, too: what they owe is settled with what they are owed. */
 async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amount: number) {
-  const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
+  const customer = await asCustomer(change, sup)
   if (!customer) return refuse(`客户档案中没有「${sup}」，不能抵应收`)
   const due = cusDue(customer)
   if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
@@ -372,11 +235,14 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
 
 /** What a payment order had settled of the supplier's own bills is owed again. */
 async function reopenBills(change: Acting, { no, sup }: Payment) {
-  const customer = (await CUSTOMERS.all(change)).find(({ name }) => foldedName(name) === foldedName(sup))
+  const customer = await asCustomer(change, sup)
   const settled = await PAYMENTS.all(change, { of: customer?.id ?? '' })
   const own = settled.find(({ way, note }) => way === AGAINST_DEBT && note === againstDebt(no))
   if (own) await takeBackPayment(change, own.no, true)
 }
+
+const asCustomer = async (reading: InCompany, supplier: string) =>
+  (await CUSTOMERS.all(reading)).find(({ name }) => foldedName(name) === foldedName(supplier))
 
 const UNPAID = {
   st: '待付款',
@@ -393,42 +259,6 @@ const UNPAID = {
 const againstDebt = (no: string) => `抵付款单 ${no}`
 
 const paidKey = (booked: number) => `hub payment ${booked}`
-
-export const waitingPayments: Waiting<'payment'> = {
-  type: 'payment',
-  icon: '💳',
-  name: '采购付款',
-  title: '货已验收、发票已到，等待付款',
-  sub: '有付款单待付款',
-  right: PAYING,
-  async find(reading, most) {
-    const waiting = await SUPPLIER_PAYMENTS.open(reading)
-    return firstOf(waiting, most, (payment) => {
-      const { no, sup, planDate: due } = payment
-      return { no, sup, amt: cashOf(payment), due }
-    })
-  },
-}
-
-export const unaskedPayments: Waiting<'payable'> = {
-  type: 'payable',
-  icon: '🧾',
-  name: '待申请付款',
-  title: '货已验收，收到供应商发票后申请付款',
-  sub: '有已验收的采购单还没有申请付款',
-  right: BILLED,
-  async find({ sql, session: { company } }, most) {
-    const orders = await sql<{ no: string; sup: string; payable: number; paid: number }>`
-      select no, sup, payable, paid from hub_orders
-      where company = ${company} and payable > paid and notes > 0 order by place`
-    const unasked = orders.filter(({ payable, paid }) => exceeds(payable, paid))
-    return firstOf(unasked, most, ({ no, sup, payable, paid }) => ({ no, sup, amt: rest(payable, paid) }))
-  },
-}
-
-async function prepaymentOf(reading: InCompany, no: string) {
-  return (await PREPAYMENTS.get(reading, no)) ?? refuse('预付款不存在')
-}
 
 async function offsetSoFar(reading: InCompany & { body: { no: string } }) {
   const { offset, amt, asked } = await paymentOf(reading, reading.body.no)

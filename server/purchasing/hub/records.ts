@@ -9,7 +9,7 @@ import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf, isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Overpaid } from '../../../api/purchasing/hub/hub'
-import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
+import type { Order, OrderFile, Payment } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { useInvoice } from '../../approval/documents/invoices'
 import { type Change, newId } from '../../base/database'
@@ -196,3 +196,14 @@ export async function openAtHub(reading: InCompany, supplier: string) {
   const waiting = (await SUPPLIER_PAYMENTS.open(reading)).filter(({ supId }) => supId === supplier)
   return rest(sums!.payable, sums!.paid - sum(waiting, cashOf))
 }
+
+export async function paymentOf(reading: InCompany, no: string) {
+  return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
+}
+
+/** Newest first. A month's invoice may be for several orders. */
+export const paymentsTo = async (reading: InCompany, supId: string) =>
+  (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed()
+
+/** Whom a voucher for it names. */
+export const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })

@@ -32,9 +32,9 @@ import { codesNamed, stockAt } from '../../warehouse/stock/rows'
 import { dropPaper, moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { demoInspections } from '../demo'
-import { endHubOrder } from '../hub/ending'
+import { endHubOrder } from '../hub/end-order'
 import { awaitedByHub, openAtHub } from '../hub/records'
-import { servedToo } from '../same-purchase'
+import { servedToo } from '../ordered-twice'
 import { purchased, PURCHASES } from './orders'
 
 const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
@@ -168,17 +168,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const got = round(line.got + total, 6)
       const { st } = await PURCHASES.put(change, arrived(line, got))
 
-      const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
-      await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', voucher ?? no)
-      const rate = rejectRate(change.body)
-      if (bad > 0) {
-        const people = [
-          ...(rate > 10 ? [(await ownerOf(change)).id] : []),
-          ...(await whoSeesTo(change, { module: 'qc', edit: true })),
-        ]
-        const title = rate > 10 ? '⚠ 来料不合格率偏高' : '↩ 来料部分不合格'
-        await notify(change, people, title, `${po} 不合格率 ${rate}%（${why}）`, '质检', qc_no)
-      }
+      await tellOfArrival(change, line, { paper: voucher ?? no, inspection: qc_no })
       await audit(change, '到货质检', `${po} 合格${good} 不合格${bad}`)
       return { st, returnNo }
     },
@@ -211,6 +201,26 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       return { rest: other }
     },
   },
+}
+
+/** Who pays hears of all that came, and who sees to quality of what was sent back. */
+async function tellOfArrival(
+  change: Acting & { body: Arrival },
+  { no: po, vendor, mat, unit }: Purchase,
+  { paper, inspection }: { paper: string; inspection: string },
+) {
+  const { total, good, why } = change.body
+  const bad = round(total - good, 6)
+  const checked = `${po} ${vendor} ${mat} 合格 ${good}${unit}${bad > 0 ? `，不合格 ${bad}${unit}` : ''}`
+  await notifyThoseWho(change, BOOKKEEPING, '📦 采购到货，请核对付款', checked, '应付', paper)
+  if (bad <= 0) return
+  const rate = rejectRate(change.body)
+  const isHigh = rate > 10
+  const owner = isHigh ? [(await ownerOf(change)).id] : []
+  const inspectors = await whoSeesTo(change, { module: 'qc', edit: true })
+  const title = isHigh ? '⚠ 来料不合格率偏高' : '↩ 来料部分不合格'
+  const text = `${po} 不合格率 ${rate}%（${why}）`
+  await notify(change, [...owner, ...inspectors], title, text, '质检', inspection)
 }
 
 const openReturns = RETURNS.derived(({ no, mat, qty, unit, vendor, st }) =>

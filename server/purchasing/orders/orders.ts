@@ -26,14 +26,14 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/masters/materials'
-import { correctBought } from '../../warehouse/costs/prices'
+import { correctBought } from '../../warehouse/costs/bought'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/masters/vendors'
 import { demoPurchases } from '../demo'
 import { awaitedByHub } from '../hub/records'
 import { goodsOrdered } from '../requested'
-import { askIfOrdered } from '../same-purchase'
+import { askIfOrdered } from '../ordered-twice'
 
 /** `{ of: oid }` finds the lines of one order. */
 const PURCHASES_READ = { module: 'wms' } as const

@@ -3,7 +3,13 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum, figureText } from '../../../api/money'
 import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
-import { type ChainOrder, type ChainOrdersApi, Delivery, type Fitting } from '../../../api/sales/orders/chain'
+import {
+  type ChainOrder,
+  type ChainOrdersApi,
+  Delivery,
+  type Fitting,
+  type OrderLine,
+} from '../../../api/sales/orders/chain'
 import { keptText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
 import { deliveredWorth, undeliveredOf, unmadeOf, unsentOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
@@ -13,7 +19,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { dayOf } from '../../base/twins'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
-import { postCostOf } from '../../finance/ledger/automatic'
+import { postCostOf } from '../../finance/ledger/sale-vouchers'
 import { ended, questionBefore } from '../../org/endings'
 import { openOrders } from '../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../production/orders/team'
@@ -46,16 +52,18 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const stored = await orderOf(change, order_id)
       const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
+
       const own = await ownGoods(change, stored, wh)
       const held = anew ? own.filter(({ kept }) => kept !== '别仓') : own
       const order = asInStock(stored, held)
-      const leaving = held.filter(mayLeave)
-      const ready = order.items.map((_, item) => partOfLine(leaving, item))
-      const there = goods ? chosenOf(order, ready, goods) : ready
-      const { order_no, party } = order
-      const lost = order.items.map((line, item) => round(unmadeOf(line) - unmadeOf(stored.items[item]!), 6))
-      const again = lost.some(Boolean) ? inUnitsOf(order, lost) : undefined
-      if (!sum(there) && !isToBill(order) && !close) {
+      const { order_no, party, billed = 0 } = order
+      const again = madeAgain(stored, order)
+
+      const movable = held.filter(mayLeave)
+      const ready = order.items.map((_, item) => partOfLine(movable, item))
+      const leaving = goods ? chosenOf(order, ready, goods) : ready
+      const isSending = sum(leaving) > 0
+      if (!isSending && !isToBill(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
         if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
@@ -63,58 +71,72 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       const question = close && !confirmed && (await questionOf(change, order, held))
       if (question) return { amount: 0, ...question }
+
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      await sendGoods(change, order, { leaving, there }, cus)
+      await sendGoods(change, order, { movable, leaving }, cus)
 
       const sent = order.items.map((line, item) => ({
         ...line,
-        delivered_qty: round(line.delivered_qty + there[item]!, 6),
+        delivered_qty: round(line.delivered_qty + leaving[item]!, 6),
       }))
       const isWhole = hasAll({ items: sent })
+      const isLast = close || isWhole
+      // Of an order that is closed early, the customer pays what has left.
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
-      const amount = round(worth - (order.billed ?? 0))
+      const amount = round(worth - billed)
       // Goods that leave now have been asked about.
-      if (!sum(there)) await askIfCorrected(change, [enteredMoney('bill', order_no, amount)])
+      if (!isSending) await askIfCorrected(change, [enteredMoney('bill', order_no, amount)])
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
-      if (close || isWhole) await closeWork(change, order, isWhole)
-      if (amount) {
-        const bill_date = dayOf(change)
-        const days = Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650)
-        const due_date = dayText(days, instantOf(bill_date))
-        const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
-        const share = close || isWhole ? 1 : await shareOfBill(change, order, sent, amount / rest)
-        await raiseReceivable(
-          change,
-          { party, customer: cus, order_no, due_date, bill_date },
-          { amount, rest, share },
-        )
-        const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
-        await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
-      } else if (close || isWhole) await postCostOf(change, order_no)
-      const billed = items.map((line) => ({
-        ...line,
-        billed_qty: line.delivered_qty,
-        brought: undefined,
-      }))
-      const after = { ...order, items: billed, billed: worth }
-      if (close && !isWhole) {
-        await addToTotals(change, party, { amt: round(worth - order.amount) })
-        after.amount = worth
+      if (isLast) await closeWork(change, order, isWhole)
+      if (amount) await bill(change, order, items, { cus, amount, isLast, term: customer?.term })
+      else if (isLast) await postCostOf(change, order_no)
+
+      const isShort = close && !isWhole
+      if (isShort) await addToTotals(change, party, { amt: round(worth - order.amount) })
+      const after = {
+        ...order,
+        items: items.map((line) => ({ ...line, billed_qty: line.delivered_qty, brought: undefined })),
+        billed: worth,
+        amount: isShort ? worth : order.amount,
+        status: isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status,
       }
-      const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
-      await storeOrder(change, { ...after, status })
+      await storeOrder(change, after)
       await awaitGoods(change, after)
       // Whoever was told that the goods can leave has nothing more to send.
-      if (isWhole || close) await settleNoticesOf(change, '订单', order_no)
+      if (isLast) await settleNoticesOf(change, '订单', order_no)
       if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }
     },
   },
+}
+
+/** How much of the order has left for another one, and is to be made again. */
+function madeAgain(before: ChainOrder, now: ChainOrder) {
+  const more = now.items.map((line, item) => round(unmadeOf(line) - unmadeOf(before.items[item]!), 6))
+  return more.some(Boolean) ? inUnitsOf(now, more) : undefined
+}
+
+/** Bills what has left of the order's lines. The last bill takes all that its production has cost. */
+async function bill(
+  change: Acting,
+  order: ChainOrder,
+  items: readonly OrderLine[],
+  { cus, amount, isLast, term = USUAL_TERM }: { cus: string; amount: number; isLast: boolean; term?: string },
+) {
+  const { order_no, party, billed = 0 } = order
+  const bill_date = dayOf(change)
+  const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(bill_date))
+  const rest = round(sum(items, (line) => line.amount) - billed)
+  const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
+  const sale = { party, customer: cus, order_no, due_date, bill_date }
+  await raiseReceivable(change, sale, { amount, rest, share })
+  const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
+  await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
 }
 
 /** Goods of the order can be delivered. */
@@ -129,9 +151,9 @@ const hasAll = ({ items }: Pick<ChainOrder, 'items'>) => !items.some(unsentOf)
 /** Something has left without a bill. Where that only replaced other goods, the bill is for nothing, and ends the order. */
 export const isToBill = (order: ChainOrder) => unbilledOf(order) > 0 || hasAll(order)
 
-/** What the user has chosen to deliver of what is there. */
-const chosenOf = ({ items }: ChainOrder, there: readonly number[], goods: readonly number[]) =>
-  there.map((most, item) => {
+/** What the user has chosen to deliver of what is ready. */
+const chosenOf = ({ items }: ChainOrder, ready: readonly number[], goods: readonly number[]) =>
+  ready.map((most, item) => {
     const line = items[item]!
     const wanted = round(goods[item] ?? 0, 6)
     return wanted <= most ? wanted : refuse(`${productOf(line)} 现在只能发 ${figureText(most)} ${line.unit}`)
@@ -146,16 +168,16 @@ export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
   return withProduced(order, items)
 }
 
-/** Takes what is there for the order out of the stock, with a shipment for each line and store. */
+/** Takes so much of each line out of the stock, with a shipment for each line and store. */
 async function sendGoods(
   change: Acting,
   order: ChainOrder,
-  { leaving, there }: { leaving: readonly Fitting[]; there: readonly number[] },
+  { movable, leaving }: { movable: readonly Fitting[]; leaving: readonly number[] },
   cus: string,
 ) {
   const goods: Fitting[] = []
-  for (const [line, qty] of there.entries()) {
-    const own = leaving.filter(({ item }) => item === line)
+  for (const [line, qty] of leaving.entries()) {
+    const own = movable.filter(({ item }) => item === line)
     if (qty) goods.push(...(await partFor(change, order, line, qty, own))[0])
   }
   if (!goods.length) return

@@ -17,7 +17,7 @@ import {
   postUsedAdvance,
   receiptKey,
   takeBackReceipt,
-} from '../../finance/ledger/automatic'
+} from '../../finance/ledger/receipt-vouchers'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { balancesByParty } from '../../finance/ledger/parties'
 import { dayOf, isSame } from '../../base/twins'

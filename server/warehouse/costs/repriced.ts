@@ -33,37 +33,48 @@ export async function reprice(
     cents: Math.round(present.cents - sum(papers, gainOf)),
     last: await lastPriceBefore(change, sku, first),
   }
-  let [was, now, left] = [begin, begin, 0]
+  // What the stock was worth after each paper: as it was reckoned then, and as it should have been.
+  let [reckoned, right] = [begin, begin]
+  let toMoveBack = 0
   const taken: Taken[] = []
   // By record: how much more the goods have cost that it has got.
   const dearer = new Map<string, number>()
-  for (const paper of papers) {
-    const { id, moved, priced, reason, record } = paper
-    const [gain, isNever, before] = [gainOf(paper), never.includes(id), dearer.get(record) ?? 0]
-    const isTold = isNever || more.has(id)
-    let own = more.get(id) ?? 0
-    if (!isTold && !priced) {
-      // What was used before anything else had come was of these goods, which are entered anew.
-      const isUnknown = never.length > 0 && now.cents <= 0 && !now.last
-      own = isUnknown ? 0 : Math.round(gainBy(now, moved) - gainBy(was, moved))
-    } else if (!isTold && moved > 0 && before && record && reason !== 'purchase') {
-      // What comes back from a record brings back its share of what that has got.
-      const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
-      const cost = -sum(got, gainOf) - before
-      if (cost > 0) own = Math.round((gain * before) / cost)
-    }
-    dearer.set(record, before - own)
 
+  /** How much more a paper adds to the stock's value, where nobody has told that of itself. */
+  async function followingFor(paper: Costing) {
+    const { id, moved, priced, reason, record } = paper
+    if (!priced) {
+      // What was used before anything else had come was of these goods, which are entered anew.
+      const isUnknown = never.length > 0 && right.cents <= 0 && !right.last
+      return isUnknown ? 0 : Math.round(gainBy(right, moved) - gainBy(reckoned, moved))
+    }
+    const borne = dearer.get(record)
+    if (moved < 0 || !borne || !record || reason === 'purchase') return 0
+    // What comes back from a record brings back its share of what that has got.
+    const got = (await costingOf(change, sku, { record })).filter((each) => each.id < id)
+    const cost = -sum(got, gainOf) - borne
+    return cost > 0 ? Math.round((gainOf(paper) * borne) / cost) : 0
+  }
+
+  for (const paper of papers) {
+    const { id, record } = paper
+    const [gain, isNever] = [gainOf(paper), never.includes(id)]
+    const own = isNever || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
+    dearer.set(record, (dearer.get(record) ?? 0) - own)
     if (own && !isNever) taken.push({ ...paper, cents: -own })
     if (own) await setCost(change, paper, Math.abs(gain + own) / 100)
-    const [then, since] = [gain, gain + own].map((cents) => (priced ? cents : undefined))
-    was = { ...valueAfter(was, moved, then), cents: was.cents + gain }
-    if (isNever) left += gain + own
-    else now = { ...valueAfter(now, moved, since), cents: now.cents + gain + own }
+    reckoned = afterPaper(reckoned, paper, gain)
+    if (isNever) toMoveBack += gain + own
+    else right = afterPaper(right, paper, gain + own)
   }
-  const cents = present.cents + Math.round(now.cents + left - was.cents)
-  await storeValue(change, sku, { ...present, cents, last: now.last })
+  const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
+  await storeValue(change, sku, { ...present, cents, last: right.last })
   return taken
 }
 
 const gainBy = (value: Value, moved: number) => valueAfter(value, moved).cents - value.cents
+
+const afterPaper = (value: Value, { moved, priced }: Costing, gain: number): Value => ({
+  ...valueAfter(value, moved, priced ? gain : undefined),
+  cents: value.cents + gain,
+})

@@ -71,64 +71,23 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
     },
   },
 
-  // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
   'GET /wms/docs': {
     right: read,
     async run(reading) {
-      const { sql, session } = reading
-      const { company } = session
-      const {
-        query: { wh = '', sku, vid, touching = '', rel = '', before, limit },
-      } = reading
-      const below = Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER
-      const most = limitOf(limit, 5000, 100)
-      if (sku !== undefined) {
-        const rows = await sql<Columns>`
-          select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
-        const [all] =
-          await sql<Total>`select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
-        return { list: rows.map(documentFor(session)), total: all!.total }
+      const { sku, vid, touching = '', wh = '', rel = '', before, limit } = reading.query
+      const page = {
+        below: Math.trunc(Number(before)) || Number.MAX_SAFE_INTEGER,
+        most: limitOf(limit, 5000, 100),
       }
-      if (vid !== undefined) {
-        const rows = await sql<Columns & Total>`select *, (
-            select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
-          from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
-          order by id desc limit ${most}`
-        return { list: rows.map(documentFor(session)), total: rows[0]?.total ?? 0 }
-      }
-      const page = (rows: Columns[], total: number) => ({
-        list: rows.map(documentFor(session)),
-        total: rows.length && total,
-      })
-      // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
-      if (touching) {
-        const place = (await WAREHOUSES.get(reading, touching))?.name || touching
-        const [all] = await sql<Total>`
-          select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}
-            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
-              or replace(loc, ${place}, '') <> loc)`
-        // The whole log would be searched for what it hasn't got.
-        if (!all!.total) return page([], 0)
-        const rows = await sql<Columns>`
-          select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
-            and (sku in (select sku from stock where company = ${company} and wh = ${touching})
-              or replace(loc, ${place}, '') <> loc)
-          order by id desc limit ${most}`
-        return page(rows, all!.total)
-      }
-      const [all] = await (rel
-        ? sql<Total>`
-          select count(*) as total from stock_docs where company = ${company} and kind not in ${COUNTED}
-            and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
-        : sql<Total>`
-          select coalesce(sum(documents), 0) as total from stock_doc_counts
-          where company = ${company} and (${wh} = '' or wh = ${wh})`)
-      if (!all!.total) return page([], 0)
-      const rows = await sql<Columns>`
-        select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
-          and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
-        order by id desc limit ${most}`
-      return page(rows, all!.total)
+      const { rows, total } =
+        sku !== undefined
+          ? await documentsOfGoods(reading, sku, page)
+          : vid !== undefined
+            ? await documentsOfSupplier(reading, vid, page)
+            : touching
+              ? await documentsAbout(reading, touching, page)
+              : await documentsIn(reading, { wh, rel }, page)
+      return { list: rows.map(documentFor(reading.session)), total: rows.length && total }
     },
   },
 
@@ -157,6 +116,74 @@ export const documents: Endpoints<Omit<DocumentsApi, 'POST /wms/doc/undo'>> = {
       from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} and kind in ${DAILY} group by sku`,
   },
 }
+
+/** The newest documents below that id, and so many at most. */
+interface Page {
+  below: number
+  most: number
+}
+
+/** What a count has found of some goods is shown in their own record alone: elsewhere, the count's paper tells of all. */
+async function documentsOfGoods({ sql, session: { company } }: Acting, sku: string, { below, most }: Page) {
+  const rows = await sql<Columns>`
+    select * from stock_docs where company = ${company} and sku = ${sku} and id < ${below} order by id desc limit ${most}`
+  const [all] = await sql<Total>`
+    select count(*) as total from stock_docs where company = ${company} and sku = ${sku}`
+  return { rows, ...all! }
+}
+
+async function documentsOfSupplier(
+  { sql, session: { company } }: Acting,
+  vid: string,
+  { below, most }: Page,
+) {
+  const rows = await sql<Columns & Total>`select *, (
+      select count(*) from stock_docs where company = ${company} and vid = ${vid} and vid <> '') as total
+    from stock_docs where company = ${company} and vid = ${vid} and vid <> '' and id < ${below}
+    order by id desc limit ${most}`
+  return { rows, total: rows[0]?.total ?? 0 }
+}
+
+/** Those that name the warehouse, or a material that it holds. */
+async function documentsAbout(reading: Acting, wh: string, { below, most }: Page) {
+  const { sql, session } = reading
+  const { company } = session
+  const place = (await WAREHOUSES.get(reading, wh))?.name || wh
+  // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
+  const [all] = await sql<Total>`
+    select coalesce(sum(documents), 0) as total from stock_doc_counts where company = ${company}
+      and (sku in (select sku from stock where company = ${company} and wh = ${wh}) or replace(loc, ${place}, '') <> loc)`
+  // The whole log would be searched for what it hasn't got.
+  if (!all!.total) return NONE
+  const rows = await sql<Columns>`
+    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
+      and (sku in (select sku from stock where company = ${company} and wh = ${wh}) or replace(loc, ${place}, '') <> loc)
+    order by id desc limit ${most}`
+  return { rows, ...all! }
+}
+
+/** Those of a warehouse, or of all, whose `rel` holds that text. */
+async function documentsIn(
+  { sql, session: { company } }: Acting,
+  { wh, rel }: Record<'wh' | 'rel', string>,
+  { below, most }: Page,
+) {
+  const [all] = await (rel
+    ? sql<Total>`
+      select count(*) as total from stock_docs where company = ${company} and kind not in ${COUNTED}
+        and (${wh} = '' or wh = ${wh}) and replace(rel, ${rel}, '') <> rel`
+    : sql<Total>`
+      select coalesce(sum(documents), 0) as total from stock_doc_counts
+      where company = ${company} and (${wh} = '' or wh = ${wh})`)
+  if (!all!.total) return NONE
+  const rows = await sql<Columns>`
+    select * from stock_docs where company = ${company} and id < ${below} and kind not in ${COUNTED}
+      and (${wh} = '' or wh = ${wh}) and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
+    order by id desc limit ${most}`
+  return { rows, ...all! }
+}
+
+const NONE = { rows: [], total: 0 }
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]

@@ -17,15 +17,8 @@ import type { Change } from '../../base/database'
 import { declared } from '../../base/edits'
 import type { Acting } from '../../base/lists'
 import { nameBatch, storeMeant } from './origins'
-import {
-  type BatchRow,
-  batchTotals,
-  daysUntil,
-  describeBatch,
-  issueBatches,
-  receiveBatch,
-  spoiltTotals,
-} from './batches'
+import { type BatchRow, batchTotals, describeBatch, issueBatches, receiveBatch } from './batches'
+import { daysUntil, spoiltTotals } from './expiring'
 import { demoMaterials } from '../demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from '../masters/materials'

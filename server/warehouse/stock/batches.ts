@@ -1,10 +1,9 @@
 /**
  * Stock by receipt batch, issued first in, first out. What leaves the stores by `bookStock` draws on the batches here;
- * `batches-by-hand.ts` has what is entered in 批次库存 itself.
+ * `batches-by-hand.ts` has what is entered in 批次库存 itself, and `expiring.ts` what becomes of a batch that expires.
  */
 import { round, sum } from '../../../api/money'
-import type { Disposal } from '../../../api/production/materials/usage/lots'
-import { DAY, dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Batch, BatchIssue, BatchMove, BatchReceipt } from '../../../api/warehouse/batches'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { isDivisible } from '../../../api/warehouse/units'
@@ -15,7 +14,6 @@ import type { Acting, InCompany } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { isSame } from '../../base/twins'
 import { madeIn } from '../../base/made-in'
-import { inTransit } from './in-transit'
 import { displaced, type Shelf } from './shelves'
 import { stockRowOf } from './rows'
 import { MATERIALS } from '../masters/materials'
@@ -42,7 +40,7 @@ export const batchTables = madeIn(
   `create index batch_moves_by_record on batch_moves (company, sku, record, batch_no)`,
 )
 
-interface Booker extends InCompany {
+export interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'name'>
 }
 
@@ -185,7 +183,7 @@ async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], 
 }
 
 /** A further row of the batch, as old as its first. Answers its id. */
-async function addPart({ sql, session }: InCompany, batch: number, { wh, loc, qty }: Shelf) {
+export async function addPart({ sql, session }: InCompany, batch: number, { wh, loc, qty }: Shelf) {
   const id = await nextCount({ sql, session }, 'batches')
   await sql`insert into batches
       (company, id, age, sku, mat_name, batch_no, qty, price, loc, wh, prod_date, exp_date, demo, disposal, planned)
@@ -223,23 +221,6 @@ export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
-
-/** Where the batches lie that expire, in the order in which they are to be used. */
-export const datedShelves = async (reading: InCompany, sku: string) =>
-  (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
-
-/** Where the batches lie that have expired: they are sent back or scrapped, unless somebody decides otherwise. */
-export const spoiltShelves = async (reading: InCompany, sku: string) =>
-  (await batchesOf(reading, sku)).filter(({ spoilt }) => spoilt)
-
-/** How much of each code has expired. */
-export async function spoiltTotals({ sql, session }: InCompany) {
-  const totals = await sql<{ sku: string; qty: number }>`
-    select sku, sum(qty) as qty from batches
-    where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
-    group by sku`
-  return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
-}
 
 async function takeFrom(change: Booker, held: readonly Held[], wanted: number, cause: Cause) {
   const { sql, session } = change
@@ -329,70 +310,6 @@ export async function batchTotals({ sql, session }: InCompany) {
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }
 
-/**
- * The batches that expire, oldest first, with the days that they have left. Of those that are gone, only what was sent
- * back or scrapped.
- */
-export async function datedBatches({ sql, session }: InCompany) {
-  const rows = await sql<BatchRow & { disposal: string; planned: string; received: string | null }>`
-    select batches.*, (
-        select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
-          and moves.batch_no = batches.batch_no) as received
-    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal in ('退货', '报废'))
-    order by age, id`
-  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, planned, received }) => {
-    const left = daysUntil(exp_date)
-    return {
-      id,
-      sku,
-      batch_no,
-      mat_name,
-      qty,
-      loc,
-      wh,
-      in: received?.slice(0, 10) ?? '',
-      left,
-      way: (disposal || (left < 0 ? '' : planned)) as Disposal['way'] | '',
-    }
-  })
-}
-
-/** The batches that expire by that day and for which nobody has decided anything, the first to expire first. */
-export function undecidedBatches({ sql, session }: InCompany, until: string, most: number) {
-  return sql<Pick<BatchRow, 'id' | 'sku' | 'batch_no' | 'mat_name' | 'exp_date'> & { count: number }>`
-    select id, sku, batch_no, mat_name, exp_date, count(*) over () as count from batches
-    where company = ${session.company} and qty > 0 and exp_date <> '' and disposal = '' and exp_date <= ${until}
-      and (planned = '' or exp_date < ${dayText()})
-    order by exp_date, age, id limit ${most}`
-}
-
-/** So much of a batch is decided on by itself: it becomes a row of its own, whose id is answered. */
-export async function partOfBatch(change: InCompany, id: number, qty: number) {
-  const { sql, session } = change
-  const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
-  await sql`update batches set qty = ${round(batch!.qty - qty, 6)} where company = ${session.company} and id = ${id}`
-  return addPart(change, id, { ...batch!, qty })
-}
-
-/**
- * Notes what becomes of a batch. One that `leaves` the company is issued whole, except for what may be on its way between
- * two warehouses: that can only leave after its arrival. Who wants a batch to be used first doesn't release it for the time
- * after its last day: then somebody has to decide anew.
- */
-export async function disposeOfBatch(change: Booker, id: number, way: Disposal['way'], leaves: boolean) {
-  const { sql, session } = change
-  const [batch] = await sql<BatchRow>`select * from batches where company = ${session.company} and id = ${id}`
-  const { sku, batch_no, qty, price, wh, exp_date } = batch ?? refuse('批次不存在')
-  const moving = leaves && !wh ? Math.min(qty, await inTransit(change, await stockRowOf(change, sku))) : 0
-  const gone = leaves ? round(qty - moving, 6) : 0
-  const isEarly = !leaves && exp_date >= dayText()
-  await sql`update batches set disposal = ${moving || isEarly ? '' : way}, planned = ${isEarly ? way : ''}, qty = ${round(qty - gone, 6)}
-    where company = ${session.company} and id = ${id}`
-  if (gone) await logMove(change, { sku, batch_no, qty: -gone, price, rel: `${way} 保质期处置` })
-}
-
-export const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY
-
 export interface BatchRow extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'qty' | 'loc' | 'wh'> {
   id: number
   age: number
@@ -420,7 +337,7 @@ async function batchNumber(change: InCompany) {
   }
 }
 
-const logMove = (
+export const logMove = (
   { sql, session }: Booker,
   {
     sku,

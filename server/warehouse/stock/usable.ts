@@ -3,7 +3,7 @@ import { round, sum } from '../../../api/money'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
-import { datedShelves, spoiltShelves } from './batches'
+import { batchesOf } from './batches'
 import { freeRowsOf, storeFor, takenFrom } from './rows'
 
 /** A row whose `qty` leaves out what has expired; that is `spoilt`. */
@@ -56,3 +56,11 @@ export async function takenByDate(reading: InCompany, rows: readonly StockRow[],
     return taken > 0 ? { sku, wh, unit, qty: -taken } : []
   })
 }
+
+/** Where the batches lie that expire, in the order in which they are to be used. */
+const datedShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
+
+/** Where the batches lie that have expired: they are sent back or scrapped, unless somebody decides otherwise. */
+const spoiltShelves = async (reading: InCompany, sku: string) =>
+  (await batchesOf(reading, sku)).filter(({ spoilt }) => spoilt)

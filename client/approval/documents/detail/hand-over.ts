@@ -1,12 +1,21 @@
-/** An approver brings in a colleague: in their own place, or after them. */
+/** Somebody else decides: a colleague whom the approver brings in, or the owner for an approver who is away. */
 import type { Candidate } from '../../../../api/approval/candidates'
-import type { ApprovalDocument, DocumentNode } from '../../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  type DocumentNode,
+  awaited,
+  isMyTurn,
+} from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { bareName } from '../../../../api/names'
 import { toldApart } from '../../../../api/namesakes'
-import { askText, menu } from '../../../kit/dialogs'
+import { askText, menu, ask } from '../../../kit/dialogs'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
+import { me } from './document'
+import { show } from '../../../shell/routing/routing'
+import { ifMay } from '../../../shell/session/user'
+import { actions, button } from '../../../kit/page'
 
 interface Turn {
   no: string
@@ -49,4 +58,24 @@ function bringIn(
     `有 ${called.length} 位同事叫「${name}」，请选择`,
     [...names].map(([{ id }, text]) => [text, () => send(id)] as const),
   )
+}
+
+export const takeOverButtons = (doc: ApprovalDocument) =>
+  ifMay(
+    'owner',
+    isMyTurn(doc, me())
+      ? actions()
+      : actions(
+          ...awaited(doc).map(({ id, name }) =>
+            button(`接手 ${name} 的审批`, () => takeOver(doc.no, id, name)),
+          ),
+        ),
+  )
+
+async function takeOver(no: string, id: number, name: string) {
+  if (!(await ask(`${name} 暂时无法处理？接手后由您审批这张单据，${name} 会收到通知。`))) return
+  await saved(apiPost('/approval/take-over', { no, id }), {
+    done: '已接手，请审批',
+    next: () => show('vTodoDetail', no),
+  })
 }

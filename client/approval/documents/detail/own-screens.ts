@@ -23,8 +23,11 @@ import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
 import { statusColour, statusTag } from '../centre/items'
 import { loadDocument, me, openNodes, outcome, toWaiting } from './document'
-import { takeOverButtons } from './take-over'
-import { recordFacts } from './record-facts'
+import { takeOverButtons } from './hand-over'
+import { rowOf } from '../../../shell/requests/mirrors'
+import { marginText } from '../../../../api/sales/orders/quote-rules'
+import { yuan } from '../../../../api/money'
+import { valueText } from '../../../../api/approval/documents/overviews'
 
 const { leave, overtime: ot, transfer, quote } = BUILT_IN
 const TITLES: Record<KindWithScreen, string> = { leave, ot, transfer, quote }
@@ -41,14 +44,6 @@ export async function vTodoDetail(no?: string) {
   async function todoAct(ok: boolean, { op } = opinion.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
-  const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
-  const onward =
-    later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('') || '，一级通过即生效'
-  const current = stateOf(doc.st).waits
-    ? openNodes(doc)
-        .map(({ name, names }) => `${name}（${names}）`)
-        .join('、')
-    : '流程已结束'
 
   return drawPage(
     { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
@@ -60,9 +55,7 @@ export async function vTodoDetail(no?: string) {
         ...levelsOf(doc).map((node) => levelStep(doc, node, node.name, '待处理', '审批意见')),
       ]),
     ),
-    callout(
-      `当前节点：${current}${first ? `\n审批规则：${OWN_SCREENS[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
-    ),
+    callout(wayText(doc, doc.source)),
     decides
       ? panel(
           stack(
@@ -75,6 +68,16 @@ export async function vTodoDetail(no?: string) {
     stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
     decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
   )
+}
+
+/** Where the document waits, and who decides on it one after another. */
+function wayText(doc: ApprovalDocument, kind: KindWithScreen) {
+  const waiting = openNodes(doc).map(({ name, names }) => `${name}（${names}）`)
+  const now = `当前节点：${stateOf(doc.st).waits ? waiting.join('、') : '流程已结束'}`
+  const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
+  if (!first) return now
+  const onward = later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('')
+  return `${now}\n审批规则：${OWN_SCREENS[kind]} 单据由${first}一级审批${onward || '，一级通过即生效'}`
 }
 
 export async function vFlowInfo(no?: string) {
@@ -211,4 +214,73 @@ function conclusion({ st, log }: ApprovalDocument) {
     html`<p>审批结论：${tag(st, stateOf(st).passed ? 'green' : 'red')}</p>`,
     last ? html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>` : nothing,
   ])
+}
+
+/** A value with its label on the detail screen and on the flow screen. It isn't shown where its label is empty. */
+type Fact = [onDetail: string, onFlow: string, value: string | undefined]
+
+/** An approver who may not read the row itself gets the values of its document. */
+async function recordFacts(kind: KindWithScreen, doc: ApprovalDocument, screen: 0 | 1) {
+  const shown = (await FACTS[kind](doc.no, doc))?.filter((fact) => fact[screen])
+  return (
+    shown?.map((fact) => [fact[screen], fact[2]] as const) ??
+    Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
+  )
+}
+
+const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
+
+const FACTS: Record<KindWithScreen, (no: string, doc: ApprovalDocument) => Promise<Fact[] | undefined>> = {
+  async leave(no, { vals }) {
+    const { data: row } = await rowOf('leaves', no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['请假类型', '请假类型', row.type],
+        ['请假时间', '起止日期', `${row.from} 至 ${row.to}`],
+        ['请假天数', '请假天数', `${row.days} 天`],
+        ['事由', '请假事由', row.reason ?? vals['请假事由']],
+      ]
+    )
+  },
+  async ot(no) {
+    const { data: row } = await rowOf('overtime', no)
+    return (
+      row && [
+        ['申请人', '申请人', row.name],
+        ['部门', '部门', row.dept],
+        ['加班日期', '加班日期', row.date],
+        ['加班时长', '加班时长', `${row.hours} 小时`],
+        ['事由', '加班事由', row.reason],
+      ]
+    )
+  },
+  async transfer(no) {
+    const { data: row } = await rowOf('transfers', no)
+    return (
+      row && [
+        ['员工', '调岗员工', row.name],
+        ['原岗位', '原部门岗位', row.from],
+        ['调入岗位', '调入部门岗位', row.to],
+        ['生效日期', '生效日期', row.date],
+        ['事由', '调岗原因', row.reason],
+        ['发起人', '', row.by],
+      ]
+    )
+  },
+  async quote(no) {
+    const { data: row } = await rowOf('quotes', no)
+    return (
+      row && [
+        ['客户', '客户', row.cus],
+        ['产品', '产品', row.prod],
+        ['综合成本', '成本', yuanIfAny(row.cost)],
+        ['系统建议', '建议价', yuanIfAny(row.sug)],
+        ['实际报价', '实际报价', yuanIfAny(row.real)],
+        ['毛利率', '毛利率', row.cost && row.real ? marginText(row.real, row.cost) : undefined],
+        ['提交人', '', row.by],
+      ]
+    )
+  },
 }

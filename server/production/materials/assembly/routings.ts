@@ -1,4 +1,7 @@
 /** The editor's save of an assembly routing, and the reports of assembly work. */
+import { isEdit } from '../../../../api/edits'
+import { sum } from '../../../../api/money'
+import { PLANNING } from '../../../../api/production/duties'
 import {
   type AssemblyReport,
   type AssemblyRoutingsApi,
@@ -12,13 +15,10 @@ import {
   hourlyFigures,
   assemblyWage,
 } from '../../../../api/production/materials/assembly/rules'
-import { sum } from '../../../../api/money'
-import { thisMonth } from '../../../../api/times'
-import { isEdit } from '../../../../api/edits'
-import { ByCode } from '../../../../api/production/structure/routings'
-import { PLANNING } from '../../../../api/production/duties'
 import { isOwnOfToday } from '../../../../api/production/structure/log-rules'
+import { ByCode } from '../../../../api/production/structure/routings'
 import { ByNumber, Saving } from '../../../../api/schemas'
+import { thisMonth } from '../../../../api/times'
 import { together } from '../../../../api/warehouse/units'
 import { declared, edited } from '../../../base/edits'
 import { demand, type Endpoints, refuse, audit } from '../../../base/endpoints'
@@ -26,10 +26,10 @@ import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { dayOf, momentOf } from '../../../base/twins'
 import { askIfCorrected, noteMistake } from '../../../warehouse/documents/entered-anew'
+import { workerId } from '../../floor/workers'
+import { seesWagesOf } from '../../structure/process-logs'
 import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
-import { seesWagesOf } from '../../structure/process-logs'
-import { workerId } from '../../floor/steps'
 import { ASSEMBLY_ROUTINGS, edit, read } from '../records'
 
 const ASSEMBLY_REPORTS = list('assemblyReports', {

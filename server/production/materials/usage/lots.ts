@@ -21,7 +21,7 @@ import {
   disposeOfBatch,
   partOfBatch,
   undecidedBatches,
-} from '../../../warehouse/stock/batches'
+} from '../../../warehouse/stock/expiring'
 import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
 import { originsOfBatch } from '../../../warehouse/stock/origins'
 import { MATERIALS, materialsByCode } from '../../../warehouse/masters/materials'

@@ -1,0 +1,77 @@
+/** What customers pay, also ahead of their bills, and what is written off or paid back. */
+import { BILLS_HELD, LOSS, RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
+import { sum, toCents, toYuan } from '../../../api/money'
+import { newId } from '../../base/database'
+import type { InCompany } from '../../base/lists'
+import { type Event, type Paid, moneySubject, transfer, postUnlessEmpty } from './automatic'
+import type { Posting, VoucherLine } from './voucher-draft'
+import { reverseVouchers, voucherOf } from './vouchers'
+
+/** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
+export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
+  const lines: VoucherLine[] = [
+    { code: moneySubject(way, BILLS_HELD), debit: toCents(amount) },
+    { code: RECEIVABLE, credit: toCents(amount) - toCents(advance) },
+    { code: RECEIVED_AHEAD, credit: toCents(advance) },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
+}
+
+/** What a customer owed, in cents, until somebody wrote it off as a loss. */
+export async function lossOf({ sql, session }: InCompany, { id, name }: Record<'id' | 'name', string>) {
+  const [lost] = await sql<{ cents: number | null }>`select sum(credit - debit) as cents from fin_lines
+    where company = ${session.company} and code = ${RECEIVABLE} and (who = ${name} or party = ${id} and party <> '')
+      and voucher in (select voucher from fin_lines where company = ${session.company} and code = ${LOSS})`
+  return Number(lost?.cents ?? 0)
+}
+
+/** A customer has paid what was written off. */
+export const postRecovered = (
+  change: Posting,
+  { no, amount, ...head }: Omit<Event, 'summary'> & { no: string },
+) =>
+  postUnlessEmpty(change, {
+    ...head,
+    source: 'receipt',
+    key: `${receiptKey(no)} recovered`,
+    summary: `收款 ${no} 收回坏账`,
+    seen: true,
+    lines: [
+      { code: RECEIVABLE, debit: toCents(amount) },
+      { code: LOSS, credit: toCents(amount) },
+    ],
+  })
+
+/** What a customer had paid too much went back. */
+export const postRefund = (change: Posting, refund: Paid) =>
+  transfer(change, 'receipt', RECEIVED_AHEAD, moneySubject(refund.way, BILLS_HELD), refund)
+
+/** Under this key, a payment is booked. What happens to its advance later goes on with it. */
+export const receiptKey = (no: string) => `receipt ${no}`
+
+/** A receipt never came, nor what its advance has settled. */
+export async function takeBackReceipt(
+  change: Posting,
+  { no, advance, ...head }: { no: string; advance: number } & Pick<Event, 'summary' | 'party'>,
+) {
+  const receipt = await voucherOf(change, receiptKey(no))
+  const lines = await reverseVouchers(change, receiptKey(no), head.summary)
+  const held = sum(lines, ({ code, debit, credit }) => (code === RECEIVED_AHEAD ? credit - debit : 0))
+  // Older versions moved an advance by vouchers that didn't name its payment.
+  const moved = { ...head, amount: advance - toYuan(held) }
+  if (receipt) await transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, moved)
+}
+
+type OfPayment = Pick<Event, 'amount' | 'summary' | 'party' | 'date'> & { no?: string }
+const ofAdvance = ({ no, ...event }: OfPayment) => ({
+  ...event,
+  key: no && `${receiptKey(no)} ${newId()}`,
+})
+
+/** What a customer had paid in advance settled a bill. */
+export const postUsedAdvance = (change: Posting, used: OfPayment) =>
+  transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, ofAdvance(used))
+
+/** A payment that had settled a customer's bill is free again, and becomes an advance. */
+export const postNewAdvance = (change: Posting, advance: OfPayment) =>
+  transfer(change, 'receipt', RECEIVABLE, RECEIVED_AHEAD, ofAdvance(advance))
