@@ -24,6 +24,7 @@ import { onlyOneNamed } from '../org/people'
 import { fetchTyped } from '../outside/addresses'
 import { type DingTalk, openDingTalk } from '../outside/dingtalk'
 import { keepFile } from '../base/files'
+import type { Employee } from '../../api/org/people'
 
 export const dingTalkTables = [
   // `ding_people` remembers whose employee record a DingTalk account is. A `settled` approval isn't fetched again.
@@ -132,35 +133,26 @@ async function connect(request: Acting) {
   return openDingTalk(appkey, decipher(secret))
 }
 
+type Contacts = Awaited<ReturnType<DingTalk['contacts']>>
+
 /** People become employee records, without accounts. One is recognised by an earlier copy, the phone, or the name. */
-async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnType<DingTalk['contacts']>>) {
+async function takeContacts(change: Acting, { depts, people }: Contacts) {
   const { sql, session } = change
   const { company } = session
-  const ids = new Map((await departmentsOf(sql, company)).map(({ id, name }) => [name, id]))
-  for (const { name, parent } of depts) {
-    if (nameFault(name) || ids.has(name)) continue
-    const above = ids.get(parent) ?? 0
-    ids.set(name, await addDepartment(sql, company, { name, parent: above, posts: [], heads: [] }))
-  }
+  await takeDepartments(change, depts)
   await enrolMembers(change)
   const records = await employeesOf(sql, company)
-  const links = await sql<{ ding_id: string; no: string }>`
+  const copies = await sql<{ ding_id: string; no: string }>`
     select ding_id, no from ding_people where company = ${company}`
-  const numberOf = new Map(links.map(({ ding_id, no }) => [ding_id, no]))
-  const byNumber = new Map(records.map((record) => [record.no, record]))
-  const linked = new Set(numberOf.values())
-  const unlinked = new Set(records.filter(({ no }) => !linked.has(no)))
+  const numbers = new Map(copies.map(({ ding_id, no }) => [ding_id, no]))
+  const copied = new Set(numbers.values())
+  let others = records.filter(({ no }) => !copied.has(no))
   let next = nextEmpNo(records)
   let [added, updated] = [0, 0]
-  for (const { id, name, phone, dept, title, hired } of people) {
+  for (const person of people) {
+    const { id, name, phone, dept, title, hired } = person
     if (nameFault(name)) continue
-    const old =
-      byNumber.get(numberOf.get(id) ?? '') ??
-      [...unlinked].find(({ ph }) => phone && ph === phone) ??
-      onlyOneNamed(
-        [...unlinked].filter(({ ph }) => !ph || !phone),
-        name,
-      )
+    const old = records.find(({ no }) => no === numbers.get(id)) ?? recordOf(person, others)
     const no = old?.no ?? next
     const details = {
       dept: dept || old?.dept || '未分组',
@@ -175,12 +167,29 @@ async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnTyp
       await keepEmployee(sql, company, { ...old, ...details })
       updated++
     }
-    if (old) unlinked.delete(old)
+    others = others.filter((record) => record !== old)
     await sql`insert into ding_people (company, ding_id, no) values (${company}, ${id}, ${no})
       on conflict (company, ding_id) do update set no = excluded.no`
   }
   await logOrg(sql, session, '员工', '钉钉同步', `新增 ${added} 人，更新 ${updated} 人`)
   return { depts: depts.length, added, updated }
+}
+
+/** New departments come under the one above them. */
+async function takeDepartments({ sql, session }: Acting, depts: Contacts['depts']) {
+  const ids = new Map((await departmentsOf(sql, session.company)).map(({ id, name }) => [name, id]))
+  for (const { name, parent } of depts) {
+    if (nameFault(name) || ids.has(name)) continue
+    const above = ids.get(parent) ?? 0
+    ids.set(name, await addDepartment(sql, session.company, { name, parent: above, posts: [], heads: [] }))
+  }
+}
+
+/** Whose record this is, by the phone, or by a name that only one of those bears who have no other phone. */
+function recordOf({ name, phone }: Contacts['people'][number], records: Employee[]) {
+  const byPhone = phone ? records.find(({ ph }) => ph === phone) : undefined
+  const withoutOtherPhone = records.filter(({ ph }) => !ph || !phone)
+  return byPhone ?? onlyOneNamed(withoutOtherPhone, name)
 }
 
 type Copying = Pick<Database, 'sql' | 'change'> & { session: Caller }

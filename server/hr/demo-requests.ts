@@ -9,8 +9,8 @@ import type { Caller } from '../base/caller'
 import type { Change } from '../base/database'
 import type { List } from '../base/lists'
 import { departmentId } from '../org/department-ids'
-import { fileLeave, fileOvertime, fileTransfer } from './request-documents'
-import { LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { fileLeave, fileOvertime, fileTransfer } from './applications/request-documents'
+import { LEAVES, OVERTIME, TRANSFERS } from './applications/request-records'
 
 export async function demoRequests({ sql }: Change) {
   const company = { sql, session: { company: DEMO_COMPANY } }

@@ -10,8 +10,8 @@ import { demoEmployees } from '../../api/org/demo-employees'
 import { daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Change } from '../base/database'
 import { monthly } from '../base/numbers'
-import { clockIn, clockOut, markLeave } from './days'
-import { OFFICE_HOURS } from './office-hours'
+import { clockIn, clockOut, markLeave } from './attendance/days'
+import { OFFICE_HOURS } from './attendance/office-hours'
 import { personOf } from './staff'
 
 /** The hours of overtime with which each of the demonstration's people begins, and those on their first payslip. */

@@ -23,12 +23,12 @@ import {
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
-import { guarded } from '../org/standing'
+import { guarded } from '../org/accounts/standing'
 import { ASSESSMENTS } from './assessments'
-import { ATTENDANCE_GROUPS } from './groups'
-import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './request-records'
+import { ATTENDANCE_GROUPS } from './attendance/groups'
+import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './applications/request-records'
 import { myself, READ } from './staff'
-import { tallyOf } from './tallies'
+import { tallyOf } from './attendance/tallies'
 
 export const dossiers: Endpoints<DossiersApi> = {
   'POST /hr/emp/add': {

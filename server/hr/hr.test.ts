@@ -14,9 +14,9 @@ import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
-import { OFFICE_HOURS } from './office-hours'
-import { daysOf } from './days'
-import { LEAVES } from './request-records'
+import { OFFICE_HOURS } from './attendance/office-hours'
+import { daysOf } from './attendance/days'
+import { LEAVES } from './applications/request-records'
 
 const app = await shareTestApp()
 afterEach(() => vi.useRealTimers())

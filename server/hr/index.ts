@@ -3,31 +3,35 @@ import type { HrApi } from '../../api/hr'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
 import { assessments, moveAssessments } from './assessments'
-import { attendance } from './attendance'
-import { daysTables } from './days'
+import { punching } from './attendance/punching'
+import { daysTables } from './attendance/days'
 import { demoAttendance } from './demo'
 import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
-import { endingContracts, lentFilesDue } from './due'
+import { endingContracts, lentFilesDue, ownLeaves } from './todos'
 import { approval, moveCalculations, salaryDocuments } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/kept'
 import { wagesCheck } from './pay/payslips'
-import { punchRequests, waitingFieldPunches, waitingFixCards, fieldPunchDuty } from './punch-requests'
-import { requestDocuments } from './request-documents'
-import { requests } from './requests'
+import {
+  punchRequests,
+  waitingFieldPunches,
+  waitingFixCards,
+  fieldPunchDuty,
+} from './attendance/punch-requests'
+import { requestDocuments } from './applications/request-documents'
+import { requests } from './applications/requests'
 import { roster } from './roster'
-import { statistics } from './statistics'
-import { ownLeaves } from './tellers'
-import { transfers, waitingTransfers, settleThoseOf } from './transfers'
+import { statistics } from './attendance/statistics'
+import { transfers, waitingTransfers, settleThoseOf } from './applications/transfers'
 import { tellOfPaidSalary, tellOfPaidStay } from './pay/after-pay'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
     dossiers,
-    attendance,
+    punching,
     punchRequests,
     statistics,
     requests,

@@ -15,7 +15,7 @@ import { employeeByNo, employeesOf, enrolMembers, ownRecord } from '../org/emplo
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
-import { ATTENDANCE_GROUPS } from './groups'
+import { ATTENDANCE_GROUPS } from './attendance/groups'
 import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {

@@ -29,7 +29,7 @@ import { dependOnPeople, type Leaver } from './duties'
 import { employeesOf, enrolMembers, joinRecords, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
-import { guarded, postsAsked } from './standing'
+import { guarded, postsAsked } from './accounts/standing'
 
 const right = { module: 'hr', edit: true } as const
 

@@ -35,9 +35,9 @@ import {
 import { firstDayOf } from './past-facts'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
-import { CHANGES_OWN_PHONE, enterPhone } from './phones'
+import { CHANGES_OWN_PHONE, enterPhone } from './accounts/phones'
 import { linkRecords } from './record-links'
-import { guarded } from './standing'
+import { guarded } from './accounts/standing'
 
 export const employees: Endpoints<EmployeesApi> = {
   'GET /hr/emps': {

@@ -4,10 +4,10 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { inScope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import type { Acting } from '../base/lists'
-import { isSwitchedOn, switchAccount } from './accounts'
+import { isSwitchedOn, switchAccount } from './accounts/accounts'
 import { changeState, employeeByNo, employeesOf, scopeOf } from './employees'
 import { dutiesOf, handOver } from './duties'
-import { guarded } from './standing'
+import { guarded } from './accounts/standing'
 
 const right = { module: 'hr', edit: true } as const
 

@@ -1,3 +1,4 @@
+/** How accepted goods go back to their supplier, whichever book holds their order. */
 import type { Acting } from '../base/lists'
 import { bookStock, type Movement } from '../warehouse/stock/stock'
 import type { Papers } from '../warehouse/costs/document-costs'

@@ -6,7 +6,7 @@ import { findCaller } from '../base/caller'
 import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
-import { goodsToCome } from './coming'
+import { goodsToCome } from './goods-to-come'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

@@ -13,7 +13,7 @@ import { notify } from '../messaging/notices'
 import { addDocument, documentNumber } from '../warehouse/documents/document-log'
 import { lowLevels } from '../warehouse/stock/levels'
 import { KEEPING } from '../warehouse/masters/warehouses'
-import { goodsToCome } from './coming'
+import { goodsToCome } from './goods-to-come'
 
 export const replenishing: Endpoints<ReplenishingApi> = {
   'GET /wms/doc/replenish': {

@@ -95,6 +95,7 @@ export const InvoicesToBook = Adding(
     month: Type.Optional(Text('记入月份', 7)),
   }),
 )
+export type InvoicesToBook = Static<typeof InvoicesToBook>
 
 /** An open invoice, with all that it may be for, the likeliest first, and what is chosen. */
 export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 'seller' | 'total'> {
@@ -154,7 +155,7 @@ export interface FinanceInvoicesApi {
   }
   /** `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {
-    body: Static<typeof InvoicesToBook>
+    body: InvoicesToBook
     data: { created: number; vno: string; total: number; msg: string }
   }
 }

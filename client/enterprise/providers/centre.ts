@@ -76,10 +76,10 @@ async function reload(): Promise<void> {
 
 function draw(centre: Centre) {
   const { agent, summary, leads, team } = centre
-  const own = leads.agent.length + leads.staff.length
+  const reported = leads.agent.length + leads.staff.length
   const pooled = leads.city.length + leads.province.length + leads.area.length
   const parts: Record<string, [label: string, content: () => View]> = {
-    leads: [`客户(${own})`, () => customers(centre)],
+    leads: [`客户(${reported})`, () => customers(centre)],
     pool: [`公海(${pooled})`, () => pools(centre)],
     visit: ['拜访', () => rows(centre.visits, visitRow, '还没有拜访记录')],
     comm: ['佣金', () => rows(centre.commissions, commissionRow, '还没有佣金记录')],
@@ -91,7 +91,7 @@ function draw(centre: Centre) {
       html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
       html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
         ${fourFigures({
-          我的客户: own,
+          我的客户: reported,
           公海可抢: pooled,
           待结佣金: `¥${Math.round(summary.pend)}`,
           已结佣金: `¥${Math.round(summary.paid)}`,
@@ -138,27 +138,19 @@ const GRADE_MARKS = {
   none: ['⚪ 未达标', 'gray'],
 } as const
 
-function assessment({
-  level,
-  period,
-  detail,
-  active_staff,
-  new_leads,
-  paid_customers,
-  paid_amount,
-}: Assessment) {
-  const [grade, colour] = GRADE_MARKS[level]
+function assessment(quarter: Assessment) {
+  const [grade, colour] = GRADE_MARKS[quarter.level]
   const figures = {
-    活跃员工: active_staff,
-    拉新: new_leads,
-    回款客户: paid_customers,
-    回款额: yuan(paid_amount),
+    活跃员工: quarter.active_staff,
+    拉新: quarter.new_leads,
+    回款客户: quarter.paid_customers,
+    回款额: yuan(quarter.paid_amount),
   }
   return card(
     tag(grade, colour),
-    html`${JSON.parse(detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
+    html`${JSON.parse(quarter.detail).firstQuarter ? html`<p class="note">新入驻首季度保底铜牌，下季度起按实际业绩考核</p>` : nothing}
     ${fourFigures(figures)}`,
-    `${period} 季度考核`,
+    `${quarter.period} 季度考核`,
   )
 }
 
@@ -266,21 +258,13 @@ function visitRow({ lead_name, way, content, next_plan, created_at }: Visit) {
   })
 }
 
-function commissionRow({
-  company_name,
-  company_id,
-  status,
-  amount,
-  commission,
-  order_no,
-  created_at,
-}: Commission) {
+function commissionRow(deal: Commission) {
   return row({
-    title: company_name || `企业${company_id}`,
-    mark: status ? tag('已结', 'green') : tag('待结', 'amber'),
+    title: deal.company_name || `企业${deal.company_id}`,
+    mark: deal.status ? tag('已结', 'green') : tag('待结', 'amber'),
     text: [
-      html`订单额 ¥${amount.toFixed(2)} · 分成 <strong>¥${commission.toFixed(2)}</strong>`,
-      `${order_no} · ${created_at.slice(0, 10)}`,
+      html`订单额 ¥${deal.amount.toFixed(2)} · 分成 <strong>¥${deal.commission.toFixed(2)}</strong>`,
+      `${deal.order_no} · ${deal.created_at.slice(0, 10)}`,
     ],
   })
 }

@@ -2,8 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf } from '../../../api/contract'
-import type { Choice, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
-import { groupBy } from '../../../api/groups'
+import type { Choice, InvoicesToBook, InvoiceToBook, SellerToPay } from '../../../api/finance/ledger/invoices'
 import { numberIn } from '../../../api/measures'
 import { sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
@@ -17,99 +16,22 @@ import { here, newest } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { refusedIfIdle } from './pieces'
 
+type ToBook = DataOf<'GET /fin/invoice/to-book'>
+
 export async function bookInvoices(reload: () => unknown) {
   const { ok, msg, data } = await here(apiGet('/fin/invoice/to-book'))
   if (!ok) return toast(msg || '入账失败', false)
   if (!data.list.length) return toast('没有可入账的发票', false)
-  let shown = data
-  let month: string | undefined
-  const uses: Record<string, string> = {}
-  const paid: Record<string, string> = {}
-
-  const book = (next: () => unknown, refused: () => unknown) => {
-    const ids = shown.list.map(({ id }) => id)
-    const body = { ids, uses, paid, month, seen: seenOf(shown, 'newest', 'pays') }
-    return saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', body)), {
-      done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
-      next: () => (next(), reload()),
-      refused,
-    })
-  }
   const now = data.list.length - data.waiting
-  let showsAll = !now
-  /** Whatever was doubtful stays in sight once it is answered. */
-  const doubtful = new Set<number | string>()
-  const isShown = (of: number | string, isSure: boolean) =>
-    showsAll || doubtful.has(of) || (!isSure && Boolean(doubtful.add(of)))
-  if (now && [...data.list, ...data.sellers].every(({ isSure }) => isSure)) {
-    const answer = await askWhich(questionFor(data, now), [
-      [true, '确定'],
-      [false, '逐张看'],
-    ])
-    if (answer === undefined) return
-    if (answer) return book(() => {}, reload)
-    showsAll = true
-  }
-
-  /** What one invoice takes, another can't be for: the back end proposes anew, by the choices so far. */
-  async function look() {
-    const [forWhat, how] = [uses, paid].map((choices) => encodeURIComponent(JSON.stringify(choices)))
-    const asked = apiGet(`/fin/invoice/to-book?uses=${forWhat}&paid=${how}${month ? `&month=${month}` : ''}`)
-    const reply = await newest('invoices to book', asked)
-    if (reply.ok) shown = reply.data
-    box.redraw()
-  }
-  const choose = (choices: Record<string, string>, of: number | string) => (key: string) => {
-    choices[of] = key
-    return look()
-  }
-  const box: Layer = sheet(
-    `入账 ${data.list.length} 张发票`,
-    ({ close }) => {
-      const invoices = groupBy(shown.list, ({ seller }) => foldedName(seller))
-      const hidden = shown.list.filter(({ id, isSure }) => !isShown(id, isSure)).length
-      const { lastMonth } = shown
-      return [
-        lastMonth
-          ? tabs(
-              [
-                [undefined, '记入本月'],
-                [lastMonth, `记入 ${Number(lastMonth.slice(5))} 月`],
-              ],
-              month,
-              (picked) => ((month = picked), look()),
-            )
-          : nothing,
-        summary(shown),
-        shown.sellers.map((seller) => {
-          const all = invoices.get(seller.seller)!
-          const own = all.filter(({ id, isSure }) => isShown(id, isSure))
-          if (!own.length && !isShown(seller.seller, seller.isSure)) return nothing
-          return card(
-            all[0]!.seller || '没有写明销售方',
-            html`<div class="form">
-              ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
-              ${paymentOf(seller, all, choose(paid, seller.seller))}
-            </div>`,
-          )
-        }),
-        hidden
-          ? callout(
-              html`另有 ${hidden} 张没有疑问 ${link('逐张看', () => ((showsAll = true), box.redraw()))}`,
-              'gray',
-            )
-          : nothing,
-        actionBar(
-          button('取消', close),
-          button('入账', () => book(close, look), 'main'),
-        ),
-      ]
-    },
-    { id: 'invBook' },
-  )
+  const isSure = now > 0 && [...data.list, ...data.sellers].every((each) => each.isSure)
+  if (!isSure) return showInvoices(data, !now, reload)
+  const answer = await askWhich(questionFor(data, now), [
+    ['book', '确定'],
+    ['look', '逐张看'],
+  ])
+  if (answer === 'book') await book(data, { uses: {}, paid: {} }, reload, reload)
+  if (answer === 'look') showInvoices(data, true, reload)
 }
-
-type ToBook = DataOf<'GET /fin/invoice/to-book'>
 
 function questionFor({ sellers, pays, waiting }: ToBook, now: number) {
   const others = waiting ? `（另有 ${waiting} 张暂不入账）` : ''
@@ -118,23 +40,82 @@ function questionFor({ sellers, pays, waiting }: ToBook, now: number) {
   return `把 ${now} 张发票入账生成凭证？${others}\n借：费用科目 + 应交税费（仅专票税额）\n贷：${credited || '已付款的科目'}`
 }
 
-const summary = ({ pays, tax, waiting }: ToBook) =>
-  facts(
-    ['现在付款', yuan(pays)],
-    ['抵扣进项税额', yuan(tax)],
-    ...(waiting ? [['暂不入账', `${waiting} 张`] as const] : []),
+/** What was chosen otherwise than proposed. */
+type Chosen = Required<Pick<InvoicesToBook, 'uses' | 'paid'>> & Pick<InvoicesToBook, 'month'>
+
+function book(shown: ToBook, chosen: Chosen, next: () => unknown, refused: () => unknown) {
+  const ids = shown.list.map(({ id }) => id)
+  const body = { ids, ...chosen, seen: seenOf(shown, 'newest', 'pays') }
+  return saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', body)), {
+    done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
+    next,
+    refused,
+  })
+}
+
+/** By their seller: all of them, or those that are doubtful, also once somebody has answered. */
+function showInvoices(shown: ToBook, showsAll: boolean, reload: () => unknown) {
+  const chosen: Chosen = { uses: {}, paid: {} }
+  const isShown = (isSure: boolean, choice?: string) => showsAll || !isSure || choice !== undefined
+
+  /** What one invoice takes, another can't be for: the back end proposes anew, by the choices so far. */
+  async function look() {
+    const { uses, paid, month } = chosen
+    const query = new URLSearchParams({ uses: JSON.stringify(uses), paid: JSON.stringify(paid) })
+    if (month) query.set('month', month)
+    const reply = await newest('invoices to book', apiGet(`/fin/invoice/to-book?${query}`))
+    if (reply.ok) shown = reply.data
+    box.redraw()
+  }
+  const choose = (choices: Record<string, string>, of: number | string) => (key: string) => {
+    choices[of] = key
+    return look()
+  }
+  function cardOf(seller: SellerToPay) {
+    const { uses, paid } = chosen
+    const all = shown.list.filter((invoice) => foldedName(invoice.seller) === seller.seller)
+    const own = all.filter(({ id, isSure }) => isShown(isSure, uses[id]))
+    if (!own.length && !isShown(seller.isSure, paid[seller.seller])) return nothing
+    return card(
+      all[0]!.seller || '没有写明销售方',
+      html`<div class="form">
+        ${own.map((invoice) => purposeOf(invoice, choose(uses, invoice.id)))}
+        ${paymentOf(seller, all, choose(paid, seller.seller))}
+      </div>`,
+    )
+  }
+  const box: Layer = sheet(
+    `入账 ${shown.list.length} 张发票`,
+    ({ close }) => {
+      const { list, sellers, lastMonth, pays, tax, waiting } = shown
+      const done = () => (close(), reload())
+      const hidden = list.filter(({ id, isSure }) => !isShown(isSure, chosen.uses[id])).length
+      const showAll = link('逐张看', () => ((showsAll = true), box.redraw()))
+      const waits = waiting ? [['暂不入账', `${waiting} 张`] as const] : []
+      const months = [undefined, lastMonth].map((month) => {
+        return [month, month ? `记入 ${Number(month.slice(5))} 月` : '记入本月'] as const
+      })
+      return [
+        lastMonth ? tabs(months, chosen.month, (month) => ((chosen.month = month), look())) : nothing,
+        facts(['现在付款', yuan(pays)], ['抵扣进项税额', yuan(tax)], ...waits),
+        sellers.map(cardOf),
+        hidden ? callout(html`另有 ${hidden} 张没有疑问 ${showAll}`, 'gray') : nothing,
+        actionBar(
+          button('取消', close),
+          button('入账', () => book(shown, chosen, done, look), 'main'),
+        ),
+      ]
+    },
+    { id: 'invBook' },
   )
+}
 
 type Choose = (key: string) => unknown
 
-const oneOf = (id: string, all: readonly Choice[], chosen: string, choose: Choose) =>
-  dropDown({
-    id,
-    choices: all.map(({ key, text }) => [key, text]),
-    chosen,
-    choose: (key) => key !== undefined && choose(key),
-    none: false,
-  })
+function oneOf(id: string, all: readonly Choice[], chosen: string, choose: Choose) {
+  const choices = all.map(({ key, text }) => [key, text] as const)
+  return dropDown({ id, choices, chosen, choose: (key = chosen) => choose(key), none: false })
+}
 
 /** What an invoice is for. Several deliveries may be ticked. */
 function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceToBook, choose: Choose) {
@@ -143,23 +124,18 @@ function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceT
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
     return choose(keys.length ? `goods ${keys.join(' ')}` : '')
   }
+  const ticks = html`<details>
+    <summary>选了 ${ticked.length} 批到货，共 ${deliveries.length} 批未开票</summary>
+    ${deliveries.map(
+      ({ key, text }) =>
+        html`<label class="tick">
+          <input type="checkbox" .checked=${live(ticked.includes(key))} @change=${() => turn(key)} /> ${text}
+        </label>`,
+    )}
+  </details>`
   return html`<div class="field invoice-use">
     <label for="use${id}"><span>${number}</span><b>${yuan(total)}</b></label>
-    ${oneOf(`use${id}`, purposes, chosen, choose)}
-    ${
-      deliveries.length > 1
-        ? html`<details>
-            <summary>选了 ${ticked.length} 批到货，共 ${deliveries.length} 批未开票</summary>
-            ${deliveries.map(
-              ({ key, text }) =>
-                html`<label class="tick"
-                  ><input type="checkbox" .checked=${live(ticked.includes(key))} @change=${() => turn(key)} />
-                  ${text}</label
-                >`,
-            )}
-          </details>`
-        : nothing
-    }
+    ${oneOf(`use${id}`, purposes, chosen, choose)} ${deliveries.length > 1 ? ticks : nothing}
   </div>`
 }
 
@@ -173,10 +149,9 @@ function paymentOf({ seller, payments, paid }: SellerToPay, own: readonly Invoic
     const typed = numberIn((await askText('现在付多少？')) ?? '', '元')
     return choose(typed > 0 ? `bank ${toCents(typed)}` : paid)
   }
+  const together = own.length > 1 ? `（${own.length} 张共 ${yuan(sum(own, ({ total }) => total))}）` : ''
   return html`<div class="field">
-    <label for="paid${seller}"
-      >付款${own.length > 1 ? `（${own.length} 张共 ${yuan(sum(own, ({ total }) => total))}）` : ''}</label
-    >
+    <label for="paid${seller}">付款${together}</label>
     ${oneOf(`paid${seller}`, [...payments, OTHER], paid, pay)}
   </div>`
 }

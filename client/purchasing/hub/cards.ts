@@ -16,6 +16,7 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { daysBetween, dayText } from '../../../api/times'
+import type { Colour } from '../../kit/colours'
 import { button, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, row } from '../../kit/records'
@@ -36,15 +37,7 @@ export function orderCard(order: Order & Figures) {
   const isOpen = exceeds(payable, paid)
   const due = dueStep(order)
   const { over, placed, says } = HUB_ORDER_STATES[st]
-  const reached = says === 'state' ? st : isFull ? '已验收' : '部分验收'
-  // A payment order covers the goods before anybody has paid it.
-  const isPaid = !exceeds(payable, settled)
-  const [label, colour] =
-    paid > 0 && !isOpen
-      ? isPaid
-        ? (['已付款', 'green'] as const)
-        : (['待付款', 'amber'] as const)
-      : ([reached, HUB_ORDER_STATES[reached].tone] as const)
+  const [label, colour] = reached(order)
   return row({
     title: dotted(no, sup),
     mark: tag(label, colour),
@@ -73,6 +66,14 @@ export function orderCard(order: Order & Figures) {
       due === 'settle' ? toProof('small main') : nothing,
     ],
   })
+}
+
+/** How far the payment is once payment orders cover all that was accepted, and until then, how far the goods are. */
+function reached({ st, payable, paid, settled, isFull }: Order & Figures): [string, Colour] {
+  if (paid > 0 && !exceeds(payable, paid))
+    return exceeds(payable, settled) ? ['待付款', 'amber'] : ['已付款', 'green']
+  const state = HUB_ORDER_STATES[st].says === 'state' ? st : isFull ? '已验收' : '部分验收'
+  return [state, HUB_ORDER_STATES[state].tone]
 }
 
 /** Goods that should be here today come before the payment of those that were accepted, and that before later goods. */

@@ -16,11 +16,10 @@ import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { windowOf } from '../../shell/requests/mirrors'
 import { loaded, savedOrRefreshed } from '../../shell/requests/service'
-import { apiGet, apiPost } from '../../shell/requests/rest'
+import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { hint } from '../pieces'
-import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField } from './pieces'
 import { loadOrder, refreshOrder, showHub } from './records'
@@ -152,4 +151,13 @@ export async function proofForm(no: string) {
     ],
     () => button('确认已付款', save, 'main'),
   )
+}
+
+/**
+ * The budget subjects that a payment order may name: the items for which the company has a budget, or else the usual one.
+ * The subject is only noted on the payment order: nothing is charged to a budget.
+ */
+async function budgetItems(): Promise<string[]> {
+  const reply = await settled(apiGet('/expense/choices'))
+  return reply.ok && reply.data.budgeted.length ? reply.data.budgeted : [USUAL_BUDGET_ITEM]
 }

@@ -268,18 +268,9 @@ function itemOf(doc: ApprovalDocument, reader: Reader): ApprovalItem {
   const vals = Object.entries(shownTo(reader, doc).vals).filter(
     ([label], place) => place < 3 || isFigure(label),
   )
+  const copied = { no, type, source, st, by, dept, at, hours, limit, noInv, step }
   return {
-    no,
-    type,
-    source,
-    st,
-    by,
-    dept,
-    at,
-    hours,
-    limit,
-    noInv,
-    step,
+    ...copied,
     vals: Object.fromEntries(
       vals.map(([label, value]) => [label, value.length > 80 ? `${value.slice(0, 80)}…` : value]),
     ),

@@ -5,6 +5,7 @@ import {
   type ProviderAccountsApi,
   ProviderDetails,
   ProviderLogin,
+  type Team,
 } from '../../../api/enterprise/providers'
 import { Editing } from '../../../api/schemas'
 import { isBelow } from '../../../api/org/departments'
@@ -24,7 +25,7 @@ import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers
 const right = 'everyone'
 const WITH_A_PHOTO = 2_000_000
 /** A provider's team is the department of this name, with those below it. */
-const TEAM = '服务商部'
+const TEAM_NAME = '服务商部'
 
 export const providerAccounts: Endpoints<ProviderAccountsApi> = {
   'GET /agent/whoami': {
@@ -44,16 +45,10 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     async run({ sql, session }) {
       const isAgent = (await providerOf(sql, session))?.stage === 'open'
       const depts = isAgent ? await departmentsOf(sql, session.company) : []
-      const teamId = isAgent ? await departmentOfDuty({ sql, session }, TEAM) : 0
+      const teamId = isAgent ? await departmentOfDuty({ sql, session }, TEAM_NAME) : 0
       const team = depts.find(({ id }) => id === teamId)
-      if (!team) return { isAgent, deptName: TEAM }
-      const all = await sql<{
-        name: string
-        deptName: string
-        deptId: number
-        account: string
-        role: string
-      }>`
+      if (!team) return { isAgent, deptName: TEAM_NAME }
+      const all = await sql<NonNullable<Team['members']>[number] & { deptId: number }>`
         select m.name, m.dept as "deptName", m.dept_id as "deptId", coalesce(u.account, u.phone, '') as account, m.role
         from members m join users u on u.id = m.user_id
         where m.company = ${session.company} and m.status = 1 order by m.user_id`

@@ -1,9 +1,10 @@
 /** Costs all work orders on demand, keeps the result, and sums it up into the month's cost sheets. */
+import { OVERHEAD, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { areAlike, meanUnitCost, sharedOverhead, totalsOf } from '../../../api/finance/costing/cost-rules'
 import type { WorkCost, WorkCostsApi } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/records'
-import { percent, sum } from '../../../api/money'
+import { percent, sum, toCents, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import type { Database } from '../../base/database'
@@ -14,7 +15,6 @@ import type { InCompany } from '../../base/lists'
 import { configOf } from './config'
 import { productsIn } from '../../sales/orders/product-bills'
 import { allJobs, costing, endOf, type NamedJob } from './jobs'
-import { overheadBesideLabor } from './overhead'
 import { COSTS, COSTS_EDIT, isHeld, SHEETS, WORK_COSTS } from './records'
 import { keepSheet } from './sheets'
 
@@ -233,4 +233,24 @@ function laborByMonth(jobs: readonly (NamedJob & { cost: { labor_cost: number } 
     for (const [month, pieces] of worked) labor.set(month, (labor.get(month) ?? 0) + pieces * each)
   }
   return labor
+}
+
+/**
+ * Answers a month's overhead in yuan: what the ledger has charged to it, without the wages that work orders already bear
+ * as the month's `labor`. Whatever a voucher charges against 应付职工薪酬 are wages. Credits only carry overhead on, so they
+ * don't count.
+ */
+async function overheadBesideLabor({ sql, session }: InCompany, labor: ReadonlyMap<string, number>) {
+  const months = await sql<{ period: string; debit: number; wages: number }>`
+    select period, debit, (
+      select coalesce(sum(line.debit), 0) from fin_lines line
+      where line.company = fin_totals.company and line.period = fin_totals.period and line.code = fin_totals.code
+        and exists (select 1 from fin_lines owed where owed.company = line.company and owed.voucher = line.voucher
+          and owed.code = ${WAGES_OWED} and owed.credit <> 0)
+    ) as wages from fin_totals where company = ${session.company} and code = ${OVERHEAD}`
+  const charged = new Map(months.map((month) => [month.period, month]))
+  return (month: string) => {
+    const { debit, wages } = charged.get(month) ?? { debit: 0, wages: 0 }
+    return toYuan(Math.max(0, debit - Math.min(wages, toCents(labor.get(month) ?? 0))))
+  }
 }

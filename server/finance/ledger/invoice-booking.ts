@@ -6,26 +6,21 @@ import {
   isBookable,
   type Choice,
 } from '../../../api/finance/ledger/invoices'
+import { groupBy } from '../../../api/groups'
 import { sharedBy, sum, toYuan, yuan } from '../../../api/money'
+import { foldedName } from '../../../api/names'
 import { closingDay, monthBefore, thisMonth } from '../../../api/times'
 import type { Hears } from '../../base/hears'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { countOn } from '../../base/twins'
-import { owedByInvoice } from '../../purchasing/hub/priced'
+import { owedByInvoice } from '../../purchasing/hub/prices'
 import { firstMonth, isClosed } from './balances'
-import { knownOf } from './invoice-facts'
-import {
-  type Choices,
-  costOf,
-  type Held,
-  isForGoods,
-  proposalsFor,
-  type Proposed,
-  taxOf,
-} from './invoice-purposes'
+import { costOf, type Held, knownOf } from './invoice-facts'
+import { paymentsTo } from './invoice-payments'
+import { isForGoods, proposalsFor, type Proposed } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
-import { linesFor } from './purchase-invoices'
+import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from './requests'
 import { postVoucher } from './vouchers'
 import type { Posting, VoucherLine } from './voucher-draft'
@@ -41,8 +36,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const choices = { uses: choicesIn(uses), paid: choicesIn(paid), month }
       const { all, now: _, payments, ...figures } = await toBook(reading, open, choices)
       const last = await lastMonth(reading)
-      const isOfLast = ({ idate }: FinanceInvoice) =>
-        idate !== '' && last !== undefined && idate.slice(0, 7) <= last
+      const isOfLast = ({ idate }: FinanceInvoice) => Boolean(idate && last && idate.slice(0, 7) <= last)
       const list = all.map((each) => {
         const { id, number, seller, total } = each.invoice
         const deliveries = each.own.open.filter(isForGoods).map(({ key, text, cents }) => {
@@ -108,7 +102,7 @@ const isSure = ({ invoice, own, cents, purposes, purpose: { key, held } }: Propo
   (purposes.length < 3 && (invoice.category !== '' || !own.ids.length)) ||
   key === 'awaited' ||
   key === 'later' ||
-  (held.some(({ goods }) => goods) && costOf(held) === cents)
+  (held.some(({ doc }) => doc) && costOf(held) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
 async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {
@@ -116,8 +110,8 @@ async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, a
   const costs = held.map(({ cents }) => cents)
   const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
   const all: Partial<Held>[] = [...held, { ...ahead }]
-  for (const [at, { goods, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
-    const record = goods?.id ?? voucher
+  for (const [at, { doc, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
+    const record = doc ?? voucher
     const more = atHub ? shares[at]! : 0
     if (!record) continue
     await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
@@ -149,10 +143,15 @@ async function lastMonth(reading: InCompany) {
 async function toBook(
   reading: InCompany,
   open: FinanceInvoice[],
-  { month = thisMonth(), ...choices }: Choices & { month?: string },
+  { uses, paid = {}, month = thisMonth() }: Pick<InvoicesToBook, 'uses' | 'paid' | 'month'>,
 ) {
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
-  const { all, payments } = proposalsFor(invoices, await knownOf(reading, invoices, month), choices)
+  const known = await knownOf(reading, invoices, month)
+  const { all, taken } = proposalsFor(invoices, known, uses)
+  const payments = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
+    seller,
+    ...paymentsTo(own, known, taken, paid[seller]),
+  }))
   const now = all.filter(({ purpose }) => !purpose.waits)
   const entered = [
     ...all.flatMap(({ purposes }) => purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher))),
@@ -162,7 +161,7 @@ async function toBook(
     all,
     now,
     payments,
-    newest: entered.reduce((one, other) => Math.max(one, other), 0),
+    newest: Math.max(0, ...entered),
     pays: toYuan(sum(now, (each) => each.pays)),
     tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),
     waiting: all.length - now.length,

@@ -6,31 +6,93 @@ import {
   LENT,
   PAYABLE,
   PREPAID,
+  type SubjectCode,
   TAX_PAYABLE,
 } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { sum, toCents } from '../../../api/money'
+import { sum, takenInTurn, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { daysOfTerm } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
 import { numbersIn } from '../../../api/warehouse/wanted'
 import type { InCompany } from '../../base/lists'
-import { orderedLines } from '../../purchasing/coming'
+import { orderedLines } from '../../purchasing/goods-to-come'
 import { INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { type Delivery, openDeliveries } from '../../warehouse/costs/invoiced'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { ITEMS } from '../expenses/records'
 import { assetsToInvoice } from './asset-purchases'
-import type { Account, Held, Known } from './invoice-purposes'
 import { expenseOf, payersOfRegistered } from './invoice-uses'
 import { balancesByParty } from './parties'
 import type { VoucherLine } from './voucher-draft'
 
+/** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand, claimed or paid. */
+export interface Held {
+  key: string
+  text: string
+  day: string
+  /** Below 0, the seller has taken it off the price. */
+  cents: number
+  /** The stock document of a delivery. It is owed on the seller's account. */
+  doc?: number
+  /** The purchase order that it belongs to. */
+  order?: string
+  /** 采购付款 pays it. */
+  atHub?: boolean
+  /** The voucher of anything else, whose tax may be booked by it. */
+  voucher?: number
+  vno?: string
+  isTaxed?: boolean
+  /** The account on which its price stands. */
+  on?: VoucherLine
+  /** Where it is owed; nowhere if it was paid at once. */
+  debt?: VoucherLine
+  /** 采购付款 has paid it before the goods come. */
+  isAhead?: boolean
+}
+
+/** How the company stands with a seller, in cents. Goods of an order that names none are owed to nobody by name. */
+export interface Account {
+  name: string
+  ids: readonly string[]
+  /** Below 0, more was paid than is owed. */
+  owed: number
+  /** What was paid ahead by hand, on the account for that. */
+  ahead: number
+  /** What is owed without an invoice, the oldest first. */
+  open: Held[]
+  /** The cost of ordered goods that are still to come. */
+  toCome: number
+  /** So many days the seller's record gives the company to pay. */
+  days?: number
+}
+
+export type Advance = VoucherLine & { cents: number; voucher?: number }
+
+export interface Known {
+  /** By seller. */
+  accounts: ReadonlyMap<string, Account>
+  /** Expenses and assets that were entered without an invoice. */
+  entries: Held[]
+  /** What was paid ahead to nobody by name. */
+  advances: (Advance & Held)[]
+  assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
+  /** Payment orders of 采购付款 that wait for their money. */
+  unpaid: ReadonlySet<string>
+  /** Where a reimbursement stands that an invoice came with. */
+  claims: ReadonlyMap<string, VoucherLine>
+  expenseOn(invoice: FinanceInvoice): SubjectCode
+}
+
 const A_YEAR = 366
 /** Who never enters invoices has thousands of deliveries without one. */
 const MOST = 200
-const LONG = 93
+const NOBODY = { name: '', ids: [''] }
+
+export const costOf = (held: readonly { cents: number }[]) => sum(held, ({ cents }) => cents)
+/** What stands on a seller's account. Other debts are owed to nobody by name, or to whoever has paid. */
+export const isPayable = (debt?: VoucherLine) => debt?.code === PAYABLE && Boolean(debt.who)
 
 export async function knownOf(
   reading: InCompany,
@@ -43,7 +105,7 @@ export async function knownOf(
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   return {
     accounts: await accountsOf(reading, invoices, entries, month),
-    entries: entries.filter(({ debt }) => debt?.code !== PAYABLE || !debt.who),
+    entries: entries.filter(({ debt }) => !isPayable(debt)),
     advances,
     assets: await assetsToInvoice(reading),
     unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
@@ -65,79 +127,48 @@ async function accountsOf(
   // After a year, nobody expects an invoice any more.
   const all = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
   const deliveries = all.filter(({ at }) => at.slice(0, 7) <= month)
-  const nobody: Account = {
-    name: '',
-    ids: [''],
-    owed: await unnamedDebt(reading),
-    ahead: 0,
-    open: await deliveriesOf(reading, deliveries, [''], '（没有写明供应商）'),
-    toCome: 0,
-  }
   const accounts = new Map<string, Account>()
   for (const [seller, own] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
     const isOwn = (who = '') => foldedName(who) === seller
-    const { name, ids } = owed.get(seller) ?? ahead.get(seller) ?? { name: seller, ids: [] as string[] }
+    const balance = owed.get(seller) ?? ahead.get(seller)
+    // The material planning doesn't always know a supplier. An invoice with a category isn't for goods of nobody.
+    const isOfNobody =
+      !balance?.ids.length && deliveries.some(({ vid }) => !vid) && own.every(({ category }) => !category)
+    const { name, ids } = isOfNobody ? NOBODY : (balance ?? { name: own[0]!.seller, ids: [] })
+    const open = await deliveriesOf(reading, deliveries, ids)
     const later = all.filter(({ at, vid }) => at.slice(0, 7) > month && ids.includes(vid))
     const paidByHub = prepaidBalance(prepaid.filter(({ supId }) => ids.includes(supId)))
     const term = vendors.find((vendor) => isOwn(vendor.name))?.term
-    const account: Account = {
+    accounts.set(seller, {
       name,
       ids,
-      owed: -(owed.get(seller)?.end ?? 0) - sum(later, (each) => each.owed),
-      ahead: (ahead.get(seller)?.end ?? 0) - toCents(paidByHub),
-      open: [
-        ...(await deliveriesOf(reading, deliveries, ids)),
-        ...entries.filter(({ debt }) => debt?.code === PAYABLE && isOwn(debt.who)),
-      ],
+      owed: isOfNobody ? costOf(open) : -(owed.get(seller)?.end ?? 0) - sum(later, (each) => each.owed),
+      ahead: isOfNobody ? 0 : (ahead.get(seller)?.end ?? 0) - toCents(paidByHub),
+      open: [...open, ...entries.filter(({ debt }) => isPayable(debt) && isOwn(debt?.who))],
       toCome: toCents(sum(ordered, ({ vendor, toCome, price }) => (isOwn(vendor) ? toCome * price : 0))),
       days: term ? daysOfTerm(term) : undefined,
-    }
-    // An invoice with a category isn't for goods of nobody.
-    const isOfNobody = !ids.length && nobody.open.length > 0 && own.every(({ category }) => !category)
-    accounts.set(seller, isOfNobody ? nobody : account)
+    })
   }
   return accounts
 }
 
-async function deliveriesOf(
-  reading: InCompany,
-  deliveries: readonly Delivery[],
-  ids: readonly string[],
-  ofNobody = '',
-) {
+async function deliveriesOf(reading: InCompany, deliveries: readonly Delivery[], ids: readonly string[]) {
   const all: Held[] = []
   const own = deliveries.filter(({ vid }) => ids.includes(vid))
-  for (const goods of own.toSorted((one, other) => one.id - other.id).slice(-MOST)) {
-    const { id, no, at, mat, rel, owed: cents } = goods
+  const newest = own.toSorted((one, other) => one.id - other.id).slice(-MOST)
+  for (const goods of own.filter((each) => newest.includes(each))) {
+    const { id: doc, no, at, mat, rel, vid, owed: cents } = goods
     const day = at.slice(0, 10)
+    const text = `${day.slice(5)} ${mat} 的货款${vid ? '' : '（没有写明供应商）'}`
     const note = await INBOUND_NOTES.get(reading, no)
-    all.push({
-      key: `${id}`,
-      text: `${day.slice(5)} ${mat} 的货款${ofNobody}`,
-      day,
-      cents,
-      goods,
-      order: note?.po ?? numbersIn(rel)[0],
-      atHub: note !== undefined,
-    })
+    const order = note?.po ?? numbersIn(rel)[0]
+    all.push({ key: `${doc}`, text, day, cents, doc, order, atHub: note !== undefined })
   }
-  // The deliveries and returns of an order stand together. What came long ago hardly gets an invoice any more.
-  const place = ({ day, order = '' }: Held) => `${day < dayText(-LONG) ? 1 : 0} ${order}`
-  return all.toSorted((one, other) => place(one).localeCompare(place(other)))
-}
-
-/** The material planning doesn't always know a supplier. */
-async function unnamedDebt({ sql, session }: InCompany) {
-  const [owed] = await sql<{ cents: number | null }>`
-    select sum(case when source = 'manual' then -debit else credit - debit end) as cents from fin_lines as line
-    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and code = '2202' and who = ''`
-  return Number(owed?.cents ?? 0)
+  return all
 }
 
 /** Accounts on which the price of what was bought may stand, and those that say how it was paid, or to whom it is owed. */
-const BEARERS = /^(1[4678]..|5...|6[467]..)$/
-const PRICES = /^(14..|5...|6...)$/
+const BEARERS = /^(1[4678]..|5...|6[13467]..)$/
 const ADVANCES: string[] = [PREPAID, LENT, PAYABLE]
 const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
@@ -158,35 +189,36 @@ async function enteredWithout(reading: InCompany) {
       on voucher.company = line.company and voucher.id = line.voucher
     where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
       and source in ('manual', 'expense', 'payment') and names not like '%"invoice"%' order by voucher.id desc, place`
-  const vouchers = groupBy(lines, ({ voucher }) => voucher)
   const registered = await payersOfRegistered(reading)
   const entries: Held[] = []
   const advances: Known['advances'] = []
-  for (const [voucher, own] of vouchers) {
+  for (const [voucher, own] of groupBy(lines, (line) => line.voucher)) {
     const [{ vno, day, summary, source, names, invoiced }] = own as [Line]
-    const { payment, reimbursement = '' }: Record<string, string | undefined> = JSON.parse(names)
     const entry = { key: `${voucher}`, text: `${summary} ${vno}`.trim(), day, voucher, vno }
-    const tax = sum(own, (line) => (line.code === TAX_PAYABLE ? line.debit || line.credit : 0))
-    const payer = own.find(({ code, credit }) => credit > 0 && PAYERS.includes(code))
-    const waived = own.find(({ code, who, debit }) => code === PAYABLE && who && debit > 0)
-    if (waived && !tax && !invoiced && own.every(({ code, credit }) => !credit || PRICES.test(code)))
+    const tax = sum(own, ({ code, debit, credit }) => (code === TAX_PAYABLE ? debit || credit : 0))
+    const waived = own.find((line) => line.debit > 0 && isPayable(line))
+    if (waived && !tax && !invoiced && own.every(({ code, credit }) => !credit || BEARERS.test(code)))
       entries.push({ ...entry, debt: debtOn(waived), cents: -waived.debit })
+
+    const payer = own.find(({ code, credit }) => credit > 0 && PAYERS.includes(code))
+    const { payment, reimbursement = '' }: Record<string, string | undefined> = JSON.parse(names)
     // Its invoice is in the register.
     if (!payer || registered.has(payment ?? reimbursement)) continue
     const debt = CASH_SUBJECTS.includes(payer.code) ? undefined : debtOn(payer)
-    let left = Number(invoiced)
-    for (const { code, dept, memo, party, who, debit } of own) {
-      const cents = debit - Math.min(left, debit)
-      const isPrice = BEARERS.test(code)
-      if (cents <= 0) continue
-      if (source === 'payment') entries.push({ ...entry, cents, to: who, isAhead: code === PREPAID })
-      else if (isPrice || (!debt && ADVANCES.includes(code) && (!who || code === LENT))) {
-        left -= debit - cents
-        const key = entries.at(-1)?.voucher === voucher ? `${voucher}.${entries.length}` : entry.key
-        const price = { key, debt, cents: cents + tax, isTaxed: tax > 0, on: { code, dept, memo } }
-        if (isPrice) entries.push({ ...entry, ...price })
-        else advances.push({ ...entry, code, party, who, cents })
-      }
+    const isAdvance = ({ code, who }: Line) =>
+      source === 'payment' || (!debt && ADVANCES.includes(code) && (!who || code === LENT))
+    const paid = own.filter((line) => line.debit > 0 && (BEARERS.test(line.code) || isAdvance(line)))
+    const taken = takenInTurn(
+      Number(invoiced),
+      paid.map(({ debit }) => debit),
+    )
+    for (const [at, { code, dept, memo, party, who, debit }] of paid.entries()) {
+      const left = { ...entry, key: at ? `${voucher}.${at}` : entry.key, cents: debit - taken[at]! }
+      if (!left.cents) continue
+      if (source === 'payment') entries.push({ ...left, isAhead: code === PREPAID })
+      else if (!BEARERS.test(code)) advances.push({ ...left, code, party, who })
+      else
+        entries.push({ ...left, cents: left.cents + tax, isTaxed: tax > 0, debt, on: { code, dept, memo } })
     }
   }
   return { entries, advances }

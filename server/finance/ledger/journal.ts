@@ -23,9 +23,7 @@ import { taxMemo, withParties } from './parties'
 import { taxOffStock } from './purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
-import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
-
-type Line = Required<VoucherLine>
+import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 
 interface Stored {
   id: number
@@ -55,7 +53,9 @@ export const journal: Endpoints<VouchersApi> = {
       const heads = await sql<Pick<Voucher, 'id' | 'vno' | 'vdate' | 'source' | 'summary' | 'attach'>>`
         select id, vno, vdate, source, summary, attach from fin_vouchers
         where company = ${company} and period = ${period} order by vdate desc, id desc`
-      const lines = await sql<Line & { voucher: number }>`select voucher, code, debit, credit from fin_lines
+      const lines = await sql<
+        StoredLine & { voucher: number }
+      >`select voucher, code, debit, credit from fin_lines
         where company = ${company} and period = ${period} order by place`
       const linesOf = groupBy(lines, ({ voucher }) => voucher)
       const list = heads.map((head) => {

@@ -1,12 +1,14 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
+import { deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { common, sum } from '../../../api/money'
 import { closingDay, dayText } from '../../../api/times'
 import { dayOf } from '../../base/twins'
-import { boughtWithTax, forgetInvoice, type Invoice, noteInvoice } from '../../warehouse/costs/invoiced'
+import { boughtWithTax, forgetInvoice, noteInvoice, type Told } from '../../warehouse/costs/invoiced'
 import { noteUnbooked } from '../../warehouse/costs/values'
 import { postPurchase } from './automatic'
-import { costOf, type Proposed, taxOf } from './invoice-purposes'
+import { costOf } from './invoice-facts'
+import type { Proposed, Purpose } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
@@ -25,13 +27,13 @@ export async function linesFor(
   const cents = total - tax - before
   const owed = total - before - pays - (ahead?.cents ?? 0)
   const debt = held[0]?.debt ?? { code: PAYABLE, party: ids[0], who }
-  const goods = held.filter((each) => each.goods)
+  const goods = held.filter(({ doc }) => doc)
   if (!on) {
-    const docs = goods.length ? goods.map((each) => each.goods!.id) : undefined
+    const docs = goods.length ? goods.map(({ doc }) => doc!) : undefined
     const bought = docs ? costOf(goods) : total
     const own = { voucher: invoice.id, cents, bought, isOther: bought !== total, docs, vids: ids }
     const summary = `发票 ${invoice.number} 已领用物料的成本`
-    await costInvoiced(change, own, { date: dayOf(change), summary })
+    await bear(change, invoice.id, await noteInvoice(change, own), { date: dayOf(change), summary })
   }
   const lines: VoucherLine[] = [
     { ...debt, debit: Math.max(0, -owed) },
@@ -46,6 +48,10 @@ export async function linesFor(
   if (!own.length && !on) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
   return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
+
+/** The tax that its voucher deducts, in cents: none where the books have deducted it with the price. */
+export const taxOf = (invoice: FinanceInvoice, { held }: Purpose) =>
+  held.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
 
 /**
  * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much
@@ -69,28 +75,16 @@ export async function taxOffStock(
   const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
   const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
   const vids = ids.length ? ids : undefined
-  const invoice = { voucher: id, cents, bought: await boughtWithTax(change, -cents, vids), vids }
-  await costInvoiced(change, invoice, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
-}
-
-/**
- * An invoice has come: whoever has the goods by now bears what it changes in their cost. That counts on the day of its voucher, as its
- * tax does: the months before it have been reported without it.
- */
-async function costInvoiced(change: Posting, invoice: Invoice, head: { date: string; summary: string }) {
-  const { corrections, rest } = await noteInvoice(change, invoice)
-  const key = `cost of ${invoice.voucher}`
-  for (const [sku, more] of corrections) await correctCosts(change, { sku, more, key, ...head })
-  if (rest) await noteUnbooked(change, 'tax', -rest, head.date.slice(0, 7))
+  const bought = await boughtWithTax(change, -cents, vids)
+  const told = await noteInvoice(change, { voucher: id, cents, bought, vids })
+  await bear(change, id, told, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
 }
 
 /** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
 export async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { corrections, cents, rest, less, vid } = await forgetInvoice(change, voucher)
+  const { cents, less, vid, ...told } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
-  for (const [sku, more] of corrections)
-    await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
-  if (rest) await noteUnbooked(change, 'tax', rest, month)
+  await bear(change, voucher, told, head)
   // The order's price was put right after the invoice had told it. Only now does the debt follow.
   if (less) {
     const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
@@ -98,6 +92,21 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
     await postPurchase(change, { ...head, summary: '更正单价', party, gained: -less, undoes: true })
   }
   return cents
+}
+
+/**
+ * Whoever has the goods by now bears what an invoice tells of their cost. That counts on the day of its voucher, as its tax does: the
+ * months before it have been reported without it.
+ */
+async function bear(
+  change: Posting,
+  voucher: number,
+  { corrections, rest }: Told,
+  head: { date: string; summary: string },
+) {
+  for (const [sku, more] of corrections)
+    await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
+  if (rest) await noteUnbooked(change, 'tax', -rest, head.date.slice(0, 7))
 }
 
 const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>

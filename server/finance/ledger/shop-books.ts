@@ -31,7 +31,7 @@ import { ELSEWHERE, takingsOf } from '../../park/store/costs'
 import { openedIn } from './balances'
 import { EDIT, READ } from './requests'
 import { postVoucher } from './vouchers'
-import type { VoucherLine } from './voucher-draft'
+import type { Posting, VoucherLine } from './voucher-draft'
 
 /** What was bought is sold or used up; everything else is what a shop costs by being open. */
 const costSubject = (category: CostKind): SubjectCode => (category === 'purchase' ? SOLD_COST : '6601')
@@ -55,36 +55,14 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
         refuse('请选择收款方式和税率')
       if (months.some(({ costs }) => costs.length) && !paid) refuse('请选择采购和支出的付款方式')
       const vnos: string[] = []
-      for (const { month, takings, costs } of months) {
-        const date = closingDay(month)
-        async function post(source: VoucherSource, what: string, lines: VoucherLine[]) {
-          const head = { source, key: `shops ${newId()}`, date, summary: `${month} ${what}` }
-          const { id, vno } = await postVoucher(change, { ...head, lines })
-          vnos.push(vno)
-          return id
-        }
-        if (takings) {
-          const [whole, net] = [toCents(takings), toCents(netOf(takings, taxRate!))]
-          const id = await post('sale', '门店和网店收入', [
-            { code: way!, debit: whole },
-            { code: SALES, credit: net },
-            { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
-          ])
-          await sql`update store_takings set voucher = ${id}
-            where company = ${session.company} and ymonth = ${month} and voucher = 0`
-        }
-        if (!costs.length) continue
-        const borne = costs.map(({ category, amount }) => {
-          return { code: costSubject(category), debit: toCents(amount), memo: COST_KINDS[category] }
-        })
-        const spent = sum(borne, ({ debit }) => debit)
-        const id =
-          paid === BOOKED_ELSEWHERE
-            ? ELSEWHERE
-            : await post('expense', '门店采购和支出', [...borne, { code: paid!, credit: spent }])
-        for (const { category, amount } of costs)
+      for (const gap of months) {
+        if (gap.takings) vnos.push(await bookTakings(change, gap, way!, taxRate!))
+        if (!gap.costs.length) continue
+        const voucher = paid === BOOKED_ELSEWHERE ? { id: ELSEWHERE } : await bookCosts(change, gap, paid!)
+        if ('vno' in voucher) vnos.push(voucher.vno)
+        for (const { category, amount } of gap.costs)
           await sql`insert into store_costs_booked (company, voucher, ymonth, category, amount)
-            values (${session.company}, ${id}, ${month}, ${category}, ${amount})
+            values (${session.company}, ${voucher.id}, ${gap.month}, ${category}, ${amount})
             on conflict (company, voucher, ymonth, category) do update
               set amount = store_costs_booked.amount + excluded.amount`
       }
@@ -93,6 +71,40 @@ export const shopBooks: Endpoints<ShopBooksApi> = {
     },
   },
 }
+
+async function bookTakings(
+  change: Posting,
+  { month, takings }: ShopMonth,
+  way: SubjectCode,
+  taxRate: number,
+) {
+  const [whole, net] = [toCents(takings), toCents(netOf(takings, taxRate))]
+  const { id, vno } = await post(change, month, 'sale', '门店和网店收入', [
+    { code: way, debit: whole },
+    { code: SALES, credit: net },
+    { code: TAX_PAYABLE, credit: whole - net, memo: '销项税额' },
+  ])
+  await change.sql`update store_takings set voucher = ${id}
+    where company = ${change.session.company} and ymonth = ${month} and voucher = 0`
+  return vno
+}
+
+function bookCosts(change: Posting, { month, costs }: ShopMonth, paid: SubjectCode) {
+  const borne = costs.map(({ category, amount }) => {
+    return { code: costSubject(category), debit: toCents(amount), memo: COST_KINDS[category] }
+  })
+  const spent = sum(borne, ({ debit }) => debit)
+  return post(change, month, 'expense', '门店采购和支出', [...borne, { code: paid, credit: spent }])
+}
+
+const post = (change: Posting, month: string, source: VoucherSource, what: string, lines: VoucherLine[]) =>
+  postVoucher(change, {
+    source,
+    key: `shops ${newId()}`,
+    date: closingDay(month),
+    summary: `${month} ${what}`,
+    lines,
+  })
 
 /** That voucher was deleted, so the sales and costs that it held wait for another one. */
 export const reopenTakings: Hears['voucherGone'] = async ({ sql, session: { company } }, voucher) => {

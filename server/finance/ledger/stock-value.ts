@@ -164,7 +164,19 @@ async function partsOfGap(reading: InCompany) {
   const counts = await waitingCountsOf(reading)
   const [since] = [...parts.map(({ month }) => month), ...counts.map(({ at }) => at.slice(0, 7))].toSorted()
   const byHand = await bookedByHand(reading, since)
-  // What somebody has booked in the month itself counts there, the rest wherever it is missing.
+  takeOffBooked(parts, byHand)
+  // The approval of such a count would book once more what the accountant has written down already.
+  const counted = byHand.filter(({ code }) => code === BEARERS.count[1])
+  const early = counts.find(({ diffs }) =>
+    diffs.some(({ diff }) => counted.some(({ cents }) => cents * diff > 0)),
+  )
+  const movedByHand = worth - booked - sum(parts, (part) => (isByHand(part) ? 0 : part.cents))
+  const open = withMovedByHand(parts, movedByHand).filter(({ cents }) => cents)
+  return { worth, booked, early, parts: open.toSorted((one, other) => one.month.localeCompare(other.month)) }
+}
+
+/** What somebody has booked in the month itself counts there, the rest wherever it is missing. */
+function takeOffBooked(parts: Part[], byHand: Awaited<ReturnType<typeof bookedByHand>>) {
   for (const anyMonth of [false, true])
     for (const part of parts)
       for (const own of byHand) {
@@ -174,24 +186,24 @@ async function partsOfGap(reading: InCompany) {
         part.cents -= done
         own.cents -= done
       }
-  // The approval of such a count would book once more what the accountant has written down already.
-  const counted = byHand.filter(({ code }) => code === BEARERS.count[1])
-  const early = counts.find(({ diffs }) =>
-    diffs.some(({ diff }) => counted.some(({ cents }) => cents * diff > 0)),
-  )
-  // The rest was moved by hand, each part in its month, and this month whatever is left. Where the parts come to more, the
-  // oldest are in the books already, as opening balances are.
-  let rest = worth - booked - sum(parts, (part) => (isByHand(part) ? 0 : part.cents))
-  let already = sum(parts.filter(isByHand), ({ cents }) => cents) - rest
-  for (const part of parts.filter(isByHand)) {
+}
+
+/**
+ * So many cents in all were moved by hand: each part in its month, and this month whatever is left. Where the parts come to more,
+ * the oldest are in the books already, as opening balances are.
+ */
+function withMovedByHand(parts: Part[], all: number): Part[] {
+  let already = sum(parts.filter(isByHand), ({ cents }) => cents) - all
+  let rest = all
+  const open = parts.map((part) => {
+    if (!isByHand(part)) return part
     const done = part.month < thisMonth() ? common(part.cents, already) : part.cents
     already -= done
-    part.cents -= done
-    rest -= part.cents
-  }
-  parts.push({ month: thisMonth(), cause: 'hand', cents: rest })
-  const open = parts.filter(({ cents }) => cents)
-  return { worth, booked, early, parts: open.toSorted((one, other) => one.month.localeCompare(other.month)) }
+    const cents = part.cents - done
+    rest -= cents
+    return { ...part, cents }
+  })
+  return [...open, { month: thisMonth(), cause: 'hand', cents: rest }]
 }
 
 const isByHand = ({ cause }: Part) => cause === 'hand'

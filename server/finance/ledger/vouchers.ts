@@ -91,7 +91,7 @@ export async function giveWay(
     ? await sql<{ invoice: number; cents: number }>`delete from fin_invoiced
         where company = ${session.company} and record = ${twin.id} and cents = ${twin.paid} returning invoice, cents`
     : []
-  await takeOut(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
+  await reversePart(change, twin, `重复登记，由「${summary}」代替`, twin.restOf)
   const posted = await post()
   for (const { invoice, cents } of paid) {
     await sql`insert into fin_invoiced (company, invoice, record, cents)
@@ -103,10 +103,10 @@ export async function giveWay(
 }
 
 /**
- * Takes a voucher out of the books. It may have booked more than the event that was taken back: the rest is posted anew in
- * its author's name, and the invoices that belong there go on with it.
+ * Reverses a voucher that may have booked more than the event that was taken back: `restOf` answers the other lines, which are
+ * posted anew in its author's name, and the invoices that belong there go on with them.
  */
-async function takeOut(
+async function reversePart(
   change: Posting,
   voucher: Booked & { paid?: number },
   summary: string,
@@ -126,7 +126,7 @@ async function takeOut(
       and (id in (select invoice from fin_lines where company = ${session.company} and voucher = ${id})
         or id in (select invoice from fin_invoiced where company = ${session.company} and record = ${id}))`
   }
-  await takeBack(change, voucher, summary)
+  await reverse(change, voucher, summary)
 }
 
 /** A voucher's lines in their order. */
@@ -152,12 +152,12 @@ export async function reverseVouchers(change: Posting, key: string, summary: str
     select id, source, vdate from fin_vouchers where company = ${session.company}
       and (source_key = ${key} or substr(source_key, 1, ${key.length + 1}) = ${`${key} `}) order by id`
   const all: StoredLine[] = []
-  for (const voucher of vouchers) all.push(...(await takeBack(change, voucher, summary)))
+  for (const voucher of vouchers) all.push(...(await reverse(change, voucher, summary)))
   return all
 }
 
-/** Answers the lines that stood there. */
-async function takeBack(
+/** Posts the opposite of a voucher on its own day. Answers the lines that stood there. */
+async function reverse(
   change: Posting,
   { id, source, vdate: date }: { id: number; source: VoucherSource; vdate: string },
   summary: string,
@@ -181,7 +181,9 @@ async function reopenPaidBy(change: Posting, payment: number, summary: string): 
     join fin_vouchers as voucher on voucher.company = own.company and voucher.id = invoice.voucher
     where own.company = ${session.company} and record = ${payment} limit 1`
   if (!found) return
-  await takeOut(change, found, summary, (lines) => lines.filter(({ invoice }) => invoice !== found.invoice))
+  await reversePart(change, found, summary, (lines) =>
+    lines.filter(({ invoice }) => invoice !== found.invoice),
+  )
   await reopenPaidBy(change, payment, summary)
 }
 

@@ -9,8 +9,8 @@ import { daysOfMonth, dayText, instantOf, isWorkDay, monthBefore } from '../../.
 import { keepLog } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { person } from '../../testing/people'
-import { clockIn, clockOut, markLeave } from '../days'
-import { OVERTIME } from '../request-records'
+import { clockIn, clockOut, markLeave } from '../attendance/days'
+import { OVERTIME } from '../applications/request-records'
 
 // What each one gets for June 2026, which is paid in the company's first month, and for the twelve months after it.
 const NETS = {

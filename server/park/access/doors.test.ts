@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../../../api/times'
-import { markLeave } from '../../hr/days'
+import { markLeave } from '../../hr/attendance/days'
 import { OTHER_COMPANY } from '../../testing/app'
 import { DOOR, sharePark, standIn } from '../../testing/park'
 

@@ -125,7 +125,7 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
 }
 
 /** 管理层, the safety officers, and whoever may settle the alarm. */
-export async function caretakers(reading: InCompany) {
+async function caretakers(reading: InCompany) {
   const [admins, settling, employees] = await Promise.all([
     membersByRole(reading, 'admin'),
     whoSeesTo(reading, SETTLES_ALARMS),

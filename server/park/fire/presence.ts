@@ -4,7 +4,7 @@ import { WHEREABOUTS } from '../../../api/park/access/labels'
 import { dayText, HOUR, shortTime, timeText } from '../../../api/times'
 import { type Sql, states } from '../../base/database'
 import type { InCompany } from '../../base/lists'
-import { punchedNow } from '../../hr/hours'
+import { punchedNow } from '../../hr/attendance/hours'
 import { employeesOf } from '../../org/employees'
 import { ON_DUTY } from '../../production/floor/records'
 

@@ -9,7 +9,7 @@ import { type Amount, together } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import { punchedDay } from '../../hr/days'
+import { punchedDay } from '../../hr/attendance/days'
 
 export const shiftTables = madeIn(
   8,

@@ -24,8 +24,8 @@ import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { dropArrival, logArrival } from '../orders/arrivals'
 import { awaitedByStore, endLine } from '../orders/orders'
-import { servedToo } from '../same-purchase'
-import { endHubOrder } from './ending'
+import { servedToo } from '../ordered-twice'
+import { endHubOrder } from './end-order'
 import {
   countOrders,
   fileOf,

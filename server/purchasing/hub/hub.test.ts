@@ -8,7 +8,7 @@ import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { stockRows } from '../../warehouse/stock/rows'
-import { goodsToCome, orderedLines } from '../coming'
+import { goodsToCome, orderedLines } from '../goods-to-come'
 import { demoFiles, demoPayments } from './demo'
 import { saveOrder } from './records'
 

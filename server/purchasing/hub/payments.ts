@@ -42,7 +42,7 @@ import { PAYMENTS } from '../../sales/orders/records'
 import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
 import { tellBuyersAndPayers } from './notices'
 import { offsetBy, offsetOwn, takeOverpaid } from './prepayments'
-import { atInvoicedPrice, costingMore } from './priced'
+import { atInvoicedPrice, costingMore } from './prices'
 import {
   fileOf,
   overpaidBeside,

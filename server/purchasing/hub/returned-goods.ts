@@ -17,10 +17,9 @@ import { inStockUnit } from '../../warehouse/stock/units'
 import { onUndo } from '../../warehouse/documents/undoing'
 import { type Handed } from '../../warehouse/documents/wanted'
 import { isReturn, LATELY, returnGoods, undoReturn } from '../goods-back'
-import { fileOf, orderByNumber, PREPAYMENTS, saveOrder } from './records'
+import { fileOf, orderByNumber, payee, PREPAYMENTS, saveOrder } from './records'
 import { followReceipts } from './waiting-payments'
 import { keepCredit } from './prepayments'
-import { payee } from './records'
 import { tellBuyersAndPayers } from './notices'
 
 export const hubReturns: Hears['wanted'] = {

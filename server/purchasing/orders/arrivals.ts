@@ -32,9 +32,9 @@ import { codesNamed, stockAt } from '../../warehouse/stock/rows'
 import { dropPaper, moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { demoInspections } from '../demo'
-import { endHubOrder } from '../hub/ending'
+import { endHubOrder } from '../hub/end-order'
 import { awaitedByHub, openAtHub } from '../hub/records'
-import { servedToo } from '../same-purchase'
+import { servedToo } from '../ordered-twice'
 import { purchased, PURCHASES } from './orders'
 
 const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })

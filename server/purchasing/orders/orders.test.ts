@@ -9,7 +9,7 @@ import { MATERIALS } from '../../warehouse/masters/materials'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
 import { VENDORS } from '../../warehouse/masters/vendors'
-import { goodsToCome } from '../coming'
+import { goodsToCome } from '../goods-to-come'
 import { PURCHASES, raisePurchase } from './orders'
 
 const app = await shareTestApp()

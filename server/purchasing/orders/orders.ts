@@ -33,7 +33,7 @@ import { vendorName, VENDORS } from '../../warehouse/masters/vendors'
 import { demoPurchases } from '../demo'
 import { awaitedByHub } from '../hub/records'
 import { goodsOrdered } from '../requested'
-import { askIfOrdered } from '../same-purchase'
+import { askIfOrdered } from '../ordered-twice'
 
 /** `{ of: oid }` finds the lines of one order. */
 const PURCHASES_READ = { module: 'wms' } as const

@@ -3,7 +3,7 @@ import { NewPassword, NewPhone, Phone, PhoneAnswer, type WaysInApi } from '../..
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
 import { readNoticesOf } from '../../messaging/notices'
-import { declinePhone, takePhone } from '../../org/phones'
+import { declinePhone, takePhone } from '../../org/accounts/phones'
 import { welcomeNewPassword } from '../../base/guesses'
 import { signOut } from '../../base/sign-outs'
 import { hasSmsGateway } from '../../outside/sms'

@@ -133,11 +133,17 @@ export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> 
   vids?: readonly string[]
 }
 
-/** An invoice has come. Answers what it changes in the cost of which goods. Those that nobody finds have cost the `rest`. */
+/** By how many cents goods cost more. What nobody finds has cost the `rest`. */
+export interface Told {
+  corrections: ReadonlyMap<string, More>
+  rest: number
+}
+
+/** An invoice has come. */
 export async function noteInvoice(
   change: InCompany,
   { voucher, bought, cents, isOther, docs, vids }: Invoice,
-) {
+): Promise<Told> {
   const open = (await uninvoiced(change)).filter(({ id, vid }) =>
     docs ? docs.includes(id) : !vids || vids.includes(vid),
   )
@@ -235,20 +241,18 @@ export async function shareInvoice(
   }
 }
 
-/** That voucher is out of the books. Answers what it had changed, what of it nobody has borne, and what follows for the goods and debts. */
+/** That voucher is out of the books. Answers the cents that it had added to what goods cost, and by how much `less` is owed for them. */
 export async function forgetInvoice({ sql, session: { company } }: InCompany, voucher: number) {
   const rows = await sql<Invoiced>`
     delete from stock_invoiced where company = ${company} and voucher = ${voucher} returning *`
   for (const { doc, bought } of rows)
     await sql`update stock_docs set owed = owed + ${bought} where company = ${company} and id = ${doc}`
-  const rest = sum(rows, ({ sku, cents }) => (sku ? 0 : cents))
-  // So much less is owed by the order's price, which was put right since.
-  const less = sum(rows, ({ told, bought }) => told && told - bought)
   return {
     corrections: costing(rows, -1),
+    rest: -sum(rows, ({ sku, cents }) => (sku ? 0 : cents)),
     cents: sum(rows, ({ cents }) => cents),
-    rest,
-    less,
+    // By the order's price, which was put right since.
+    less: sum(rows, ({ told, bought }) => told && told - bought),
     vid: rows[0]?.vid ?? '',
   }
 }

@@ -18,10 +18,10 @@ import type { Acting } from '../../base/lists'
 import { DEVICES } from '../../equipment/devices/records'
 import { presentOee } from '../../equipment/boards/oee'
 import { inspectedEver } from '../../equipment/quality/board'
-import { everybodysDays } from '../../hr/days'
-import { monthOfPeople } from '../../hr/statistics'
-import { accountsOf } from '../../org/accounts'
-import { backupCount } from '../../org/backups'
+import { everybodysDays } from '../../hr/attendance/days'
+import { monthOfPeople } from '../../hr/attendance/statistics'
+import { accountsOf } from '../../org/accounts/accounts'
+import { backupCount } from '../../org/protection/backups'
 import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, usersSeenSince } from '../../org/people'
@@ -109,12 +109,7 @@ async function stock(reading: Acting) {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
     finishedGoods: together(finished),
-    low: (await lowLevels(reading)).map((level) => ({
-      ...named(level),
-      qty: level.qty,
-      min: level.min,
-      unit: level.unit,
-    })),
+    low: (await lowLevels(reading)).map(({ name, qty, min, unit }) => ({ name, qty, min, unit })),
   }
 }
 

@@ -44,14 +44,6 @@ export async function vTodoDetail(no?: string) {
   async function todoAct(ok: boolean, { op } = opinion.draft) {
     await ((await decide(doc, ok, op)) ? back[1]() : redraw())
   }
-  const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
-  const onward =
-    later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('') || '，一级通过即生效'
-  const current = stateOf(doc.st).waits
-    ? openNodes(doc)
-        .map(({ name, names }) => `${name}（${names}）`)
-        .join('、')
-    : '流程已结束'
 
   return drawPage(
     { back, title: TITLES[doc.source], tools: statusTag(doc.st) },
@@ -63,9 +55,7 @@ export async function vTodoDetail(no?: string) {
         ...levelsOf(doc).map((node) => levelStep(doc, node, node.name, '待处理', '审批意见')),
       ]),
     ),
-    callout(
-      `当前节点：${current}${first ? `\n审批规则：${OWN_SCREENS[doc.source]} 单据由${first}一级审批${onward}` : ''}`,
-    ),
+    callout(wayText(doc, doc.source)),
     decides
       ? panel(
           stack(
@@ -78,6 +68,16 @@ export async function vTodoDetail(no?: string) {
     stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
     decides ? actionBar(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)])) : nothing,
   )
+}
+
+/** Where the document waits, and who decides on it one after another. */
+function wayText(doc: ApprovalDocument, kind: KindWithScreen) {
+  const waiting = openNodes(doc).map(({ name, names }) => `${name}（${names}）`)
+  const now = `当前节点：${stateOf(doc.st).waits ? waiting.join('、') : '流程已结束'}`
+  const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
+  if (!first) return now
+  const onward = later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('')
+  return `${now}\n审批规则：${OWN_SCREENS[kind]} 单据由${first}一级审批${onward || '，一级通过即生效'}`
 }
 
 export async function vFlowInfo(no?: string) {

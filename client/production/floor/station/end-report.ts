@@ -1,8 +1,12 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { html, nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
-import { estimatedEnergy, hoursOfEnergy, type Span } from '../../../../api/production/floor/energy'
-import type { EnergyRow } from '../../../../api/production/floor/energy'
+import {
+  type EnergyRow,
+  estimatedEnergy,
+  hoursOfEnergy,
+  type Span,
+} from '../../../../api/production/floor/energy'
 import type { EndedShift, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button, callout, card, note } from '../../../kit/page'
