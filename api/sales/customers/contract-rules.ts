@@ -3,23 +3,17 @@ import { DAY, dayText, instantOf, isDay } from '../../times'
 import { kindOf } from './party-rules'
 import { CONTRACT_STATES, type ContractState } from './states'
 
-/** A contract's own, as far as the rules go. */
-interface Terms {
-  no: string
-  name: string
-  party: string
+/** What these rules read of a contract. */
+type Contract = Record<'party' | 'no' | 'name' | 'from' | 'to' | 'sign', string> & {
   amount: number
-  from: string
-  to: string
-  sign: string
   st: ContractState
 }
 
 export const NODE_KINDS = { deliver: '交付', pay: '付款', accept: '验收', renew: '续签', other: '其他' }
 export type NodeKind = keyof typeof NODE_KINDS
 
-export const isSale = ({ party }: Pick<Terms, 'party'>) => kindOf(party) === 'customer'
-export const kindWord = (contract: Pick<Terms, 'party'>) => (isSale(contract) ? '销售' : '供应')
+export const isSale = ({ party }: Pick<Contract, 'party'>) => kindOf(party) === 'customer'
+export const kindWord = (contract: Pick<Contract, 'party'>) => (isSale(contract) ? '销售' : '供应')
 
 /** Whole days from today to that day; NaN for a text that is no date, which is neither due soon nor expired. */
 export function daysLeft(day = '', today = dayText()) {
@@ -41,7 +35,7 @@ export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[])
     .sort((a, b) => rank(a.left) - rank(b.left))
 }
 
-type Dated = Pick<Terms, 'party'> & { left: number }
+type Dated = Pick<Contract, 'party'> & { left: number }
 export const CONTRACT_FILTERS = {
   全部: () => true,
   销售合同: isSale,
@@ -59,7 +53,7 @@ export function contractsNamed(text: string) {
 }
 
 /** The contract is in force: a state that nobody has changed since doesn't outlive its last day. */
-export const isRunning = ({ st, to }: Pick<Terms, 'st' | 'to'>) =>
+export const isRunning = ({ st, to }: Pick<Contract, 'st' | 'to'>) =>
   Boolean(CONTRACT_STATES[st].running) && !isExpired(daysLeft(to))
 
 /** The same day a year later; 29 February becomes 1 March. */
@@ -70,7 +64,7 @@ export function yearLater(day: string) {
 }
 
 /** What a renewal changes of a contract. */
-export function renewalOf({ no, name, to }: Pick<Terms, 'no' | 'name' | 'to'>, today = dayText()) {
+export function renewalOf({ no, name, to }: Pick<Contract, 'no' | 'name' | 'to'>, today = dayText()) {
   const from = isDay(to) ? dayText(1, instantOf(to)) : today
   return {
     no: `${no}-R`,
@@ -84,7 +78,7 @@ export function renewalOf({ no, name, to }: Pick<Terms, 'no' | 'name' | 'to'>, t
 /** Counts on from the party's own contracts to the first number that nobody in the company has. */
 export function proposedNumber(
   party: string,
-  all: readonly Pick<Terms, 'party' | 'no'>[],
+  all: readonly Pick<Contract, 'party' | 'no'>[],
   today = dayText(),
 ) {
   const taken = new Set(all.map(({ no }) => no))
@@ -96,7 +90,7 @@ export function proposedNumber(
 }
 
 /** The first thing that is wrong with a contract's terms, as a text for the user. */
-export function contractFault({ no, name, amount, from, to, sign }: Omit<Terms, 'party' | 'st'>) {
+export function contractFault({ no, name, amount, from, to, sign }: Omit<Contract, 'party' | 'st'>) {
   if (!no) return '请填写合同编号'
   if (!name) return '请填写合同名称'
   if (amount <= 0) return '合同金额需大于 0'

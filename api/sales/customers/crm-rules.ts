@@ -13,7 +13,7 @@ export const CRM_STAGES = {
 export type Stage = keyof typeof CRM_STAGES
 export const STAGE_KEYS = Object.keys(CRM_STAGES) as Stage[]
 
-export const isOpen = ({ stage }: Pick<Counted, 'stage'>) => CRM_STAGES[stage].open
+export const isOpen = ({ stage }: { stage: Stage }) => CRM_STAGES[stage].open
 
 /** The ways of a follow-up: as the sheet offers each, and as the history names it. */
 export const FOLLOW_WAYS = {
@@ -25,17 +25,9 @@ export const FOLLOW_WAYS = {
 } as const
 export type FollowWay = keyof typeof FOLLOW_WAYS
 
-/** An opportunity, as far as the funnel goes. */
-interface Counted {
-  stage: Stage
-  amount: number
-  /** In percent. */
-  win_rate: number
-  owner: string
-  owner_id: number
-}
+type Counted = Record<'amount' | 'win_rate' | 'owner_id', number> & { stage: Stage; owner: string }
 
-export const amountOf = (opps: readonly Pick<Counted, 'amount'>[]) => sum(opps, ({ amount }) => amount)
+export const amountOf = (opps: readonly { amount: number }[]) => sum(opps, ({ amount }) => amount)
 const weightedOf = (opps: Counted[]) => round(sum(opps, ({ amount, win_rate }) => (amount * win_rate) / 100))
 
 /**
