@@ -11,10 +11,10 @@ import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { edited } from '../../base/edits'
-import type { Posting } from '../../finance/ledger/vouchers'
+import type { Posting } from '../../finance/ledger/voucher-draft'
 import { correctBought, repriceBought } from '../../warehouse/costs/bought'
 import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
-import { followReceipts } from './requests'
+import { followReceipts } from './waiting-payments'
 
 export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
   'POST /pur/po/price': {
