@@ -25,7 +25,7 @@ import { CHAIN_WORK } from '../../sales/orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { asOwn, chainedOf } from './chained'
-import { workOrderOf, WORKORDERS } from './records'
+import { finishedLately, workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
 
 export interface AtStep {
@@ -59,7 +59,7 @@ const WEEKEND = 3
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
   const [unfinished, finished] = await Promise.all([
     WORKORDERS.open(reading),
-    WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
+    finishedLately(reading, LATELY),
   ])
   const isRecent = ({ last = '' }: Order) => last >= dayText(-WEEKEND)
   const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(

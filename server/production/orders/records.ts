@@ -43,6 +43,12 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 /** The work orders that are not finished, newest first. */
 export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await WORKORDERS.open(reading))
 
+const FINISHED = Object.keys(WORK_ORDER_STATES).filter((st) => !WORK_ORDER_STATES[st as WorkOrderState].open)
+
+/** So many of the newest that are finished, in each state that says so, oldest first. */
+export const finishedLately = async (reading: InCompany, newest: number) =>
+  (await Promise.all(FINISHED.map((of) => WORKORDERS.all(reading, { of, newest })))).flat()
+
 /** One for each person with an operation left on the order: their id, or the name of somebody who has none. */
 const inWork = WORKORDERS.derived((order) => {
   const left = order.ops.filter(isOpen)
