@@ -10,7 +10,6 @@ import type {
   NewReceipt,
   Output,
 } from '../../../api/production/orders/work-orders'
-import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
 import { button, callout, panel, facts, locked, notes, stack } from '../../kit/page'
@@ -53,12 +52,6 @@ import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
-const dispatchHead = ({ id, prod }: SalesOrder) => ({
-  back: ['返回订单详情', () => show('openOrder', id)] as const,
-  title: '📋 派工安排生产',
-  sub: `${id} · ${prod}`,
-})
-
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return drawPage({ back: toList() }, locked('只有管理层可以派工'))
   const [order, { products, stocked }, newest] = await ready(
@@ -69,6 +62,7 @@ export async function vDispatch(orderId: string) {
     loadDepts(),
   )
   if (!order) return say('订单不存在')
+  const orderText = `${order.id} · ${order.prod}`
   const routings = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
@@ -109,11 +103,11 @@ export async function vDispatch(orderId: string) {
   )
   const draw = (): void =>
     drawPage(
-      dispatchHead(order),
+      { back: ['返回订单详情', () => show('openOrder', orderId)], title: '📋 派工安排生产', sub: orderText },
       panel(
         products.length > 1
           ? html`<div class="form">${choice.fields()}</div>`
-          : facts(['订单 / 产品', `${order.id} · ${order.prod}`]),
+          : facts(['订单 / 产品', orderText]),
         products[item]!.qty === 0 ? callout('已全部派工，再派的是另外加做的') : nothing,
       ),
       stocked &&

@@ -291,7 +291,8 @@ function operationOf(
 /** What a work order's reports count. */
 const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(reading, no))?.unit ?? '件'
 
-const isConfirmed = ({ status }: ReportColumns) => status === '已确认'
+const isConfirmed = ({ status }: ReportColumns) =>
+  !REPORT_STATES[status].waiting && !REPORT_STATES[status].refused
 
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
