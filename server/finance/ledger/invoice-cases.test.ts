@@ -174,6 +174,15 @@ test('of two equal deliveries, the first is paid, and so is its invoice', async 
   expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
 })
 
+test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
+  const { sku, steel, enter, book, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 10)
+  await books.voucher('2202', '1002', 1000, '付金桥钢材货款')
+  expect(await book(await enter(1100))).toMatchObject({ total: 100 })
+  const { cf } = await get(`/fin/report?period=${thisMonth()}`)
+  expect(cf.find(({ key }: { key: string }) => key === 'cf_goods').value).toBe(1100)
+})
+
 test('an invoice may be for any of the deliveries', async () => {
   const { sku, steel, enter, offer, book, ends, ...books } = await opened()
   for (const qty of [100, 250, 130]) await books.buy(steel, sku, qty, 11.3)
