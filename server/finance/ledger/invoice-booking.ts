@@ -18,7 +18,7 @@ import { owedByInvoice } from '../../purchasing/hub/prices'
 import { firstMonth, isClosed } from './balances'
 import { costOf, type Held, knownOf } from './invoice-facts'
 import { paymentsTo } from './invoice-payments'
-import { isForGoods, proposalsFor, type Proposed } from './invoice-purposes'
+import { goodsFor, proposalsFor, type Proposed } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from './requests'
@@ -39,7 +39,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const isOfLast = ({ idate }: FinanceInvoice) => Boolean(idate && last && idate.slice(0, 7) <= last)
       const list = all.map((each) => {
         const { id, number, seller, total } = each.invoice
-        const deliveries = each.own.open.filter(isForGoods).map(({ key, text, cents }) => {
+        const deliveries = goodsFor(total, each.own.open).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]

@@ -174,6 +174,20 @@ test('of two equal deliveries, the first is paid, and so is its invoice', async 
   expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
 })
 
+test('goods that went back may have several red invoices, and one without such goods is asked about', async () => {
+  const { sku, steel, enter, offer, book, ends, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [purchase] = await inside((change) => PURCHASES.all(change))
+  const { no } = purchase!
+  const back = { kind: '出库', sku, qty: 20, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  for (let half = 0; half < 2; half++) await book(await enter(-113))
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 800, 2202: -226, 2221: -104 })
+  await enter(-113)
+  expect(await offer()).toMatchObject({ chosen: 'expense', isSure: false })
+})
+
 test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
   const { sku, steel, enter, book, get, ...books } = await opened()
   await books.buy(steel, sku, 100, 10)
