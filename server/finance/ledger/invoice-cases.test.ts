@@ -290,7 +290,11 @@ test('an invoice of last month is booked into it while that is open', async () =
   expect((await get('/fin/invoice/to-book')).lastMonth).toBe(month)
   const { list } = await get(`/fin/invoice/to-book?month=${month}`)
   expect(list).toMatchObject([{ id, deliveries: [{}] }])
-  expect(await post('/fin/invoice/to-voucher', { ids: [id, own], month })).toMatchObject({ created: 1 })
+  // One whose goods came later waits for this month.
+  const early = await enter(1130, '', '金桥钢材', 'special', `${month}-21`)
+  expect(await post('/fin/invoice/to-voucher', { ids: [id, own, early], month })).toMatchObject({
+    created: 1,
+  })
   const endOf = async (code: string) =>
     (await get(`/fin/trial?period=${month}`)).list.find((each: { code: string }) => each.code === code).end
   expect([await endOf('1403'), await endOf('2221'), await endOf('1002')]).toEqual([1000, -130, -1130])
