@@ -96,13 +96,13 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
 
 /**
  * Its goods cost just that, or are still to come, or it can only be an expense, or somebody has left it for later. Whoever sells
- * goods may have sent an invoice for some that nobody has entered yet.
+ * goods may have sent an invoice for some that nobody has entered yet, or one for far less, as the order's price was mistyped.
  */
 const isSure = ({ invoice, own, cents, purposes, purpose: { key, held } }: Proposed) =>
   (purposes.length < 3 && (invoice.category !== '' || !own.ids.length)) ||
   key === 'awaited' ||
   key === 'later' ||
-  (held.some(({ doc }) => doc) && costOf(held) === cents)
+  (!key.startsWith('part') && held.some(({ doc }) => doc) && costOf(held) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
 async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {

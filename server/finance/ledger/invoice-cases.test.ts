@@ -88,7 +88,9 @@ test('a price that was typed ten times too high is put right by the invoice', as
   await books.buy(steel, sku, 50, 200)
   await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 20, loc: '', rel: '', by: '' })
   const id = await enter(1130)
-  const cheaper = (await offer()).purposes.find(({ text }) => text.includes('降价'))!
+  const { purposes, isSure } = await offer()
+  expect(isSure).toBe(false)
+  const cheaper = purposes.find(({ text }) => text.includes('降价'))!
   await book(id, cheaper.key)
   expect(await ends()).toMatchObject({ 1002: -1130, 2221: -130 })
   expect((await ends())[2202]).toBeUndefined()
