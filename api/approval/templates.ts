@@ -50,6 +50,10 @@ export function isClaim({ id, name }: Pick<Template, 'id' | 'name'>) {
   return id === 'claim' || name.startsWith('费用报销')
 }
 
+/** Whether the document is such a claim. */
+export const isClaimDocument = ({ template = '', type }: { template?: string; type: string }) =>
+  isClaim({ id: template, name: type })
+
 const CLAIMED: Field = { l: '报销金额', t: '金额', req: true }
 
 /** The fields with which a new template begins. */

@@ -81,8 +81,8 @@ export function gridOfSeats(old: Seat[], rows?: number, columns?: number): Seat[
     Array.from({ length: Math.min(MOST_ROWS, Math.max(1, count)) }, (_, at) => at + 1)
   return upTo(rows || 4).flatMap((r) =>
     upTo(columns || 6).map((c) => {
-      const known = old.find((seat) => seat.r === r && seat.c === c)
-      return { r, c, label: known?.label || seatLabel({ r, c }), off: known?.off ?? 0 }
+      const before = old.find((seat) => seat.r === r && seat.c === c)
+      return { r, c, label: before?.label || seatLabel({ r, c }), off: before?.off ?? 0 }
     }),
   )
 }

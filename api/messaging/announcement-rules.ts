@@ -28,8 +28,8 @@ export function addressed(
   if (scope === '仅部门主管') return active.filter(({ headsDept }) => headsDept)
   if (scope === '仅管理层') return active.filter(({ pos, leads }) => leads || /主管|厂长|经理|主任/.test(pos))
   if (scope !== '仅本部门') return active.filter((each) => each.deptId === deptId)
-  const own = deptId ?? people.find(({ userId }) => userId === byId)?.deptId
-  return own === undefined ? active : active.filter((each) => each.deptId === own)
+  const department = deptId ?? people.find(({ userId }) => userId === byId)?.deptId
+  return department === undefined ? active : active.filter((each) => each.deptId === department)
 }
 
 /** In whole percent. An announcement that addresses nobody counts as read by all. */

@@ -116,8 +116,8 @@ export const notices: Endpoints<NoticesApi> = {
 function newestOf(rows: NoticeRow[], room: number) {
   const ofSystem = rows.filter(({ sender }) => sender === null)
   const ofColleagues = rows.filter(({ sender }) => sender !== null)
-  const theirs = Math.max(room - ofSystem.length, Math.floor(room / 4))
-  return [...ofColleagues.slice(0, theirs), ...ofSystem].slice(0, room).sort((a, b) => b.id - a.id)
+  const roomForColleagues = Math.max(room - ofSystem.length, Math.floor(room / 4))
+  return [...ofColleagues.slice(0, roomForColleagues), ...ofSystem].slice(0, room).sort((a, b) => b.id - a.id)
 }
 
 /**

@@ -33,8 +33,8 @@ export const gatewayKey: Endpoints<IntegrationApi> = {
       if (!key) return
       if (!/^[!-~]{24,}$/.test(key) || new Set(key).size < 6)
         refuse('密钥太容易被猜到：至少 24 位字母或数字，建议点「重新生成」')
-      const [taken] = await sql`select company from gateway_keys where hash = ${hashOf(key)}`
-      if (taken) refuse('这个密钥不能使用，请重新生成')
+      const [inUse] = await sql`select company from gateway_keys where hash = ${hashOf(key)}`
+      if (inUse) refuse('这个密钥不能使用，请重新生成')
       await sql`insert into gateway_keys (company, hash, secret, enabled)
         values (${session.company}, ${hashOf(key)}, ${encipher(key)}, 1)`
     },

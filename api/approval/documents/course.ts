@@ -2,9 +2,9 @@
 import { evalConds } from '../conditions'
 import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Group, Step } from '../model'
-import { isClaim } from '../templates'
 import { type DocumentNode, stateOf, type StoredDocument } from './record'
 import { idsOf } from '../../org/who'
+import { isClaimDocument } from '../templates'
 
 /** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
 export function advance(doc: StoredDocument, at: string) {
@@ -33,9 +33,10 @@ export function walk(trial: StoredDocument, agree: (node: DocumentNode) => void 
 }
 
 /** A claim that has gone past each of its payouts, by their conditions or by a jump, is paid at the last of them. */
-function unpaidPayout({ template = '', type, payProof, nodes }: StoredDocument) {
+function unpaidPayout(doc: StoredDocument) {
+  const { payProof, nodes } = doc
   const isPaid = payProof || nodes.some((node) => isPayout(node) && node.state === 'passed' && node.since)
-  return isPaid || !isClaim({ id: template, name: type }) ? undefined : nodes.findLast(isPayout)
+  return isPaid || !isClaimDocument(doc) ? undefined : nodes.findLast(isPayout)
 }
 
 /** Whether all these steps are behind the document. `before` holds those who agreed at the step before them. */

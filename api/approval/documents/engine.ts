@@ -9,7 +9,6 @@ import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
 import { isPayout, namesOf, stopsAt } from '../flows'
 import { type Who, idsOf } from '../../org/who'
-import { isClaim } from '../templates'
 import { valuesFault } from './checks'
 import { advance, isAgreed, jump, reject, reset, walk, withParallelLanes } from './course'
 import {
@@ -25,6 +24,7 @@ import {
   stateOf,
   type StoredDocument,
 } from './record'
+import { isClaimDocument } from '../templates'
 
 export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sign' | 'signDev' | 'batch'> {
   do: 'decide'
@@ -193,8 +193,7 @@ function edit(
 function dodges(doc: StoredDocument, before: StoredDocument['vals']) {
   if (Object.entries(doc.vals).every(([label, value]) => value === before[label])) return undefined
   const passesTier = [500, 10_000].some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
-  if (passesTier && isClaim({ id: doc.template ?? '', name: doc.type }))
-    return '调高后的金额需要更高一级审批，请驳回后由提交人重新提交'
+  if (passesTier && isClaimDocument(doc)) return '调高后的金额需要更高一级审批，请驳回后由提交人重新提交'
   const missed = stopsOf(doc)
     .map((place) => doc.nodes[place]!)
     .find(({ state, agreed }) => state === 'skipped' || (state === 'passed' && !agreed?.length))

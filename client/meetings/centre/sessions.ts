@@ -121,14 +121,14 @@ function agendaBlock({ agenda_items: items, seat_mode }: Session, me: number) {
   if (!items.length) return nothing
   const itemView = ({ seq, title, start, end, attendees, seats }: AgendaItem) => {
     const holder = (id: string) => attendees.find((each) => each.id === Number(id))?.name ?? `#${id}`
-    const given = Object.entries(seats).sort(([a], [b]) => Number(a) - Number(b))
+    const seated = Object.entries(seats).sort(([a], [b]) => Number(a) - Number(b))
     return html`<div class="meet-item">
       <b
         >${seq}. ${title}
         ${start ? html`<small class="note">${end ? `${start} ~ ${end}` : start}</small>` : nothing}</b
       >
       ${attendees.length ? note(`参与（${attendees.length}）：${names(attendees)}`) : nothing}
-      ${given.length ? note(`座位：${given.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`) : nothing}
+      ${seated.length ? note(`座位：${seated.map(([id, label]) => `${label}（${holder(id)}）`).join('、')}`) : nothing}
       ${seats[me] ? tag(`📍 你的座位：${seats[me]}`, 'green') : nothing}
     </div>`
   }

@@ -21,10 +21,10 @@ import './meetings.css'
 /** Makes, stores and shows the summary of a meeting that has just ended. */
 export function summarise(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
   const { title, date, time, members, code } = meeting
-  const held = { title, date, time, code, dur, members: [...members], files, chat }
-  const { text, todos } = smartMinutes(held, myName())
+  const ended = { title, date, time, code, dur, members: [...members], files, chat }
+  const { text, todos } = smartMinutes(ended, myName())
   const at = ymdHM()
-  const summary: Summary = { id: randomId(), ...held, txt: `${text}\n生成时间：${at}`, at }
+  const summary: Summary = { id: randomId(), ...ended, txt: `${text}\n生成时间：${at}`, at }
   SUMMARIES.unshift(summary)
   SUMMARIES.save()
   // Its booking may have been deleted while it went on.

@@ -73,8 +73,8 @@ export function loadChats() {
 
 async function load() {
   const stored = (await STORE.get(ownerKey()).catch(() => undefined)) as Stored | undefined
-  const known = new Set(CHATS.map(({ id }) => id))
-  if (Array.isArray(stored?.chats)) CHATS.push(...stored.chats.filter(({ id }) => !known.has(id)))
+  const loadedIds = new Set(CHATS.map(({ id }) => id))
+  if (Array.isArray(stored?.chats)) CHATS.push(...stored.chats.filter(({ id }) => !loadedIds.has(id)))
   else {
     await (await import('./demo-traffic')).beginDemoChats()
     void saveChats()

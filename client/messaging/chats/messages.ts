@@ -140,12 +140,12 @@ async function loadOlderRecord(chat: string, shelf: Shelf) {
 
 /** Whoever changes a chat's records waits for those before: the latest save is the one that stands. */
 function inTurn<T>(chat: string, work: (shelf: Shelf) => Promise<T>): Promise<T> {
-  const mine = (turns.get(chat) ?? Promise.resolve()).then(async () => work(await shelfOf(chat)))
+  const turn = (turns.get(chat) ?? Promise.resolve()).then(async () => work(await shelfOf(chat)))
   turns.set(
     chat,
-    mine.catch(() => {}),
+    turn.catch(() => {}),
   )
-  return mine
+  return turn
 }
 
 /** Loads the newest messages of a chat. */
@@ -185,16 +185,16 @@ export function saveMessages(chat: string, ...changed: Message[]): Promise<boole
         messages.length !== shelf.counts.get(record) ||
         messages.some((message) => changed.includes(message)),
     )
-    const gone = [...shelf.counts.keys()].filter((record) => !records.has(record))
+    const emptied = [...shelf.counts.keys()].filter((record) => !records.has(record))
     await Promise.all(stale.flatMap(([, messages]) => messages.map((message) => keepContent(chat, message))))
     const { first, last } = shelf
     const stored = await STORE.put(
       [keyOf(chat), { first, last }],
       ...stale.map(([record, messages]) => [keyOf(chat, record), messages.map(bare)] as [string, Message[]]),
     )
-    if (!stored || !(await STORE.remove(...gone.map((record) => keyOf(chat, record))))) return false
+    if (!stored || !(await STORE.remove(...emptied.map((record) => keyOf(chat, record))))) return false
     for (const [record, messages] of stale) shelf.counts.set(record, messages.length)
-    for (const record of gone) shelf.counts.delete(record)
+    for (const record of emptied) shelf.counts.delete(record)
     return true
   })
 }
@@ -203,9 +203,9 @@ export function saveMessages(chat: string, ...changed: Message[]): Promise<boole
 function arrange(list: Message[], shelf: Shelf) {
   const records = new Map<number, Message[]>()
   // What the back end had from before the device's first message goes before its first record.
-  const known = list.findIndex((message) => recordOf.has(message))
-  for (let at = known - 1; at >= 0; at--) {
-    if ((known - 1 - at) % RECORD === 0) shelf.oldest = --shelf.first
+  const firstPlaced = list.findIndex((message) => recordOf.has(message))
+  for (let at = firstPlaced - 1; at >= 0; at--) {
+    if ((firstPlaced - 1 - at) % RECORD === 0) shelf.oldest = --shelf.first
     recordOf.set(list[at]!, shelf.first)
   }
   let before: number | undefined

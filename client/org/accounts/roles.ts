@@ -29,7 +29,7 @@ import { field, form } from '../../kit/form'
 import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, drawPage, here, newest, screenNow, show } from '../../shell/routing/routing'
+import { chosenHere, drawPage, here, newest, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import './accounts.css'
 import '../org.css'
@@ -74,13 +74,9 @@ async function reload() {
   else drawPage({ back, title }, failed('网络错误', vPerm))
 }
 
-/** Tells success in passing and a refusal by an alert. `next` follows success, if the user is still there. */
-async function change(request: Promise<Reply>, done: string, failure: string, next?: () => unknown) {
-  const stillShown = screenNow()
-  const reply = await settled(request)
-  if (!reply.ok) return say(reply.msg || failure)
-  toast(done)
-  if (stillShown()) await next?.()
+/** A refusal stays in sight until it is read; success is told in passing. */
+async function change(request: Promise<Reply>, done: string, failed: string, next?: () => unknown) {
+  if (await saved(request, { alert: true, failed, next })) toast(done)
 }
 
 export function drawRoles() {
@@ -209,9 +205,9 @@ export function editRole(id: number) {
   const tick = (perms: Iterable<Permission>) => entry.enter({ perms: [...perms].toSorted() })
 
   const saveRole = () =>
-    entry.submit(async () => {
+    entry.submit(() => {
       const request = apiPost('/perm/role/save', entry.body(role && { id }))
-      await change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
+      return change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
     })
   const box = (permission: Permission, text: string, of: string) =>
     html`<label>
@@ -258,32 +254,28 @@ export async function assignRole(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
   const member = MEMBERS?.list.find((each) => each.uid === uid)
-  const given = ROLES.find(({ id }) => id === member?.roleId)
-  if (!member || !given) return
-  const { name } = member
-  const { name: role, perms } = given
+  const role = ROLES.find(({ id }) => id === member?.roleId)
+  if (member && role) await offerWhatItNeeds(role, member)
+}
+
+/** The work of some posts also needs an account of 中层, or the right to see prices. */
+async function offerWhatItNeeds({ name: role, perms }: CompanyRole, { uid, name, role: level }: RoleMember) {
   // A role may be renamed or join several posts, so what it needs goes by its permissions.
   const posts = ROLE_TEMPLATES.filter(({ p }) => p.every((permission) => perms.includes(permission)))
-  const except = posts.find(({ n }) => n === role)?.except
-  if (
-    posts.some(({ leads }) => leads) &&
-    member.role === 'staff' &&
-    (await ask(
-      `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`,
-    ))
-  )
+  const leads = posts.some((post) => post.leads)
+  const needsPrices = posts.some((post) => post.prices)
+  const toMiddle = `「${role}」的管理和审核只对「中层」及以上的账号开放，${name} 的账号是「员工」。改为「中层」？`
+  if (leads && level === 'staff' && (await ask(toMiddle)))
     await here(
       saved(apiPost('/account/role', { id: uid, r: '中层' }), { done: `${name} 已改为中层`, next: reload }),
     )
-  if (
-    posts.some(({ prices }) => prices) &&
-    !(await seesPrices(uid)) &&
-    (await ask(`「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`))
-  )
+  const toPrices = `「${role}」的单据要看到价格才能处理。为 ${name} 开通「金额权限」？`
+  if (needsPrices && !(await seesPrices(uid)) && (await ask(toPrices)))
     await here(
       saved(apiPost('/stock/perm/set', { user_id: uid, see_price: 1 }), { done: `${name} 已能看到金额` }),
     )
-  if (except && member.role !== 'admin') await say(`${except}。`)
+  const except = posts.find(({ n }) => n === role)?.except
+  if (except && level !== 'admin') await say(`${except}。`)
 }
 
 async function seesPrices(uid: number) {
@@ -390,8 +382,6 @@ export async function transferOwnership() {
   )
   if (!next) return
   if (!(await ask(`确认把主管理员移交给 ${next.name} ？\n移交后你将变为普通管理员角色。`))) return
-  const reply = await settled(apiPost('/perm/transfer', { uid: next.uid }))
-  if (!reply.ok) return say(reply.msg || '移交失败')
-  await say('✅ 已移交，请重新登录')
-  reloadPage()
+  const request = apiPost('/perm/transfer', { uid: next.uid })
+  if (await saved(request, { alert: true, done: '✅ 已移交，请重新登录', failed: '移交失败' })) reloadPage()
 }

@@ -1,5 +1,5 @@
 /** What finance sums and searches of each expense claim, in columns beside its document. */
-import { EMPTY, isClaim } from '../../../api/approval/templates'
+import { EMPTY, isClaimDocument } from '../../../api/approval/templates'
 import { toCents } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
@@ -38,7 +38,7 @@ export async function keepClaimFigures(
   id: number,
   doc: StoredDocument,
 ) {
-  if (!isClaim({ id: doc.template ?? '', name: doc.type })) return
+  if (!isClaimDocument(doc)) return
   const { invoice } = doc
   const order = filledIn(doc, '关联订单/项目')
   const project = order.startsWith('（') ? '' : order.split(' · ')[0]!

@@ -24,7 +24,6 @@ import {
 } from '../../../api/approval/documents/record'
 import { isPayout } from '../../../api/approval/flows'
 import { type Who, idsOf } from '../../../api/org/who'
-import { isClaim } from '../../../api/approval/templates'
 import { yuan } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
@@ -46,6 +45,7 @@ import { meantIn } from './names-in-fields'
 import { proofOf } from './payouts'
 import { findDocument, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
 import { mentioned } from './mentions'
+import { isClaimDocument } from '../../../api/approval/templates'
 
 export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>> = {
   'POST /approval/decide': {
@@ -247,7 +247,7 @@ async function decisionOf(
 ): Promise<Decision> {
   const { step: seen, ok, op, mentions, sign, proof } = change.body
   const vals = changedValues(doc, change.body.vals)
-  const fault = isClaim({ id: doc.template ?? '', name: doc.type }) && claimFault({ ...doc.vals, ...vals })
+  const fault = isClaimDocument(doc) && claimFault({ ...doc.vals, ...vals })
   if (fault && ok && Object.keys(vals).length) refuse(fault)
   return {
     do: 'decide',

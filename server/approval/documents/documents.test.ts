@@ -469,6 +469,22 @@ test('a subsystem files by a renamed template, hears of every status, and can un
   expect(withoutFlow).toMatchObject({ st: '待审批', nodes: [{ users: [{ id: boss.id }] }] })
 })
 
+test('a document under way follows its department into the one that takes its name', async () => {
+  const department = async (name: string) => {
+    await app.call('POST /dept/save', { token: admin, body: { name } })
+    return (await app.call('GET /dept/list', { token: admin })).data!.find((each) => each.name === name)!.id
+  }
+  const [gone, id] = [await department('装订组'), await department('装帧组')]
+  const filed = { source: 'bound', type: '装订', vals: {} }
+  const { no } = await as(staff, (change) => fileDocument(change, { ...filed, deptId: gone }))
+  const other = await as(staff, (change) => fileDocument(change, filed))
+  await app.call('POST /dept/del', { token: admin, body: { id: gone } })
+  const renamed = { id, was: { name: '装帧组' }, now: { name: '装订组' } }
+  expect(await app.call('POST /dept/save', { token: admin, body: renamed })).toMatchObject({ ok: true })
+  expect(await get(`doc?no=${no}`, admin)).toMatchObject({ deptId: id })
+  expect(await get(`doc?no=${other.no}`, admin)).toMatchObject({ deptId: other.deptId })
+})
+
 test('a subsystem’s request that lacks the value of a condition goes to that node’s people', async () => {
   const type = await draw([nodeOf('总经理', chief, { conds: [{ field: '天数', op: '>', val: 3 }] })])
   const doc = await as(staff, (change) =>

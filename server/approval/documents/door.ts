@@ -20,7 +20,7 @@ import {
 } from '../../../api/approval/documents/record'
 import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
-import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
+import { type BuiltInTemplate, isClaimDocument } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { refuse, refuseFor } from '../../base/endpoints'
@@ -91,7 +91,7 @@ export async function fileDocument(
   })
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
   const type = template?.name ?? filing.type
-  refuseFor(isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals))
+  refuseFor(isClaimDocument({ ...filing, type }) && claimFault(vals))
 
   const paper = {
     coords: {},
@@ -153,13 +153,11 @@ export async function routeOf(
   const asking = flow?.nodes.map((node) => (isOpen(node) ? { ...node, emptyAction: 'admin' as const } : node))
   const chosen = deciders && [nodeOf('管理层审批', people.owner, { mode: '多人或签', users: [...deciders] })]
   const drawn = await people.atNodes(chosen ?? asking ?? [], picks)
-  const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
-    ? claimFlow(vals, drawn, people.owner)
-    : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length ||
-        !(source || heard('documents').some((own) => own.decided && own.template === paper.template))
-      ? drawn
-      : [nodeOf('一级审批', people.owner)]
+  const nodes = isClaimDocument(paper) ? claimFlow(vals, drawn, people.owner) : drawn
+  // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
+  const isDecided =
+    source || heard('documents').some((each) => each.decided && each.template === paper.template)
+  if (isDecided && !nodes.length) nodes.push(nodeOf('一级审批', people.owner))
   if (isUnasked(start({ ...paper, ...route, st: '待审批', nodes })))
     nodes.push(nodeOf('主管理员审批', people.owner))
   return { ...route, nodes }
@@ -182,8 +180,9 @@ declare module '../../base/hears' {
 }
 
 const listenerOf = ({ source, template }: Pick<ApprovalDocument, 'source' | 'template'>) =>
-  heard('documents').find((own) => (source ? own.source === source : template && own.template === template))
-    ?.listener
+  heard('documents').find((each) =>
+    source ? each.source === source : template && each.template === template,
+  )?.listener
 
 /**
  * Tells a subsystem when one of its documents is approved, rejected, withdrawn, or pending again after a withdrawal.

@@ -7,7 +7,7 @@ import { invoiceVerdict, plainInvoiceNo } from '../../../api/approval/documents/
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../api/approval/flows'
 import type { Field, Template } from '../../../api/approval/model'
-import { EMPTY, isClaim, mayDesign } from '../../../api/approval/templates'
+import { EMPTY, isClaim, mayDesign, isClaimDocument } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
@@ -118,7 +118,7 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   if (template) await checkStillFits(change, template, vals)
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
-  else if (isClaim({ id: old.template ?? '', name: type })) await repeatOnce(change, old, no)
+  else if (isClaimDocument(old)) await repeatOnce(change, old, no)
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
   return fileDocument(change, {
     no,

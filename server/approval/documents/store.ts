@@ -12,9 +12,9 @@ import {
 import {
   type BuiltInTemplate,
   HR_FIELDS,
-  isClaim,
   seesAllClaims,
   seesAllDocuments,
+  isClaimDocument,
 } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { INVITING, isHr } from '../../../api/org/hr-rights'
@@ -98,7 +98,7 @@ export async function seenDocument(reading: Acting, no: string) {
   if (partsOf(doc).some(({ user }) => user === reading.session.user)) return doc
   const rights = await approvalRights(reading)
   const standsIn = rights.onBehalf === reading.session.user && stateOf(doc.st).waits
-  const seesIt = isClaim({ id: doc.template ?? '', name: doc.type }) ? seesAllClaims : seesAllDocuments
+  const seesIt = isClaimDocument(doc) ? seesAllClaims : seesAllDocuments
   return standsIn || actsNext(reading, doc) || seesIt(rights, reading.session) ? doc : refuse('单据不存在')
 }
 

@@ -1,6 +1,5 @@
 /** Expense claims run through the approval flows. Whoever pays one out books it with the same tap. */
 import type { ApprovalDocument, PayProof } from '../../../api/approval/documents/record'
-import { isClaim } from '../../../api/approval/templates'
 import { expenseSubject, PAYABLE } from '../../../api/finance/ledger/subjects'
 import { round, toCents } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -12,10 +11,11 @@ import { postReimbursement } from '../ledger/automatic'
 import { voucherOf } from '../ledger/vouchers'
 import { claimKey, bookedInvoice } from '../ledger/invoice-uses'
 import { ITEMS, nextClaim } from './records'
+import { isClaimDocument } from '../../../api/approval/templates'
 
 export const bookPayout: Hears['paidOut'] = async (change, doc, paid) => {
-  const { no, type, template = '', by, dept, invoice } = doc
-  if (!isClaim({ id: template, name: type })) return
+  const { no, by, dept, invoice } = doc
+  if (!isClaimDocument(doc)) return
   const { amt: amount, way } = paid
   const name = nameOfItem(doc)
   const before = round(doc.payProof!.amt - amount)

@@ -13,44 +13,40 @@ interface Payment extends Choice {
 }
 
 /** All ways to pay one seller's invoices, the likeliest first. Each of them gets its part of the chosen one. */
-export function paymentsTo(all: readonly Proposed[], known: Known, taken: Taken, chosen = '') {
-  const [{ own }] = all as [Proposed]
+export function paymentsTo(all: readonly Proposed[], { advances }: Known, taken: Taken, chosen = '') {
+  const [{ own, invoice }] = all as [Proposed]
   const total = sum(all, dueOf)
-  // Goods without an invoice are owed, but for what was paid before. Unless that fits the others better, it was for these.
-  const others = sum(without(own.open, taken), ({ cents }) => Math.max(0, cents))
-  const before = sum(all, onAccount) + others + own.ahead - own.owed
-  const rest = before - others
-  const isForOthers = rest >= 0 && rest < Math.abs(total - before)
-  const unpaid = Math.max(0, Math.min(total, total - (isForOthers ? rest : before)))
-
-  // Where earlier invoices are unpaid, or somebody has noted the debt, these aren't paid either.
-  const isOwed = before < 0 || all.some(({ purpose }) => purpose.held[0]?.debt)
-  const payments = waysToPay(all, { total, unpaid, isOwed }, known)
+  const { unpaid, isOwed } = stillDue(all, total, taken)
+  const ahead = advances
+    .filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
+    .map((each) => ({ key: each.key, text: `已付：${each.text}`, pays: 0, ahead: each }))
+  const bank = byBank('bank', unpaid || total)
+  const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
+  const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
+  const { days } = own
+  const isOnCredit = days === undefined ? isOwed : all.some((each) => daysTo(dayText(), each.invoice) < days)
+  const payments: Payment[] = [...ahead, ...(!unpaid || isOnCredit ? [later, bank] : [bank, later])]
   // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
   const most = total < 0 ? total : sum(all, (each) => Math.max(0, dueOf(each)))
   if (typed) payments.push(byBank(chosen, Math.min(most, Number(typed))))
+
   const payment = payments.find(({ key }) => key === chosen) ?? payments[0]!
   shareOut(all, payment, total, unpaid)
   const { key: paid, pays } = payment
   return { payments: total ? payments : [], paid, pays, isSure: paid === 'owed' || pays === total }
 }
 
-function waysToPay(
-  all: readonly Proposed[],
-  { total, unpaid, isOwed }: { total: number; unpaid: number; isOwed: boolean },
-  { advances }: Known,
-): Payment[] {
-  const [{ own, invoice }] = all as [Proposed]
-  const ahead = advances
-    .filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
-    .map((each) => ({ key: each.key, text: `已付：${each.text}`, pays: 0, ahead: each }))
-  const bank = byBank('bank', unpaid || total)
-  if (!unpaid) return [...ahead, { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }, bank]
-  const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
-  const { days } = own
-  const isOnCredit = days === undefined ? isOwed : all.some((each) => daysTo(dayText(), each.invoice) < days)
-  return [...ahead, ...(isOnCredit ? [later, bank] : [bank, later])]
+/** Goods without an invoice are owed, but for what was paid before. Unless that fits the other goods better, it was for these. */
+function stillDue(all: readonly Proposed[], total: number, taken: Taken) {
+  const [{ own }] = all as [Proposed]
+  const others = sum(without(own.open, taken), ({ cents }) => Math.max(0, cents))
+  const before = sum(all, onAccount) + others + own.ahead - own.owed
+  const rest = before - others
+  const isForOthers = rest >= 0 && rest < Math.abs(total - before)
+  const unpaid = Math.max(0, Math.min(total, total - (isForOthers ? rest : before)))
+  // Where earlier invoices are unpaid, or somebody has noted the debt, these aren't paid either.
+  return { unpaid, isOwed: before < 0 || all.some(({ purpose }) => purpose.held[0]?.debt) }
 }
 
 const byBank = (key: string, pays: number): Payment => {

@@ -2,6 +2,7 @@
  * A request and its approval document are one thing under one number, on whichever screen it is filed or decided: the
  * general approval form makes a request too, and every request follows its document.
  */
+import type { Right } from '../../../api/rights'
 import { mayUse } from '../../base/caller'
 import { HIRING, INVITING } from '../../../api/org/hr-rights'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
@@ -25,7 +26,7 @@ import {
   type OvertimeDone,
   type Personal,
   type Transfer,
-  type Verdict,
+  Verdict,
 } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
@@ -44,7 +45,7 @@ import { employeeByNo, employeesOf, enrolMembers, leaderOf, ownRecord, scopeOf }
 import { markLeave } from '../attendance/days'
 import { tellIfPaid } from '../pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { myself, personOf } from '../staff'
+import { EDIT, myself, personOf } from '../staff'
 import { deptIn } from './transfers'
 
 type Request = Leave | Overtime | Transfer
@@ -57,6 +58,8 @@ interface Kind<Row> {
   about(change: Acting, doc: ApprovalDocument): Promise<Employee | undefined>
   /** Stores a request in its new state. */
   settle(change: Acting, row: Row): Promise<unknown>
+  /** What whoever leads the person needs besides, to decide where the flow names nobody. */
+  leaders: Right
 }
 
 export function checkedLeave({
@@ -94,11 +97,26 @@ export function fileTransfer(change: Acting, transfer: Transfer, employee: Who, 
   return fileDocument(change, { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means }, at)
 }
 
+/** Files what employees ask for themselves. */
+export async function submit<Row extends Leave | Overtime>(
+  change: Acting,
+  { settle }: Kind<Row>,
+  asked: Omit<Row, keyof Personal | 'st'>,
+  file: (change: Acting, row: Row, deptId?: number) => Promise<unknown>,
+) {
+  const me = await myself(change)
+  const row = { ...personOf(me), ...asked, st: '待审批' } as Row
+  await settle(change, row)
+  await file(change, row, me.deptId)
+  return row
+}
+
 const textIn = ({ vals }: ApprovalDocument, label: string) =>
   vals[label] === EMPTY ? '' : (vals[label] ?? '')
 
 export const LEAVE: Kind<Leave> = {
   rows: LEAVES,
+  leaders: INVITING,
   read(doc) {
     const type = textIn(doc, '请假类型')
     const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
@@ -140,6 +158,7 @@ async function tellHeads(change: Acting, { emp, name, type, from, to }: Leave) {
 
 export const OVERTIME_WORK: Kind<Overtime> = {
   rows: OVERTIME,
+  leaders: INVITING,
   read(doc) {
     if (!textIn(doc, '加班时长')) return undefined
     const hours = Number(textIn(doc, '加班时长'))
@@ -156,6 +175,8 @@ export const OVERTIME_WORK: Kind<Overtime> = {
 
 export const TRANSFER: Kind<Transfer> = {
   rows: TRANSFERS,
+  // Moving people is for 管理层.
+  leaders: HIRING,
   read(doc) {
     const [from, to] = [textIn(doc, '原部门岗位'), textIn(doc, '调入部门岗位')]
     const reason = textIn(doc, '调岗原因') || '（未填写）'
@@ -211,15 +232,21 @@ export const requestDocuments = [
   ...follow('transfer', 'transfer', TRANSFER),
 ]
 
-/** Whether the caller may decide about this employee. Moving people is for 管理层. */
-const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
-  mayUse(change.session, isTransfer ? HIRING : INVITING) && isLedBy(change, emp)
-
 const isLedBy = async (change: Acting, emp: string) =>
   (await leaderOf(change))((await employeeByNo(change, emp)) ?? {})
 
+/** A decision on one of this subsystem's own screens. */
+export const deciding = <Row extends Request>(kind: Kind<Row>) => ({
+  right: EDIT,
+  body: Verdict,
+  passes: (change: Deciding) => filersOf(change, kind),
+  run: (change: Deciding) => decide(change, kind),
+})
+
+type Deciding = Acting & { body: Static<typeof Verdict> }
+
 /** Whose request a decision lets pass; nobody's where the flow asks just them. */
-export async function filersOf<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
+async function filersOf<Row extends Request>(change: Deciding, { rows }: Kind<Row>) {
   const row = await rows.get(change, change.body.no)
   const doc = row && (await findDocument(change, row.no))
   if (!row || (doc && isMyTurn(doc, change.session.user))) return undefined
@@ -227,13 +254,10 @@ export async function filersOf<Row extends Request>(change: Acting & { body: Ver
 }
 
 /**
- * A decision on one of this subsystem's own screens. The drawn approver decides. Where nobody was drawn at the first
- * level, so does whoever leads the applicant; the later levels of the flow still follow. The owner may decide at any.
+ * The drawn approver decides. Where nobody was drawn at the first level, so does whoever leads the applicant; the later
+ * levels of the flow still follow. The owner may decide at any.
  */
-export async function decide<Row extends Request>(
-  change: Acting & { body: Verdict },
-  { rows, settle }: Kind<Row>,
-) {
+async function decide<Row extends Request>(change: Deciding, { rows, settle, leaders }: Kind<Row>) {
   const { no, ok } = change.body
   const { user: id, name, owner } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
@@ -253,8 +277,9 @@ export async function decide<Row extends Request>(
   if (!isMyTurn(doc, id)) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!
-    const isFree = isOpenToLeaders(doc) && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
-    if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
+    const isLeader = mayUse(change.session, leaders) && (await isLedBy(change, row.emp))
+    if (!owner && !(isLeader && isOpenToLeaders(doc)))
+      refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
     takeTurn(node, asked, { id, name })
   }
   // A document of the general form isn't rejected without an opinion.

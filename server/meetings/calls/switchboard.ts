@@ -108,7 +108,7 @@ export class Switchboard {
    */
   async beat(now: number) {
     const { backend } = this
-    const known = [...this.sockets.keys()]
+    const openLines = [...this.sockets.keys()]
     const lines = await this.database.change(async ({ sql }) => {
       await sql`update call_seats set seen_at = ${now} where exists (
         select 1 from call_lines l where l.company = call_seats.company and l.user_id = call_seats.user_id
@@ -122,7 +122,7 @@ export class Switchboard {
       await sql`delete from call_mail where sent_at < ${now - SILENCE}`
       return new Map(lines.map(({ id, members }) => [id, members > 0]))
     })
-    for (const line of known) {
+    for (const line of openLines) {
       // Another back end deletes the lines of one that has stalled. Their pages have to connect again.
       if (!lines.get(line)) this.sockets.get(line)?.close(lines.has(line) ? SIGNED_OUT : undefined)
     }

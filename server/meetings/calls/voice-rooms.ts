@@ -37,10 +37,10 @@ export async function relayInRoom(
   sender: Sender,
   { to, ...signal }: RoomSignal & { to: number },
 ) {
-  const own = await seatOf(relay, sender.company, sender.user)
-  const other = await seatOf(relay, sender.company, to)
-  if (own?.page === sender.page && other?.room === own.room)
-    await relay.tell(other, { ...signal, from: sender.user, fromName: sender.name })
+  const seat = await seatOf(relay, sender.company, sender.user)
+  const receiversSeat = await seatOf(relay, sender.company, to)
+  if (seat?.page === sender.page && receiversSeat?.room === seat.room)
+    await relay.tell(receiversSeat, { ...signal, from: sender.user, fromName: sender.name })
 }
 
 /** A seat outlasts its socket for a while, because the page connects again and doesn't join anew. */

@@ -1,6 +1,7 @@
 /** Bookings of meeting rooms: making, approving and cancelling one, and its reminder. */
 import { type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
+import type { RoomFields } from '../../../api/meetings/rooms'
 import { minuteText, minutesOf } from '../../../api/meetings/rules'
 import { BOOKING, type BookingStatus, SESSION } from '../../../api/meetings/states'
 import { ById } from '../../../api/schemas'
@@ -129,10 +130,12 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
   if (!row || row.status > BOOKING.confirmed || (row.day === day && row.starts <= start && start < row.ends))
     return
   const room = await findRoom(change, row.room_id)
-  const later = minutesOf(row.starts) + minutesOf(start) - minutesOf(from.slice(11))
-  const [starts, ends] = [later, later + minutesOf(row.ends) - minutesOf(row.starts)].map(clockText)
-  const hours = { date: day, start: starts!, end: ends! }
-  const isOpen = room && later >= room.open_h * 60 && minutesOf(ends!) <= room.close_h * 60
+  // The room may have been booked from some minutes before the meeting on.
+  const startMinute = minutesOf(row.starts) + minutesOf(start) - minutesOf(from.slice(11))
+  const starts = clockText(startMinute)
+  const ends = clockText(startMinute + minutesOf(row.ends) - minutesOf(row.starts))
+  const hours = { date: day, start: starts, end: ends }
+  const isOpen = room && startMinute >= room.open_h * 60 && minutesOf(ends) <= room.close_h * 60
   if (!isOpen || (await bookingAt(change, room.id, hours, row.id))) {
     await setStatus(change, row, BOOKING.cancelled)
     await tellAdmins(change, row, '🚫 会议室预约已取消')
@@ -140,13 +143,11 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
     await notify(change, change.session.user, '📅 会议改期后没有会议室', text, '会议室')
     return takeRoomFromMeetings(change, row)
   }
-  const status = room.need_approve ? BOOKING.waiting : BOOKING.confirmed
   const moved = instantOf(`${day} ${starts}`) - instantOf(`${row.day} ${row.starts}`)
-  await change.sql`update meet_bookings set day = ${day}, starts = ${starts!}, ends = ${ends!}, status = ${status},
+  await change.sql`update meet_bookings set day = ${day}, starts = ${starts}, ends = ${ends}, status = ${firstStatus(room)},
       remind_at = remind_at + ${moved} where company = ${row.company} and id = ${id}`
-  const waits = status === BOOKING.waiting
-  const news = waits ? '📝 会议室预约改期待审批' : '📅 会议室预约已改期'
-  await tellAdmins(change, { ...row, day, starts: starts!, ends: ends! }, news, waits)
+  const news = room.need_approve ? '📝 会议室预约改期待审批' : '📅 会议室预约已改期'
+  await tellAdmins(change, { ...row, day, starts, ends }, news, room.need_approve === 1)
 }
 
 /** A meeting that takes longer keeps its room while that is free. Otherwise its planner hears from when on it isn't. */
@@ -162,11 +163,9 @@ export async function lengthenRoom(change: Acting, id: number, until: string) {
     const text = `${row.title} · ${row.room_name}只订到 ${row.ends}，${why}`
     return notify(change, change.session.user, '📅 会议比会议室预约的时间长', text, '会议室', row.id)
   }
-  const status = room.need_approve ? BOOKING.waiting : BOOKING.confirmed
-  await change.sql`update meet_bookings set ends = ${ends}, status = ${status} where company = ${row.company} and id = ${id}`
-  const waits = status === BOOKING.waiting
-  const news = waits ? '📝 会议室预约延长待审批' : '📅 会议室预约已延长'
-  await tellAdmins(change, { ...row, ends }, news, waits)
+  await change.sql`update meet_bookings set ends = ${ends}, status = ${firstStatus(room)} where company = ${row.company} and id = ${id}`
+  const news = room.need_approve ? '📝 会议室预约延长待审批' : '📅 会议室预约已延长'
+  await tellAdmins(change, { ...row, ends }, news, room.need_approve === 1)
 }
 
 /** Nobody must go to a room that a colleague may book for the same hour. Answers the coming meetings that have lost it. */
@@ -215,11 +214,15 @@ export async function book(change: Acting, booking: NewBooking, now = Date.now()
     await sql<BookingRow>`insert into meet_bookings (company, id, room_id, room_name, room_loc, user_id, user_name,
       title, day, starts, ends, attendees, dept, note, status, remind_at)
     values (${session.company}, ${newId()}, ${room.id}, ${room.name}, ${room.location}, ${session.user}, ${session.name},
-      ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${room.need_approve ? BOOKING.waiting : BOOKING.confirmed},
+      ${title}, ${date}, ${start}, ${end}, ${attendees}, ${dept}, ${note}, ${firstStatus(room)},
       ${remind_min && begins > now ? begins - remind_min * MINUTE : null})
     returning *`
   return row!
 }
+
+/** A booking that is new or has changed its hours waits where the room's administrators have to agree. */
+const firstStatus = ({ need_approve }: Pick<RoomFields, 'need_approve'>) =>
+  need_approve ? BOOKING.waiting : BOOKING.confirmed
 
 /** The first other booking that holds the room then. */
 async function bookingAt(

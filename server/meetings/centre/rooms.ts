@@ -36,12 +36,12 @@ export const rooms: Endpoints<RoomsApi> = {
       const devices = await officeDevices(reading)
       const admins = await adminsOf(reading)
       const whole = (room: StoredRoom): Room => {
-        const own = admins.filter((admin) => admin.room === room.id)
+        const ofRoom = admins.filter((admin) => admin.room === room.id)
         return {
           ...room,
           devices: devices.filter(({ id }) => room.device_ids.includes(id)),
-          admins: own.map(({ name }) => ({ name })),
-          admin_ids: own.map(({ id }) => id),
+          admins: ofRoom.map(({ name }) => ({ name })),
+          admin_ids: ofRoom.map(({ id }) => id),
         }
       }
       return { rooms: (await roomsOf(reading)).map(whole) }
@@ -194,10 +194,10 @@ const SAMPLES = [
 
 /** Adds the sample rooms that are missing, with the caller as their administrator, and answers their ids. */
 export async function addSampleRooms(change: Acting) {
-  const known = await roomsOf(change)
+  const existing = await roomsOf(change)
   const ids = []
   for (const { rows, columns, ...sample } of SAMPLES) {
-    if (known.some(({ name }) => name === sample.name)) continue
+    if (existing.some(({ name }) => name === sample.name)) continue
     ids.push(
       await saveRoom(change, {
         ...sample,

@@ -162,8 +162,8 @@ async function editedSession(change: Acting, row: SessionRow, { was, now }: Edit
     ...wanted.filter((id) => !attending.includes(id) && !opened.has(id)),
   ]
   const { agenda_items, ...session } = withTodaysNames(row, await peopleOf(change), attending)
-  const held = { ...session, agenda_items: agendaByIds(agenda_items), attendees }
-  return edited(Type.Omit(SessionFields, ['attendees']), held, { was, now })
+  const stored = { ...session, agenda_items: agendaByIds(agenda_items), attendees }
+  return edited(Type.Omit(SessionFields, ['attendees']), stored, { was, now })
 }
 
 /** Stores a meeting, and answers it with the ids of its new attendees and of those who stay. */

@@ -106,27 +106,27 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     body: NewAnnouncement,
     async run(change) {
       const { session } = change
-      const given = declared(NewAnnouncement, change.body)
-      refuseFor(leftOpen(given.title) ?? leftOpen(given.body))
+      const fields = declared(NewAnnouncement, change.body)
+      refuseFor(leftOpen(fields.title) ?? leftOpen(fields.body))
       const announcement: Announcement = {
-        ...given,
+        ...fields,
         id: newId(),
-        title: given.title.trim() || refuse('请填写公告标题'),
-        body: given.body.trim() || refuse('请填写正文内容'),
-        ...(await checkedScope(change, given.scope || '全员')),
-        top: given.top && mayUse(session, LEADING),
-        files: given.files ?? [],
+        title: fields.title.trim() || refuse('请填写公告标题'),
+        body: fields.body.trim() || refuse('请填写正文内容'),
+        ...(await checkedScope(change, fields.scope || '全员')),
+        top: fields.top && mayUse(session, LEADING),
+        files: fields.files ?? [],
         by: session.name,
         byId: session.user,
         at: timeText(),
-        st: given.when ? 'scheduled' : 'published',
-        when: given.when ? checkedTime(given.when) : undefined,
+        st: fields.when ? 'scheduled' : 'published',
+        when: fields.when ? checkedTime(fields.when) : undefined,
       }
-      await checkStored(change, [given.imgUrl, ...announcement.files.map(({ url }) => url)])
+      await checkStored(change, [fields.imgUrl, ...announcement.files.map(({ url }) => url)])
       if (announcement.top) await checkRoomAtTop(change)
       await audit(change, '发布公告', announcement.title)
-      if (given.when) await storeAnnouncement(change, announcement)
-      const told = given.when
+      if (fields.when) await storeAnnouncement(change, announcement)
+      const told = fields.when
         ? (await recipientsOf(change, announcement)).length
         : await publish(change, announcement)
       await markRead(change, announcement.id, session)

@@ -133,12 +133,12 @@ async function textHost(
   name: string,
   content: string,
 ) {
-  const own = { sign: rule.sms_sign || undefined, template: rule.sms_tpl || undefined }
+  const sender = { sign: rule.sms_sign || undefined, template: rule.sms_tpl || undefined }
   await sendSms(
     phone || refuse('账号没有绑定手机号'),
-    `【${own.sign ?? '岚峪'}】${name}，${content}。`,
+    `【${sender.sign ?? '岚峪'}】${name}，${content}。`,
     { name, content },
-    own,
+    sender,
   )
 }
 

@@ -104,8 +104,8 @@ export function serveVisitorPages(app: FastifyInstance, { sql, change }: Databas
 /** Registers the visitor, or answers what is wrong. Until the host has decided, sending the form again corrects the time. */
 async function register(sql: Sql, token: string, pass: string, entries: Entries) {
   const visit_at = entries.visit_at.replace('T', ' ').slice(0, 16) || undefined
-  const [known] = await sql`select id from visitors where receipt = ${hashOf(pass)}`
-  const invited = known ? undefined : await invitationOf(sql, token)
+  const [registered] = await sql`select id from visitors where receipt = ${hashOf(pass)}`
+  const invited = registered ? undefined : await invitationOf(sql, token)
   const problem = problemOf(entries)
   if (problem) return problem
   if (!invited) {

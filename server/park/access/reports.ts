@@ -39,9 +39,9 @@ export function serveDoorReports(app: FastifyInstance, { sql, change }: Database
 }
 
 async function takeReport(sql: Sql, company: number, report: Static<typeof Report>) {
-  const known = await sql<DoorAt & { code: string }>`
+  const companysDoors = await sql<DoorAt & { code: string }>`
     select company, id, name, demo, code from access_doors where company = ${company} and demo = 0 and code <> ''`
-  const doors = new Map(known.map((door) => [door.code, door]))
+  const doors = new Map(companysDoors.map((door) => [door.code, door]))
   const heard = new Set(report.doors)
   const outcome = await eachPassage(report.items, async (item) => {
     const { door_code, card_no, direction = 'in', result = 'pass', event_id } = item
@@ -53,7 +53,7 @@ async function takeReport(sql: Sql, company: number, report: Static<typeof Repor
     const event = event_id ? `gateway ${event_id}` : undefined
     return void (await recordPassage(sql, door, { event, at, card_no, direction, result }))
   })
-  for (const door of known) if (heard.has(door.code)) await doorHeard(sql, door)
+  for (const door of companysDoors) if (heard.has(door.code)) await doorHeard(sql, door)
   return outcome
 }
 

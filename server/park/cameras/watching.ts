@@ -95,8 +95,8 @@ const stills = new Map<number, { source: string; still: Promise<Buffer | Refusal
  */
 export function sharedStill({ sql, change }: Pick<Database, 'sql' | 'change'>, camera: CameraRow) {
   const source = sourceOf(camera)
-  const known = stills.get(camera.id)
-  if (known?.source === source) return known.still
+  const recent = stills.get(camera.id)
+  if (recent?.source === source) return recent.still
   const take = async () => {
     let keep = 10_000
     try {

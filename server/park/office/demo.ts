@@ -92,9 +92,9 @@ async function addOffice(sql: Sql, company: number) {
 
 /** Asking twice makes no second set. */
 async function addMissing(sql: Sql, company: number, samples: Sample[]) {
-  const there = await sql<{ id: number; name: string }>`
+  const existing = await sql<{ id: number; name: string }>`
     select id, name from office_devices where company = ${company} and protocol = 'demo'`
-  const ids = new Map(there.map(({ id, name }) => [name, id]))
+  const ids = new Map(existing.map(({ id, name }) => [name, id]))
   const missing = samples.filter(([name]) => !ids.has(name))
   for (const [name, type, room, state] of missing)
     ids.set(name, await addDevice(sql, company, { name, type, room, state, protocol: 'demo', dev_id: '' }))

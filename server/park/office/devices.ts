@@ -164,9 +164,9 @@ export const ownDevices: Teller<Reminder> = {
   right: 'member',
   async tell({ sql, session: caller }) {
     if (mayUse(caller, { role: 'manager', module: 'office' })) return undefined
-    const own = await sql<DeviceRow>`select name, room from office_devices
+    const claimed = await sql<DeviceRow>`select name, room from office_devices
       where company = ${caller.company} and owner_id = ${caller.user} order by id limit 3`
-    const lines = own.map(({ name, room }) => `${name} · ${room}`)
+    const lines = claimed.map(({ name, room }) => `${name} · ${room}`)
     return lines.length ? { icon: '💡', title: '我的设备', lines, view: 'home' } : undefined
   },
 }
@@ -229,10 +229,10 @@ async function dropEmptyScenes(sql: Sql, company: number, deleted: number) {
   const scenes = await sql<{ id: number; actions: string }>`
     select id, actions from office_scenes where company = ${company}`
   const devices = await sql<{ id: number }>`select id from office_devices where company = ${company}`
-  const left = new Set(devices.map(({ id }) => id))
+  const remaining = new Set(devices.map(({ id }) => id))
   for (const { id, actions } of scenes) {
     const switched = (JSON.parse(actions) as { id: number }[]).map((action) => action.id)
-    if (switched.includes(deleted) && !switched.some((device) => left.has(device)))
+    if (switched.includes(deleted) && !switched.some((device) => remaining.has(device)))
       await sql`delete from office_scenes where company = ${company} and id = ${id}`
   }
 }

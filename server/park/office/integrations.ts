@@ -63,8 +63,8 @@ export const integrations: Endpoints<IntegrationsApi> = {
     async steps({ sql, change, session: { company } }) {
       const found = await tuyaDevices(await settingsOf(sql, company))
       return change(async ({ sql }) => {
-        const known = await tuyaRows(sql, company)
-        const fresh = found.filter(({ dev_id }) => !known.some((device) => device.dev_id === dev_id))
+        const registered = await tuyaRows(sql, company)
+        const fresh = found.filter(({ dev_id }) => !registered.some((device) => device.dev_id === dev_id))
         // A panel begins without keys: the cloud tells how many it has.
         for (const { dev_id, name, type } of fresh)
           await addDevice(sql, company, { name, type, room: '未分区', protocol: 'tuya', dev_id, state: {} })

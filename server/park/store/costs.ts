@@ -90,10 +90,10 @@ async function addTakings({ sql, session }: InCompany, sale: string, month: stri
 
 /** The shops' completed orders of a month. */
 export async function takingsOf({ sql, session }: InCompany, month: string) {
-  const [taken] = await sql<{ orders: number; amount: number }>`
+  const [takings] = await sql<{ orders: number; amount: number }>`
     select coalesce(sum(case when amount < 0 then -1 when amount > 0 then 1 end), 0) as orders, coalesce(sum(amount), 0) as amount
     from store_takings where company = ${session.company} and ymonth = ${month}`
-  return { orders: taken!.orders, amount: round(taken!.amount) }
+  return { orders: takings!.orders, amount: round(takings!.amount) }
 }
 
 /** Stands in place of a voucher's id where somebody has booked the shops' sales or costs in another way. */

@@ -55,13 +55,13 @@ export async function bookStoreStock(change: InCompany, lines: readonly StoreLin
     const item = await storeItemOf(change, id)
     const wanted = round(item.qty + round(qty, 3), 3)
     if (wanted < 0 && short !== 'takeAll') refuse(`库存不足：${item.name} 仅 ${item.qty}${item.unit}`)
-    const left = Math.max(wanted, 0)
-    const moved = round(left - item.qty, 3)
-    await sql`update store_items set qty = ${left}, cost = ${costAfter(item, moved, price)}
+    const remaining = Math.max(wanted, 0)
+    const moved = round(remaining - item.qty, 3)
+    await sql`update store_items set qty = ${remaining}, cost = ${costAfter(item, moved, price)}
       where company = ${session.company} and id = ${id}`
     await sql`insert into store_moves (company, item, place, ltype, qty, price, after_qty, purchase, note, t)
       values (${session.company}, ${id}, ${await nextCount(change, 'store moves')}, ${counted ? 'check' : qty > 0 ? 'in' : 'out'},
-        ${moved}, ${price}, ${left}, ${purchase}, ${note}, ${timeText()})`
+        ${moved}, ${price}, ${remaining}, ${purchase}, ${note}, ${timeText()})`
     booked.push(moved)
   }
   return booked
@@ -89,26 +89,26 @@ export async function takeBack(change: InCompany, purchase: number) {
     select ltype, qty, price, after_qty from store_moves where company = ${session.company} and item = ${stocked.item}
       and (purchase = 0 or purchase in (select id from store_purchases where company = ${session.company}))
     order by place`
-  let held = { qty: 0, cost: 0 }
+  let stock = { qty: 0, cost: 0 }
   for (const { ltype, qty, price, after_qty } of moves) {
-    held = {
-      qty: ltype === 'check' ? after_qty : Math.max(held.qty + qty, 0),
-      cost: costAfter(held, qty, price),
+    stock = {
+      qty: ltype === 'check' ? after_qty : Math.max(stock.qty + qty, 0),
+      cost: costAfter(stock, qty, price),
     }
   }
-  await sql`update store_items set cost = ${held.cost} where company = ${session.company} and id = ${stocked.item}`
+  await sql`update store_items set cost = ${stock.cost} where company = ${session.company} and id = ${stocked.item}`
   await forgetEmptyItem(change, stocked.item, purchase)
   return round(stocked.qty + moved, 3)
 }
 
 /** An item that only this purchase has made, such as one with a mistyped name, goes with it. Ids grow with time. */
 async function forgetEmptyItem({ sql, session: { company } }: InCompany, item: number, purchase: number) {
-  const [gone] =
+  const [deleted] =
     await sql`delete from store_items where company = ${company} and id = ${item} and id > ${purchase}
     and qty = 0 and not exists (
       select 1 from store_moves where company = ${company} and item = ${item} and purchase <> ${purchase})
     and not exists (select 1 from shop_recipes where company = ${company} and item = ${item}) returning id`
-  if (gone) await sql`delete from store_moves where company = ${company} and item = ${item}`
+  if (deleted) await sql`delete from store_moves where company = ${company} and item = ${item}`
 }
 
 export async function storeItemOf({ sql, session }: InCompany, id: number) {
@@ -125,10 +125,11 @@ export async function itemNamed(
   warnQty = 0,
 ) {
   const [name, unit] = [checkedName(typedName, '名称'), typedUnit.trim()]
-  const held = await sql<{ id: number; unit: string }>`
+  const namesakes = await sql<{ id: number; unit: string }>`
     select id, unit from store_items where company = ${session.company} and name = ${name}`
   const found =
-    held.find((each) => each.unit === unit) ?? held.find((each) => inUnit(1, unit, each.unit) !== undefined)
+    namesakes.find((each) => each.unit === unit) ??
+    namesakes.find((each) => inUnit(1, unit, each.unit) !== undefined)
   if (found) return { ...found, isNew: false }
   const id = newId()
   await sql`insert into store_items (company, id, name, unit, qty, cost, warn_qty)
@@ -147,8 +148,8 @@ export function stockIn(
     ...more
   }: { unit: string; qty: number; price: number; note: string; purchase?: number },
 ) {
-  const held = inUnit(qty, unit, item.unit) ?? qty
-  return bookStoreStock(change, [{ ...more, id: item.id, qty: held, price: (price * qty) / held }])
+  const converted = inUnit(qty, unit, item.unit) ?? qty
+  return bookStoreStock(change, [{ ...more, id: item.id, qty: converted, price: (price * qty) / converted }])
 }
 
 async function inStock(change: InCompany & { body: { id: number } }) {

@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { amountToPay, unpaidRest } from '../../../../api/approval/claims'
 import type { Payout } from '../../../../api/approval/documents/payouts'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { isClaim } from '../../../../api/approval/templates'
 import { actions, button, notes, toast } from '../../../kit/page'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -12,6 +11,7 @@ import { field, form } from '../../../kit/form'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { me } from './document'
+import { isClaimDocument } from '../../../../api/approval/templates'
 
 /** The dialog stays open, with what was entered, until `pay` closes it. */
 export function askPayProof(
@@ -70,13 +70,9 @@ export function restButton(doc: ApprovalDocument, draw: (doc: ApprovalDocument) 
 }
 
 /** What is left to do for the books once the document's money is paid. */
-export function bookingOf({
-  template = '',
-  type,
-  source,
-}: Pick<ApprovalDocument, 'template' | 'type' | 'source'>) {
-  if (isClaim({ id: template, name: type })) return ''
-  return source === 'salary'
+export function bookingOf(doc: Pick<ApprovalDocument, 'template' | 'type' | 'source'>) {
+  if (isClaimDocument(doc)) return ''
+  return doc.source === 'salary'
     ? '；请到「工资发放」点「一键发放」，工资届时自动记账'
     : '；这类单据不自动记账，请财务新建会计凭证'
 }
