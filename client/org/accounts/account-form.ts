@@ -35,7 +35,7 @@ export async function vAcctNew() {
         hint: '如 zhangsan',
         check: (u) => !/^\w{3,20}$/.test(u) && '账号需 3-20 位字母/数字/下划线',
       }),
-      n: field.text('姓名', { required: '请填写姓名', hint: '如 张三', check: (name) => nameFault(name) }),
+      n: nameField('姓名'),
       r: field.select('角色', [['管理层', '管理层（管理员）'], '中层', '员工'], {
         value: '员工',
         required: true,
@@ -103,11 +103,7 @@ export async function vAccAdd() {
   if (!may(RUNS_COMPANY)) return drawPage(head, locked('仅管理层可以管理账号'))
 
   const account = form({
-    n: field.text('员工姓名', {
-      required: '请填写员工姓名',
-      hint: '如 张三',
-      check: (name) => nameFault(name),
-    }),
+    n: nameField('员工姓名'),
     u: field.text('登录账号', { required: '请填写登录账号', hint: '如 zhangsan' }),
     ph: field.text('手机号', {
       as: 'tel',
@@ -166,6 +162,9 @@ export async function vAccAdd() {
   await here(Promise.all([firstLoad(), loadDepts()]))
   draw()
 }
+
+const nameField = (label: string) =>
+  field.text(label, { required: `请填写${label}`, hint: '如 张三', check: (name) => nameFault(name) })
 
 /** Makes the account, and shows its initial password below the message. */
 function create(account: NewAccount, message: string) {

@@ -29,7 +29,7 @@ import { field, form } from '../../kit/form'
 import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, drawPage, here, newest, screenNow, show } from '../../shell/routing/routing'
+import { chosenHere, drawPage, here, newest, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import './accounts.css'
 import '../org.css'
@@ -74,13 +74,9 @@ async function reload() {
   else drawPage({ back, title }, failed('网络错误', vPerm))
 }
 
-/** Tells success in passing and a refusal by an alert. `next` follows success, if the user is still there. */
-async function change(request: Promise<Reply>, done: string, failure: string, next?: () => unknown) {
-  const stillShown = screenNow()
-  const reply = await settled(request)
-  if (!reply.ok) return say(reply.msg || failure)
-  toast(done)
-  if (stillShown()) await next?.()
+/** A refusal stays in sight until it is read; success is told in passing. */
+async function change(request: Promise<Reply>, done: string, failed: string, next?: () => unknown) {
+  if (await saved(request, { alert: true, failed, next })) toast(done)
 }
 
 export function drawRoles() {
@@ -209,9 +205,9 @@ export function editRole(id: number) {
   const tick = (perms: Iterable<Permission>) => entry.enter({ perms: [...perms].toSorted() })
 
   const saveRole = () =>
-    entry.submit(async () => {
+    entry.submit(() => {
       const request = apiPost('/perm/role/save', entry.body(role && { id }))
-      await change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
+      return change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
     })
   const box = (permission: Permission, text: string, of: string) =>
     html`<label>
@@ -386,8 +382,6 @@ export async function transferOwnership() {
   )
   if (!next) return
   if (!(await ask(`确认把主管理员移交给 ${next.name} ？\n移交后你将变为普通管理员角色。`))) return
-  const reply = await settled(apiPost('/perm/transfer', { uid: next.uid }))
-  if (!reply.ok) return say(reply.msg || '移交失败')
-  await say('✅ 已移交，请重新登录')
-  reloadPage()
+  const request = apiPost('/perm/transfer', { uid: next.uid })
+  if (await saved(request, { alert: true, done: '✅ 已移交，请重新登录', failed: '移交失败' })) reloadPage()
 }

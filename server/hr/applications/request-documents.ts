@@ -26,7 +26,7 @@ import {
   type OvertimeDone,
   type Personal,
   type Transfer,
-  type Verdict,
+  Verdict,
 } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
@@ -45,7 +45,7 @@ import { employeeByNo, employeesOf, enrolMembers, leaderOf, ownRecord, scopeOf }
 import { markLeave } from '../attendance/days'
 import { tellIfPaid } from '../pay/after-pay'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { myself, personOf } from '../staff'
+import { EDIT, myself, personOf } from '../staff'
 import { deptIn } from './transfers'
 
 type Request = Leave | Overtime | Transfer
@@ -95,6 +95,20 @@ export function fileTransfer(change: Acting, transfer: Transfer, employee: Who, 
   const vals = { 调岗员工: name, 原部门岗位: from, 调入部门岗位: to, 生效日期: date, 调岗原因: reason }
   const means = { 调岗员工: employee }
   return fileDocument(change, { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means }, at)
+}
+
+/** Files what employees ask for themselves. */
+export async function submit<Row extends Leave | Overtime>(
+  change: Acting,
+  { settle }: Kind<Row>,
+  asked: Omit<Row, keyof Personal | 'st'>,
+  file: (change: Acting, row: Row, deptId?: number) => Promise<unknown>,
+) {
+  const me = await myself(change)
+  const row = { ...personOf(me), ...asked, st: '待审批' } as Row
+  await settle(change, row)
+  await file(change, row, me.deptId)
+  return row
 }
 
 const textIn = ({ vals }: ApprovalDocument, label: string) =>
@@ -221,8 +235,18 @@ export const requestDocuments = [
 const isLedBy = async (change: Acting, emp: string) =>
   (await leaderOf(change))((await employeeByNo(change, emp)) ?? {})
 
+/** A decision on one of this subsystem's own screens. */
+export const deciding = <Row extends Request>(kind: Kind<Row>) => ({
+  right: EDIT,
+  body: Verdict,
+  passes: (change: Deciding) => filersOf(change, kind),
+  run: (change: Deciding) => decide(change, kind),
+})
+
+type Deciding = Acting & { body: Static<typeof Verdict> }
+
 /** Whose request a decision lets pass; nobody's where the flow asks just them. */
-export async function filersOf<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
+async function filersOf<Row extends Request>(change: Deciding, { rows }: Kind<Row>) {
   const row = await rows.get(change, change.body.no)
   const doc = row && (await findDocument(change, row.no))
   if (!row || (doc && isMyTurn(doc, change.session.user))) return undefined
@@ -230,13 +254,10 @@ export async function filersOf<Row extends Request>(change: Acting & { body: Ver
 }
 
 /**
- * A decision on one of this subsystem's own screens. The drawn approver decides. Where nobody was drawn at the first
- * level, so does whoever leads the applicant; the later levels of the flow still follow. The owner may decide at any.
+ * The drawn approver decides. Where nobody was drawn at the first level, so does whoever leads the applicant; the later
+ * levels of the flow still follow. The owner may decide at any.
  */
-export async function decide<Row extends Request>(
-  change: Acting & { body: Verdict },
-  { rows, settle, leaders }: Kind<Row>,
-) {
+async function decide<Row extends Request>(change: Deciding, { rows, settle, leaders }: Kind<Row>) {
   const { no, ok } = change.body
   const { user: id, name, owner } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')

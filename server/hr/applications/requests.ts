@@ -4,17 +4,14 @@ import { groupBy } from '../../../api/groups'
 import { HOURS_A_DAY, leaveKinds } from '../../../api/hr/choices'
 import {
   Exchange,
-  type Leave,
   LeaveEnd,
   NewLeave,
   NewLoan,
   NewOvertime,
   NewTransfer,
-  type Overtime,
   OvertimeDone,
   type RequestsApi,
   Totals,
-  Verdict,
 } from '../../../api/hr/requests'
 import { sum } from '../../../api/money'
 import { whoIs } from '../../../api/org/who'
@@ -29,26 +26,17 @@ import {
   checkedLeave,
   checkedOvertime,
   correctOvertime,
-  decide,
+  deciding,
   endLeave,
   fileLeave,
   fileOvertime,
   fileTransfer,
-  filersOf,
   LEAVE,
   OVERTIME_WORK,
+  submit,
   TRANSFER,
 } from './request-documents'
-import {
-  ARCHIVES,
-  checkLeave,
-  checkOvertime,
-  EXCHANGES,
-  LEAVE_QUOTAS,
-  LEAVES,
-  OVERTIME,
-  TRANSFERS,
-} from './request-records'
+import { ARCHIVES, EXCHANGES, LEAVE_QUOTAS, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { balanceOf, hoursToExchange, takenFrom } from './overtime'
 import { EDIT, myself, ownRows, PERSONAL, personOf } from '../staff'
 
@@ -88,21 +76,11 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
       if (!leaveKinds(await TEMPLATES.get(change, 'leave')).includes(type))
         refuse(`本企业没有「${type}」这种假期，请重新选择`)
       const asked = checkedLeave(change.body)
-      const me = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
-      const leave: Leave = { no, ...personOf(me), ...asked, st: '待审批' }
-      await checkLeave(change, leave)
-      await LEAVES.put(change, leave)
-      await fileLeave(change, leave, me.deptId)
-      return leave
+      return submit(change, LEAVE, { no, ...asked }, fileLeave)
     },
   },
-  'POST /hr/leave/decide': {
-    right: EDIT,
-    body: Verdict,
-    passes: (change) => filersOf(change, LEAVE),
-    run: (change) => decide(change, LEAVE),
-  },
+  'POST /hr/leave/decide': deciding(LEAVE),
 
   'POST /hr/leave/end': { right: EDIT, body: LeaveEnd, run: endLeave },
 
@@ -118,22 +96,12 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
     right: 'member',
     body: NewOvertime,
     async run(change) {
-      const { date, hours, reason } = checkedOvertime(change.body)
-      const me = await myself(change)
+      const asked = checkedOvertime(change.body)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row: Overtime = { no, ...personOf(me), date, hours, reason, st: '待审批' }
-      await checkOvertime(change, row)
-      await OVERTIME.put(change, row)
-      await fileOvertime(change, row, me.deptId)
-      return row
+      return submit(change, OVERTIME_WORK, { no, ...asked }, fileOvertime)
     },
   },
-  'POST /hr/ot/decide': {
-    right: EDIT,
-    body: Verdict,
-    passes: (change) => filersOf(change, OVERTIME_WORK),
-    run: (change) => decide(change, OVERTIME_WORK),
-  },
+  'POST /hr/ot/decide': deciding(OVERTIME_WORK),
 
   'POST /hr/ot/correct': { right: EDIT, body: OvertimeDone, run: correctOvertime },
 
@@ -179,12 +147,7 @@ export const requests: Endpoints<Omit<RequestsApi, 'POST /hr/transfer/done'>> = 
       return row
     },
   },
-  'POST /hr/transfer/decide': {
-    right: EDIT,
-    body: Verdict,
-    passes: (change) => filersOf(change, TRANSFER),
-    run: (change) => decide(change, TRANSFER),
-  },
+  'POST /hr/transfer/decide': deciding(TRANSFER),
 
   'POST /hr/archive/lend': {
     right: EDIT,

@@ -126,14 +126,8 @@ export async function firstPunches({ sql, session }: InCompany, only = '') {
 }
 
 /** The first day on which that many had begun to punch; nothing as long as fewer do. */
-export async function punchedSince({ sql, session }: InCompany, many: number) {
-  const [row] = await sql<{ day: string }>`select day from (
-      select (select day from attendance where company = employees.company and emp = no
-          and (came <> '' or vouched_in = 1 or vouched_out = 1)
-        order by company, emp, day limit 1) as day
-      from employees where company = ${session.company}) began
-    where day is not null order by day limit 1 offset ${many - 1}`
-  return row?.day
+export async function punchedSince(reading: InCompany, many: number) {
+  return [...(await firstPunches(reading)).values()].toSorted()[many - 1]
 }
 
 /**
