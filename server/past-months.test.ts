@@ -18,7 +18,7 @@ import { SUPPLIER_QUOTATIONS } from './purchasing/quotations'
 import { CUSTOMERS } from './sales/customers/parties'
 import { PAYMENTS } from './sales/orders/records'
 import { shareTestApp } from './testing/app'
-import { material } from './testing/materials'
+import { material, newSupplier } from './testing/materials'
 import { openPlant, WORKER } from './testing/plant'
 import { stockShelf } from './testing/shelf'
 import { MATERIALS } from './warehouse/masters/materials'
@@ -518,8 +518,7 @@ const mistaken: Record<
   (plant: Plant) => Promise<(post: Plant['postAnew'], isRight: boolean) => Promise<unknown>>
 > = {
   async 'an arrival'({ post, inside }) {
-    const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-    const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '宝山' })
+    const { id: supplier_id } = await post('/pur/vendor/save', newSupplier({ name: '宝山' }))
     const items = [{ sku: 'M-1', qty: 100, price: 16 }]
     await post('/pur/order/save', { supplier_id, expect_date: '2026-12-31', wh: 'WH-01', items })
     const [order] = (await inside((change) => PURCHASES.all(change))) as Purchase[]

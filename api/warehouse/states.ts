@@ -7,7 +7,7 @@ export interface KindMeaning {
   /** Goods leave by it. */
   out?: true
   /** It counts among the movements of the day and of the month. */
-  daily?: true
+  daily: boolean
   /** It tells what a count has found of some goods, and only their own record shows it. */
   counted?: true
 }
@@ -15,13 +15,13 @@ export const DOCUMENT_KINDS: Record<DocumentKind, KindMeaning> = {
   入库: { in: true, daily: true },
   出库: { out: true, daily: true },
   调拨: { daily: true },
-  盘点: {},
-  盘盈: { in: true, counted: true },
-  盘亏: { out: true, counted: true },
-  采购申请: {},
+  盘点: { daily: false },
+  盘盈: { in: true, counted: true, daily: false },
+  盘亏: { out: true, counted: true, daily: false },
+  采购申请: { daily: false },
   /** Most of these goods never came in: their inspector had refused them. */
-  退货: {},
-  报废: { out: true },
+  退货: { daily: false },
+  报废: { out: true, daily: false },
 }
 
 export type CountState = '待审批' | '已完成' | '已驳回'

@@ -1,6 +1,6 @@
 import { dayText } from '../../api/times'
 import type { AccessSamples, Call } from '../testing/access'
-import { material } from '../testing/materials'
+import { material, newSupplier } from '../testing/materials'
 
 const PICTURE = 'data:image/png;base64,AAAA'
 const supplier = async (call: Call) => {
@@ -36,8 +36,7 @@ export const samples: AccessSamples = {
       return { iid: (await call(`GET /lists/window?list=purchases&of=${id}`)).data.rows[0].iid }
     },
     async 'POST /pur/vendor/edit'(call) {
-      const texts = { name: '远山纸业', cat: '', contact: '', phone: '', addr: '', term: '' }
-      return { id: (await call('POST /pur/vendor/save', { ...texts, mats: [] })).data.id }
+      return { id: (await call('POST /pur/vendor/save', newSupplier({ name: '远山纸业' }))).data.id }
     },
   },
   adding: {

@@ -5,7 +5,7 @@ import type { ListChanges } from '../../api/lists'
 import { findCaller } from '../base/caller'
 import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { material } from '../testing/materials'
+import { material, newSupplier } from '../testing/materials'
 import { goodsToCome } from './goods-to-come'
 
 const app = await shareTestApp()
@@ -28,8 +28,10 @@ async function rowsOf(list: string) {
 /** A material, a supplier of each list, and both books' orders between them. */
 async function trade(name: string, price: number) {
   const { sku } = await post('/mat/save', material({ name, unit: '张', price, min: 1 }))
-  const about = { cat: '纸张', contact: '', phone: '', addr: '', term: '' }
-  const { id: vid } = await post('/pur/vendor/save', { ...about, name: `${name}厂`, mats: [sku] })
+  const { id: vid } = await post(
+    '/pur/vendor/save',
+    newSupplier({ name: `${name}厂`, cat: '纸张', mats: [sku] }),
+  )
   const head = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { ...head, kind: 'supplier', name: `${name}行` })
   await post('/mat/edit', { sku, was: {}, now: { vid } })

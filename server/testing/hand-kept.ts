@@ -5,7 +5,7 @@ import { dayText, instantOf, monthBefore, thisMonth } from '../../api/times'
 import { PURCHASES } from '../purchasing/orders/orders'
 import type { TestApp } from './app'
 import { openCompany } from './company'
-import { material } from './materials'
+import { material, newSupplier } from './materials'
 
 export const on = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(day) + 36e5 })
 
@@ -65,8 +65,7 @@ export async function openBooks(app: TestApp, company: number) {
   }
 
   async function supplier(name: string) {
-    const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-    return (await post('/pur/vendor/save', { ...texts, name })).id as number
+    return (await post('/pur/vendor/save', newSupplier({ name }))).id as number
   }
   /** Goods that lie in the store and have cost nothing. */
   async function stocked(name: string, qty: number) {

@@ -6,7 +6,7 @@ import { expect } from 'vitest'
 import { dayText } from '../../api/times'
 import { FAN } from './devices'
 import { OWNER } from './factory'
-import { material, newStore } from './materials'
+import { material, newStore, newSupplier } from './materials'
 
 interface Scene {
   /** Takes a step that is taken so many times a month. `hears` is each person with the group of to-dos, or the notice. */
@@ -226,7 +226,7 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       await step(4, '生产计划员', 'POST /mrp/save', { title: '本周', items, include_safe: true }, [
         '采购员 🛒 物料计划有缺料，请采购',
       ])
-      const vendor = { ...blank('cat', 'contact', 'phone', 'addr', 'term'), name: '宏达钢材', mats: ['钢板'] }
+      const vendor = newSupplier({ name: '宏达钢材', mats: ['钢板'] })
       const { id: vid } = await by('采购员', 'POST /pur/vendor/save', vendor)
       await step(
         4,

@@ -1,3 +1,4 @@
+import type { NewVendor } from '../../api/purchasing/vendors'
 import type { Material } from '../../api/warehouse/materials'
 import type { NewWarehouse } from '../../api/warehouse/stock'
 
@@ -17,6 +18,17 @@ const PLAIN = {
 /** A whole material, of which a test names only what matters to it. */
 export const material = <Named extends Partial<Material> & { name: string }>(named: Named) => ({
   ...PLAIN,
+  ...named,
+})
+
+/** A new supplier, as its form sends it. */
+export const newSupplier = (named: Partial<NewVendor> & { name: string }): NewVendor => ({
+  cat: '',
+  contact: '',
+  phone: '',
+  addr: '',
+  term: '',
+  mats: [],
   ...named,
 })
 

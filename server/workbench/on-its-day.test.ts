@@ -4,7 +4,7 @@ import { DAY, dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openFactory, OWNER } from '../testing/factory'
 import { blank } from '../testing/hand-overs'
-import { material } from '../testing/materials'
+import { material, newSupplier } from '../testing/materials'
 
 const app = await shareTestApp()
 const { by } = await openFactory(app, 492)
@@ -18,7 +18,7 @@ async function waiting(who: string, type: string) {
 
 test('goods that are late wait for their buyer until they are on their way, or are given up', async () => {
   const { sku } = await by('仓管员', 'POST /mat/save', material({ name: '钢板', unit: '张' }))
-  const vendor = { ...blank('cat', 'contact', 'phone', 'addr', 'term'), name: '宏达钢材', mats: ['钢板'] }
+  const vendor = newSupplier({ name: '宏达钢材', mats: ['钢板'] })
   const { id: supplier_id } = await by('采购员', 'POST /pur/vendor/save', vendor)
   const items = [{ sku, qty: 10, price: 2 }]
   const purchase = { supplier_id, wh: 'WH-01', items }

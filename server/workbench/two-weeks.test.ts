@@ -11,7 +11,7 @@ import { FAN } from '../testing/devices'
 import { FIELD_PUNCH } from '../testing/employees'
 import { openFactory, OWNER } from '../testing/factory'
 import { blank, orderOf } from '../testing/hand-overs'
-import { material, newStore } from '../testing/materials'
+import { material, newStore, newSupplier } from '../testing/materials'
 import { settling } from '../testing/settling'
 import { stockRows } from '../warehouse/stock/rows'
 
@@ -78,7 +78,7 @@ const days: Record<number, () => Promise<unknown>> = {
     const bill = { product_code: 'G1', product_name: '支架', sku: steel, mat_name: '', qty: 1, loss_pct: 0 }
     await by(OWNER, 'POST /cost/bom/save', bill)
     device = (await by(OWNER, 'POST /bizdata/device/save', FAN)).id
-    const vendor = { ...blank('cat', 'contact', 'phone', 'addr', 'term'), name: '宏达钢材', mats: ['钢板'] }
+    const vendor = newSupplier({ name: '宏达钢材', mats: ['钢板'] })
     await by('采购员', 'POST /pur/vendor/save', vendor)
     await by('采购员', 'POST /archive/add', { ...unsaid, kind: 'supplier', name: '远山五金' })
     const [[, form]] = (await by(OWNER, 'GET /lists?patrolForms=')).patrolForms.rows

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { fill, openHouse, press, sees } from '../browser'
 import { newCompany } from '../company'
+import { newSupplier } from '../../server/testing/materials'
 
 const house = await openHouse({ clock: '2031-11-05 10:00' })
 const boss = await newCompany(house)
@@ -24,8 +25,7 @@ test('the data check leads from last month’s open cost to books that agree', a
   await voucher('1002', '4001', 100_000, '股东投入')
   const bar = { name: '型材', cat: '其他', unit: '根', spec: '', vendor: '', price: 113, min: 0, shelf: 0 }
   const { sku } = await boss.send('POST /mat/save', { ...bar, std: '', use: '', loc: '' })
-  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { id: supplier_id } = await boss.send('POST /pur/vendor/save', { ...texts, name: '金桥钢材' })
+  const { id: supplier_id } = await boss.send('POST /pur/vendor/save', newSupplier({ name: '金桥钢材' }))
   const seen = { newest: 0 }
   const order = {
     seen,

@@ -64,7 +64,7 @@ export interface NamedOrders {
 }
 
 export interface OverviewsApi {
-  /** Newest first. `?newest=` limits how many, and `?st=` picks those of one status. */
+  /** Newest first. `?newest=` limits how many. With `?open=1`, only the unfinished, and those that have begun come first. */
   'GET /prod/wos': { data: (WorkOrder & Stamps)[] }
   /** `?no=` */
   'GET /prod/wo': { data: WorkOrder & Stamps }

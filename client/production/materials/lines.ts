@@ -33,14 +33,14 @@ export const wayToSteps = ({ id }: Line) =>
 export const wayToInputs = (line: Line) =>
   line.steps.length ? button('工艺路线', to('vRouting'), 'small main') : wayToSteps(line)
 
-export const shiftHours = () => state.runH ?? SHIFT_HOURS
+export const shiftHours = () => state.shiftHours ?? SHIFT_HOURS
 
 /** The field for the length of the shift. */
 export function shiftField(changed: () => void) {
   const shift = form(
     { hours: field.number('本班开机时长（小时）', { value: shiftHours() }) },
     ({ hours = 0 }) => {
-      state.runH = hours > 0 ? hours : SHIFT_HOURS
+      state.shiftHours = hours > 0 ? hours : SHIFT_HOURS
       changed()
     },
   )

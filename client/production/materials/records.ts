@@ -9,10 +9,10 @@ declare module '../../shell/session/user' {
     /** The id of the line that the map and its screens show. */
     mapLine?: string
     /** The hours of a shift, as the user has set them. */
-    runH?: number
+    shiftHours?: number
     /** The good and the selling price on the cost card. */
-    fgSel?: string
-    fgPrice?: number
+    costedGood?: string
+    costedPrice?: number
   }
 }
 

@@ -6,6 +6,7 @@ import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
@@ -25,26 +26,25 @@ import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
 import { entries, firstStep, ofEachState, statusTag } from './pieces'
-import { loadWorkOrders } from './records'
+import { loadOpenWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 
 export async function vMes() {
-  const [counts, running, industry] = await ready(
+  const [counts, open, industry] = await ready(
     [LINES, ROUTINGS, STEP_RUN_STATE],
     apiGet('/prod/wo/counts'),
-    loadWorkOrders(10, '生产中'),
+    loadOpenWorkOrders(10),
     apiGet('/ind/my'),
   )
   // While nothing is in production, the work orders that wait for their start are shown.
-  const isWaiting = !running.length && counts.待开工 > 0
-  const [today] = isWaiting ? await ready([], loadWorkOrders(10, '待开工')) : [running]
+  const begun = open.filter(({ st }) => WORK_ORDER_STATES[st].begun)
   const leads = state.role !== 'staff'
   const draw = (): void =>
     drawPage(
       { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
       isDemoCompany()
         ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
-        : ownFigures(counts, today),
+        : ownFigures(counts, begun.length ? begun : open),
       entries([
         ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
         ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],

@@ -6,6 +6,5 @@ export const WORKORDERS = mirror('workOrders')
 
 export const loadWorkOrder = (no: string) => apiGet(`/prod/wo?${new URLSearchParams({ no })}`)
 
-/** Newest first. */
-export const loadWorkOrders = (newest: number, st?: string) =>
-  apiGet(`/prod/wos?${new URLSearchParams({ newest: String(newest), ...(st && { st }) })}`)
+/** The unfinished work orders: first those that have begun. */
+export const loadOpenWorkOrders = (newest: number) => apiGet(`/prod/wos?open=1&newest=${newest}`)

@@ -6,7 +6,7 @@ import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -209,8 +209,7 @@ test.each([1017, 1130])('what the seller has waived is not paid, with an invoice
 
 test('whom the company pays after 30 days, by their record, is proposed as owed until then', async () => {
   const { sku, enter, book, ends, post, ...books } = await opened()
-  const texts = { cat: '', contact: '', phone: '', addr: '', mats: [] }
-  const { id } = await post('/pur/vendor/save', { ...texts, name: '南坡五金', term: '月结 30 天' })
+  const { id } = await post('/pur/vendor/save', newSupplier({ name: '南坡五金', term: '月结 30 天' }))
   await books.buy(id, sku, 100, 11.3)
   expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })

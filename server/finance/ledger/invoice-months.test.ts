@@ -11,7 +11,7 @@ import { dayText, instantOf } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
@@ -410,9 +410,8 @@ async function play(company: number, seed: number) {
     ['金桥钢材', '钢板'],
     ['南坡五金', '螺栓'],
   ] as const) {
-    const texts = { cat: '', contact: '', phone: '', addr: '', mats: [] }
     const term = ['credit', 'never'].includes(sellers.get(who)!) ? '月结 60 天' : '现款'
-    const { id: vid } = await post('/pur/vendor/save', { ...texts, name: who, term })
+    const { id: vid } = await post('/pur/vendor/save', newSupplier({ name: who, term }))
     const sku = await goodsNamed(name)
     for (let orders = 1 + below(3); orders; orders--)
       orderOfStore(who, vid, sku, below(25), sellers.get(who)!)

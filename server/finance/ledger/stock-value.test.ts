@@ -4,7 +4,7 @@ import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { on, openBooks } from '../../testing/hand-kept'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
@@ -67,8 +67,7 @@ test('what was booked by hand counts once, a deleted voucher can be made again, 
 test('an invoice for accepted goods settles their debt, and its tax lowers what they have cost', async () => {
   const { inside, post, get } = await openCompany(app, 55)
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
-  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '金桥钢材' })
+  const { id: supplier_id } = await post('/pur/vendor/save', newSupplier({ name: '金桥钢材' }))
   async function buy() {
     const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 10, price: 113 }] }
     const { id } = await post('/pur/order/save', order)

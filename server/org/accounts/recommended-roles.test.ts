@@ -5,7 +5,7 @@ import { dayText, thisMonth } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { FAN } from '../../testing/devices'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 const { post, get } = await openCompany(app, 490)
@@ -44,8 +44,7 @@ const claim = async () =>
 /** In the order in which the work passes from one to the next. */
 const DAYS: Record<string, (day: Day) => Promise<unknown>> = {
   async 采购员({ post }) {
-    const vendor = { ...blank('cat', 'contact', 'phone', 'addr', 'term'), name: '宏达钢材' }
-    const { id: vid } = await post('/pur/vendor/save', { ...vendor, mats: ['冷轧钢板'] })
+    const { id: vid } = await post('/pur/vendor/save', newSupplier({ name: '宏达钢材', mats: ['冷轧钢板'] }))
     await post('/pur/quotation/save', { vid, sku, price: 2, taxRate: 13, valid: dayText(30) })
     const items = [{ sku, qty: 100, price: 2 }]
     await post('/pur/order/save', { supplier_id: vid, expect_date: dayText(3), wh: 'WH-01', items })

@@ -25,7 +25,7 @@ import { CHAIN_WORK } from '../../sales/orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { asOwn, chainedOf } from './chained'
-import { workOrderOf, WORKORDERS } from './records'
+import { lastFinished, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 import { refuseStopped } from './stopped'
 
 export interface AtStep {
@@ -57,12 +57,8 @@ const WEEKEND = 3
  * operations, and those on which it ended lately, until its pieces are paid. Orders whose routing isn't known come last.
  */
 export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
-  const [unfinished, finished] = await Promise.all([
-    WORKORDERS.open(reading),
-    WORKORDERS.all(reading, { of: '已完工', newest: LATELY }),
-  ])
   const isRecent = ({ last = '' }: Order) => last >= dayText(-WEEKEND)
-  const orders = [...unfinished.toReversed(), ...finished.toReversed()].filter(
+  const orders = [...(await unfinishedWorkOrders(reading)), ...(await lastFinished(reading, LATELY))].filter(
     (order) => (!order.rt || order.rt === at.routing.code) && (isOpenHere(order, at) || isRecent(order)),
   )
   const routings = await routingsNeeded(reading, orders)

@@ -44,9 +44,12 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wos': {
     right: read,
     async run(reading) {
-      const { st, newest } = reading.query
-      const window = { of: st, newest: limitOf(newest, Number.MAX_SAFE_INTEGER) }
-      return (await WORKORDERS.shown(reading, window)).toReversed()
+      const { open, newest } = reading.query
+      const most = limitOf(newest, Number.MAX_SAFE_INTEGER)
+      if (!open) return (await WORKORDERS.shown(reading, { newest: most })).toReversed()
+      const waits = ({ st }: WorkOrder) => (WORK_ORDER_STATES[st].begun ? 0 : 1)
+      const unfinished = (await unfinishedWorkOrders(reading)).toSorted((a, b) => waits(a) - waits(b))
+      return unfinished.slice(0, most).map((order) => forCaller(reading, order))
     },
   },
 

@@ -4,6 +4,7 @@ import { bareName } from '../../../api/names'
 import { isOpen } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
+import { statesWith } from '../../../api/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, sources } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -43,6 +44,14 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 /** The work orders that are not finished, newest first. */
 export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await WORKORDERS.open(reading))
 
+/** The newest of the finished work orders, newest first. */
+export async function lastFinished(reading: InCompany, newest: number) {
+  // Only what is finished can reopen.
+  const states = statesWith(WORK_ORDER_STATES, 'reopens')
+  const found = await Promise.all(states.map((of) => WORKORDERS.all(reading, { of, newest })))
+  return newestFirst(found.flat())
+}
+
 /** One for each person with an operation left on the order: their id, or the name of somebody who has none. */
 const inWork = WORKORDERS.derived((order) => {
   const left = order.ops.filter(isOpen)
@@ -73,14 +82,16 @@ const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
     return a.no.padStart(12) < b.no.padStart(12) ? 1 : -1
   })
 
+const states = WORKORDERS.derived(({ st }) => st)
+
 export async function workOrderCounts(reading: InCompany) {
-  const [total, open] = [await WORKORDERS.count(reading), await WORKORDERS.open(reading)]
+  const all = await states(reading)
   const counts: Record<WorkOrderState | 'total', number> = {
-    total,
+    total: all.length,
     待开工: 0,
     生产中: 0,
-    已完工: total - open.length,
+    已完工: 0,
   }
-  for (const { st } of open) counts[st]++
+  for (const st of all) counts[st]++
   return counts
 }

@@ -6,7 +6,7 @@ import { WO } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK, workSummary } from '../../sales/orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
-import { unfinishedWorkOrders, workOrderCounts } from './records'
+import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 export const countRunning = async (reading: InCompany) =>
   (await openWork(reading)).filter(({ status }) => status === WO.making).length
@@ -15,10 +15,10 @@ const chainStates = CHAIN_WORK.derived(({ status }) => (status === WO.closed ? u
 
 /** How many there are, and how many of them are finished: production's own, and those of the chain. */
 export async function countWorkOrders(reading: InCompany) {
-  const own = await workOrderCounts(reading)
+  const [total, open] = [await WORKORDERS.count(reading), await WORKORDERS.open(reading)]
   const chained = await chainStates(reading)
   const made = chained.filter(({ status }) => status === WO.made).length
-  return { total: own.total + chained.length, finished: own.已完工 + made }
+  return { total: total + chained.length, finished: total - open.length + made }
 }
 
 const dispatched = LINE_DISPATCHES.derived(({ wo, lineId, st }) =>

@@ -353,6 +353,8 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       { no: second, status: 0 },
     ],
   })
+  const unfinished: { no: string }[] = await get('/prod/wos?open=1', token)
+  expect(unfinished.map(({ no }) => no)).toEqual([first, second])
   expect(await waiting(app.staff)).toBeUndefined()
   await post('wo/report', { no: first, qty: 5 }, token)
   expect((await waiting(token)).count).toBe(1)

@@ -5,6 +5,7 @@ import { SUPPLIERS } from '../suppliers'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
+import { newSupplier } from '../../testing/materials'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { bookStock } from '../../warehouse/stock/stock'
 import { stockAt } from '../../warehouse/stock/rows'
@@ -117,9 +118,9 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
 })
 
 test('a supplier has the texts that were typed, and a quotation is compared with the current ones', async () => {
-  const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { data: vendor } = await post('/pur/vendor/save', { ...blank, name: ' 远山纸业 ' })
-  expect(vendor).toMatchObject({ ...blank, id: 'S-006', name: '远山纸业' })
+  const typed = newSupplier({ name: ' 远山纸业 ' })
+  const { data: vendor } = await post('/pur/vendor/save', typed)
+  expect(vendor).toMatchObject({ ...typed, id: 'S-006', name: '远山纸业' })
   const edit = { was: { st: '合作中' }, now: { st: '暂停' } }
   expect((await post('/pur/vendor/edit', { id: vendor.id, ...edit })).data).toMatchObject({ st: '暂停' })
 
@@ -167,17 +168,8 @@ test('what was ordered before it had a price is bought at the material’s price
 })
 
 test('a supplier is rated by weight, not by the number of tons and kilograms', async () => {
-  const [texts, blank] = [
-    { spec: '', std: '', use: '', loc: '' },
-    { contact: '', phone: '', addr: '' },
-  ]
-  const { data: vendor } = await post('/pur/vendor/save', {
-    ...blank,
-    name: '澜海化工',
-    cat: '',
-    term: '',
-    mats: [],
-  })
+  const texts = { spec: '', std: '', use: '', loc: '' }
+  const { data: vendor } = await post('/pur/vendor/save', newSupplier({ name: '澜海化工' }))
   for (const [name, unit, total, good] of [
     ['钛白粉', '吨', 5, 5],
     ['成膜助剂', '公斤', 150, 140],

@@ -14,7 +14,7 @@ import type { InCompany } from '../../base/lists'
 import { heldInWork } from '../../finance/ledger/sale-vouchers'
 import { asOwn, dispatchedFor } from '../../production/orders/chained'
 import { heldFor } from '../../production/orders/given-back'
-import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { lastFinished, PICKS } from '../../production/orders/records'
 import { ROUTINGS } from '../../production/structure/records'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
@@ -131,9 +131,8 @@ async function takenBefore(
   { prod, unit, qty }: WorkOrder,
   goods: Parameters<typeof heldFor>[2],
 ) {
-  const finished = await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })
   const madeBy = (each: WorkOrder) => (each.prod === prod && inUnit(each.done, each.unit, unit)) || 0
-  const last = finished.findLast(madeBy)
+  const last = (await lastFinished(reading, LATELY)).find(madeBy)
   return last && ((await heldFor(reading, last.no, goods)).qty * qty) / madeBy(last)
 }
 

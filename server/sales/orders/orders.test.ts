@@ -11,7 +11,7 @@ import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 import { person } from '../../testing/people'
 import { PICKS } from '../../production/orders/records'
 import { PURCHASES } from '../../purchasing/orders/orders'
@@ -621,11 +621,10 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
 })
 
 test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {
-  const vendor = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { id: vid } = await send('POST /pur/vendor/save', { ...vendor, name: '恒丰纸业' })
+  const { id: vid } = await send('POST /pur/vendor/save', newSupplier({ name: '恒丰纸业' }))
   const [linked, unpriced, delivered] = [await smallOrder(0), await smallOrder(0, 0), await smallOrder(0)]
   await send('POST /mat/edit', { sku: linked.sku, was: { vid: '' }, now: { vid } })
-  await send('POST /pur/vendor/save', { ...vendor, name: '江南纸业', mats: [delivered.sku] })
+  await send('POST /pur/vendor/save', newSupplier({ name: '江南纸业', mats: [delivered.sku] }))
   const { plan_id } = await send('POST /mrp/from-so', {})
   const { po_no, waits } = await send('POST /mrp/to-po', { plan_id })
   expect([po_no.split('、').length, waits]).toEqual([3, true])

@@ -3,7 +3,7 @@ import { demoWorkOrders } from '../../production/orders/demo'
 import { WORKORDERS } from '../../production/orders/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { openFactory, OWNER } from '../../testing/factory'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock/stock'
 import { addCustomer } from '../customers/parties'
 
@@ -16,9 +16,7 @@ test('a bad delivery of material is followed to every customer who got something
   const { sku } = await by('仓管员', 'POST /mat/save', material({ name: '杏仁碎', unit: 'kg', price: 40 }))
   const bill = { product_code: 'XR', product_name: '杏仁酥', sku, mat_name: '', qty: 1, loss_pct: 0 }
   await by(OWNER, 'POST /cost/bom/save', bill)
-  const blank = { cat: '', contact: '', phone: '', addr: '', term: '' }
-  const supplier_id = (await by('采购员', 'POST /pur/vendor/save', { ...blank, name: '南坡坚果', mats: [] }))
-    .id
+  const supplier_id = (await by('采购员', 'POST /pur/vendor/save', newSupplier({ name: '南坡坚果' }))).id
   const buy = async (qty: number) => {
     const order = { supplier_id, expect_date: '', wh: 'WH-01', items: [{ sku, qty, price: 40 }] }
     const { no } = await by('采购员', 'POST /pur/order/save', order)

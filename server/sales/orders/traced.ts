@@ -1,6 +1,7 @@
 /**
  * Finds the shipments that took the goods of a work order, and the work orders whose goods a shipment took. What is
- * left over from one sales order may leave for another.
+ * left over from one sales order may leave for another. Users of goods are no people here, but the records that have taken them: a
+ * work order, a sales order or a shipment.
  */
 import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'

@@ -1,6 +1,6 @@
 /** The supplier master: who delivers a material or has delivered goods. */
 import { DEMO_SUPPLIERS } from '../../../api/demo'
-import type { Vendor } from '../../../api/warehouse/vendors'
+import type { Vendor, VendorDetails } from '../../../api/warehouse/vendors'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -17,7 +17,7 @@ export async function vendorName(reading: InCompany, vid = '') {
   return vid ? ((await VENDORS.get(reading, vid)) ?? refuse('供应商不存在')).name : ''
 }
 
-function demoVendors(): Vendor[] {
+function demoVendors(): (Vendor & VendorDetails)[] {
   const all = [
     [
       '纸张',

@@ -3,7 +3,7 @@ import { DAY, dayText } from '../../../api/times'
 import type { Batch } from '../../../api/warehouse/batches'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { material, newStore } from '../../testing/materials'
+import { material, newStore, newSupplier } from '../../testing/materials'
 import { stockAt } from './rows'
 
 const app = await shareTestApp()
@@ -11,8 +11,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('a dairy with lots of all ages uses each by its date through ten orders, and stock, books and bills agree', async () => {
   const { post, get, inside } = await openCompany(app, 7150)
-  const texts = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
-  const { id: supplier_id } = await post('/pur/vendor/save', { ...texts, name: '青山牧场' })
+  const { id: supplier_id } = await post('/pur/vendor/save', newSupplier({ name: '青山牧场' }))
   const { id: cold } = await post('/wms/warehouse/save', newStore('冷库', '冷库'))
   const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: '升', price: 0 }))
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { material } from '../../testing/materials'
+import { material, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 const { post, get } = await openCompany(app, 795)
@@ -44,17 +44,7 @@ test('open requests and orders count', async () => {
   expect(await get('/pur/coming')).toEqual({ [sku]: '10 张' })
 
   // They order less, and that is what comes.
-  const supplier_id = (
-    await post('/pur/vendor/save', {
-      name: '林场',
-      cat: '',
-      contact: '',
-      phone: '',
-      addr: '',
-      term: '',
-      mats: [],
-    })
-  ).id
+  const supplier_id = (await post('/pur/vendor/save', newSupplier({ name: '林场' }))).id
   const order = (qty: number) =>
     post('/pur/order/save', {
       supplier_id,

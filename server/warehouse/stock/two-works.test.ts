@@ -3,7 +3,7 @@ import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { material, newStore } from '../../testing/materials'
+import { material, newStore, newSupplier } from '../../testing/materials'
 
 const app = await shareTestApp()
 
@@ -20,7 +20,7 @@ test('a factory with two works makes ten orders, each from one works’ store, a
   const bill = { product_code: 'GZ', product_name: '柜子', mat_name: '', loss_pct: 0 }
   await post('/cost/bom/save', { ...bill, sku: sheet, qty: 1 })
   await post('/cost/bom/save', { ...bill, sku: bolt, qty: 8 })
-  const { id: supplier_id } = await post('/pur/vendor/save', { name: '宝山', cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }) // prettier-ignore
+  const { id: supplier_id } = await post('/pur/vendor/save', newSupplier({ name: '宝山' }))
 
   /** What each store holds of each material. The first works has too few bolts for a whole order at the end. */
   const book: Record<string, number> = {}

@@ -76,19 +76,19 @@ export async function vFgCost() {
   const [cards] = await ready([], apiGet('/mat/cost-cards'))
   if (!cards?.length) return drawPage(head, cards ? noRegister() : costsLocked())
   const goods = cards.map(({ fg, name }) => [fg, `${fg} · ${name}`] as const)
-  const chosen = () => cards.find(({ fg }) => fg === state.fgSel) ?? cards[0]!
+  const chosen = () => cards.find(({ fg }) => fg === state.costedGood) ?? cards[0]!
   const inputs = form(
     {
       fg: field.select('选择成品', goods, { value: chosen().fg, none: false }),
-      price: field.number('参考售价（元/件，选填）', { value: state.fgPrice, hint: '0.00' }),
+      price: field.number('参考售价（元/件，选填）', { value: state.costedPrice, hint: '0.00' }),
     },
-    ({ fg, price }) => (Object.assign(state, { fgSel: fg, fgPrice: price }), draw()),
+    ({ fg, price }) => (Object.assign(state, { costedGood: fg, costedPrice: price }), draw()),
   )
   const draw = (): void =>
     drawPage(
       head,
       panel(loose(inputs.fields())),
-      ...costCard(chosen(), state.fgPrice ?? 0),
+      ...costCard(chosen(), state.costedPrice ?? 0),
       notes(
         '半成品成本按工序累计结转（原料+人工+能耗）',
         '辅料成本按采购价',

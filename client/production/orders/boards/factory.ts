@@ -7,7 +7,6 @@ import { firstWord, percentDone } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { statesWith } from '../../../../api/states'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { StockLevel } from '../../../../api/warehouse/stock'
 import { amountsText } from '../../../kit/amounts'
@@ -29,7 +28,7 @@ import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices
 import { noLines } from '../../structure/pieces'
 import { LINES } from '../../structure/records'
 import { ofEachState } from '../pieces'
-import { loadWorkOrders } from '../records'
+import { loadOpenWorkOrders } from '../records'
 import '../orders.css'
 import './wall.css'
 
@@ -41,15 +40,8 @@ const TICK = 10_000
 const LISTS = [LINES, DEVICES, MAINTENANCE_PLANS]
 const loadCounts = () => apiGet('/prod/wo/counts')
 const loadScarce = () => apiGet('/stock/scarce')
-/** Those in production come before those that wait. */
-const TV_STATES = statesWith(WORK_ORDER_STATES, 'open').toReversed()
 const tvRequests = () =>
-  [
-    loadWorkOrders(ON_TV),
-    loadCounts(),
-    loadScarce(),
-    ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st)),
-  ] as const
+  [apiGet(`/prod/wos?newest=${ON_TV}`), loadCounts(), loadScarce(), loadOpenWorkOrders(ON_TV)] as const
 
 export async function vBoard() {
   const [{ rows: workOrders, more }, counts, scarce] = await ready(
@@ -148,9 +140,9 @@ export async function vBoardTV() {
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
-    const [latest, counts, scarce, ...open] = shown
+    const [latest, counts, scarce, open] = shown
     // Once there are more than fit, those in production come first, and finished ones are left out.
-    const workOrders = counts.total > ON_TV ? open.flat().slice(0, ON_TV) : latest
+    const workOrders = counts.total > ON_TV ? open : latest
     const { faulty, due, low, running } = plant(scarce)
     const output = todaysOutput(counts)
     const exceptions = [
