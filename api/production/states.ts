@@ -5,7 +5,7 @@ type Tone = 'green' | 'blue' | 'amber' | 'red' | 'gray'
  * What a state of some work means, and to which one it changes when something happens. Where that names none, the work keeps its
  * state: a report on a paused order wouldn't start it again.
  */
-type Work<State> = {
+export type Work<State> = {
   tone: Tone
   /** The work has begun. */
   begun?: true
@@ -30,7 +30,7 @@ type Work<State> = {
 )
 
 /** The state that follows when this happens: `after(WORK_ORDER_STATES, order.st, 'ends')`. */
-export const after = <State extends string>(
+export const after = <State extends string | number>(
   states: Record<State, Work<State>>,
   state: State,
   event: 'begins' | 'unbegun' | 'ends' | 'reopens',

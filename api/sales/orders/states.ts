@@ -1,4 +1,6 @@
 /** What each state of orders, shipments and sales invoices means. */
+import type { Work } from '../../production/states'
+
 type Tone = 'amber' | 'blue' | 'gray' | 'green' | 'pur' | 'red'
 
 export type OrderState = '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成' | '已关闭'
@@ -49,17 +51,12 @@ export const SO_STATES: Record<ChainOrderStatus, ChainOrderState> = {
 /** The same for the chain's work orders. */
 export const WO = { waiting: 0, making: 1, made: 2, closed: 3 } as const
 export type ChainWorkStatus = (typeof WO)[keyof typeof WO]
-interface ChainWorkState {
-  name: string
-  tone: Tone
-  /** Materials can be issued for it, and goods finished. */
-  open?: true
-}
-export const WO_STATES: Record<ChainWorkStatus, ChainWorkState> = {
-  [WO.waiting]: { name: '待产', tone: 'amber', open: true },
-  [WO.making]: { name: '生产中', tone: 'blue', open: true },
-  [WO.made]: { name: '已完工', tone: 'green' },
-  [WO.closed]: { name: '已关闭', tone: 'gray' },
+export const WO_STATES: Record<ChainWorkStatus, { name: string } & Work<ChainWorkStatus>> = {
+  [WO.waiting]: { name: '待产', tone: 'amber', open: true, begins: WO.making, ends: WO.made },
+  [WO.making]: { name: '生产中', tone: 'blue', open: true, begun: true, unbegun: WO.waiting, ends: WO.made },
+  [WO.made]: { name: '已完工', tone: 'green', begun: true, reopens: WO.making },
+  // It ended with its sales order, and stays so.
+  [WO.closed]: { name: '已关闭', tone: 'gray', begun: true, reopens: WO.closed },
 }
 
 export type ShipmentState = '待发货' | '已发货'

@@ -5,7 +5,7 @@
 import { sum } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
-import { WO, WO_STATES } from '../../../api/sales/orders/states'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
@@ -25,13 +25,13 @@ export async function chainedOf(reading: InCompany, no = '') {
 export function asOwn(work: ChainWorkOrder): WorkOrder {
   const { wo_no: no, order_no: order, item, customer_name: cus, product_name: prod, wages = {} } = work
   const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone } = work
-  const inDone = !WO_STATES[status].open
-  const copied = { no, order, item, cus, prod, qty, done, unit, plan, due, matDone, inDone }
+  const { open, begun } = WO_STATES[status]
+  const copied = { no, order, item, cus, prod, qty, done, unit, plan, due, matDone, inDone: !open }
   return {
     ...copied,
     machine: '—',
     team: '—',
-    st: inDone ? '已完工' : status === WO.making ? '生产中' : '待开工',
+    st: !open ? '已完工' : begun ? '生产中' : '待开工',
     ops: [],
     at: plan,
     wages: { 0: sum(Object.values(wages)) },

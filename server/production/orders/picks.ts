@@ -1,7 +1,8 @@
 /** Material that is issued for a work order, of production or of the chain, whichever screen it is issued on. */
 import { round } from '../../../api/money'
+import { after } from '../../../api/production/states'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
-import { WO } from '../../../api/sales/orders/states'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { handedOut } from '../../../api/warehouse/units'
@@ -74,8 +75,9 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
     // What somebody has only given back needn't be drawn anew.
     if (qty > (await heldFor(change, no, { sku, unit })).back) issued = false
   }
-  const isUnbegun = work.status === WO.making && !work.done_qty && !(await PICKS.count(change, no))
-  await CHAIN_WORK.put(change, { ...work, issued, status: isUnbegun ? WO.waiting : work.status })
+  const isBegun = work.done_qty || (await PICKS.count(change, no))
+  const status = isBegun ? work.status : after(WO_STATES, work.status, 'unbegun')
+  await CHAIN_WORK.put(change, { ...work, issued, status })
 }
 export const pickUndo = onUndo('pick', undoPick)
 
@@ -106,11 +108,7 @@ export async function countPick(
   const work = (await withMaterials(change, [chained]))[0]!
   const pick = await keepPick(change, { no }, { items, by })
   const issued = work.issued || (await toIssue(change, work)).every(({ qty }) => !qty)
-  await CHAIN_WORK.put(change, {
-    ...work,
-    issued,
-    status: work.status === WO.waiting ? WO.making : work.status,
-  })
+  await CHAIN_WORK.put(change, { ...work, issued, status: after(WO_STATES, work.status, 'begins') })
   return pick
 }
 

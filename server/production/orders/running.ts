@@ -2,23 +2,26 @@
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import type { WorkOrderSummary } from '../../../api/sales/orders/chain'
-import { WO } from '../../../api/sales/orders/states'
+import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK, workSummary } from '../../sales/orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 export const countRunning = async (reading: InCompany) =>
-  (await openWork(reading)).filter(({ status }) => status === WO.making).length
+  (await openWork(reading)).filter(({ status }) => WO_STATES[status].begun).length
 
-const chainStates = CHAIN_WORK.derived(({ status }) => (status === WO.closed ? undefined : { status }))
+/** Those of the chain, but for those that were closed with their sales order. */
+const chainStates = CHAIN_WORK.derived(({ status }) => (status === WO.closed ? undefined : WO_STATES[status]))
+
+export const countMadeInChain = async (reading: InCompany) =>
+  (await chainStates(reading)).filter(({ open }) => !open).length
 
 /** How many there are, and how many of them are finished: production's own, and those of the chain. */
 export async function countWorkOrders(reading: InCompany) {
   const [total, open] = [await WORKORDERS.count(reading), await WORKORDERS.open(reading)]
-  const chained = await chainStates(reading)
-  const made = chained.filter(({ status }) => status === WO.made).length
-  return { total: total + chained.length, finished: total - open.length + made }
+  const finished = total - open.length + (await countMadeInChain(reading))
+  return { total: total + (await chainStates(reading)).length, finished }
 }
 
 const dispatched = LINE_DISPATCHES.derived(({ wo, lineId, st }) =>

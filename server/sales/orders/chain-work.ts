@@ -1,6 +1,7 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import { after } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepMeant, inOrderUnit } from '../../../api/production/structure/routing-rules'
 import { ChainIssue, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
@@ -8,7 +9,7 @@ import { PLANNING } from '../../../api/production/duties'
 import { MAKING, SEES_CHAIN_WORK } from '../../../api/sales/orders/duties'
 import { rest } from '../../../api/purchasing/amounts'
 import { leftOf } from '../../../api/sales/orders/rules'
-import { WO, WO_STATES } from '../../../api/sales/orders/states'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
@@ -20,7 +21,7 @@ import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { countPick, toIssue } from '../../production/orders/picks'
 import { PICKS } from '../../production/orders/records'
-import { countRunning, openWork } from '../../production/orders/running'
+import { countMadeInChain, countRunning, openWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work/book-work'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../production/structure/records'
@@ -39,7 +40,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: SEES_CHAIN_WORK,
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
-      const [running, made] = [await countRunning(reading), (await madeWork(reading)).length]
+      const [running, made] = [await countRunning(reading), await countMadeInChain(reading)]
       return { list: (await withMaterials(reading, rows)).map(workSummary), running, made, more }
     },
   },
@@ -121,8 +122,9 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const made = { qty: Math.max(0, finished), bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
-      const after = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
-      await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
+      const now = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
+      const status = after(WO_STATES, work.status, leftOf(now) ? 'begins' : 'ends')
+      await CHAIN_WORK.put(change, { ...now, status })
       const produced_qty = round(line.produced_qty + qty, 6)
       await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
@@ -225,12 +227,12 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const undone = { qty: -Math.max(0, finished), bad: -bad_qty, unit: line.unit, day }
   if (finished || bad_qty)
     await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
-  const after = {
+  const now = {
     ...work,
     done_qty: made,
     reports: reports.with(place!, { ...report, op_name: `${FINISHED}（已撤回）`, good_qty: 0, bad_qty: 0 }),
   }
-  await CHAIN_WORK.put(change, { ...after, status: status === WO.made && leftOf(after) ? WO.making : status })
+  await CHAIN_WORK.put(change, { ...now, status: leftOf(now) ? after(WO_STATES, status, 'reopens') : status })
   const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
   await notifyThoseWho(change, PLANNING, '↩ 完工登记有误，已撤回', text, '生产', no)
 })
@@ -265,8 +267,6 @@ async function storeGoods(
   })
   return batch_no
 }
-
-const madeWork = CHAIN_WORK.derived(({ status }) => (status === WO.made ? status : undefined))
 
 function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
   const { name, open } = WO_STATES[status]

@@ -18,7 +18,7 @@ import {
   unsentOf,
 } from '../../../api/sales/orders/rules'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
-import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
+import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit, type Converted } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -35,7 +35,7 @@ export async function dispatchable(reading: InCompany, row: SalesOrder) {
   const { name, open } = SO_STATES[order.status]
   if (!open) refuse(`该订单${name}，不能再派工`)
   const work = isDispatched(order) ? [] : await CHAIN_WORK.all(reading, { of: order.id })
-  if (work.some(({ issued, status }) => issued || status !== WO.waiting))
+  if (work.some(({ issued, status }) => issued || WO_STATES[status].begun))
     refuse('该订单已在「业务全链路」转生产并开工，不能再派工')
   return { order, idle: work }
 }

@@ -5,7 +5,7 @@ import type { ChainApi } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
-import { SHIPMENT_STATES, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
+import { SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/related'
@@ -94,10 +94,9 @@ export const overviews: Endpoints<
       let { items } = order
       for (const { done, receipt, item } of dispatched)
         items = withMade(items, Math.max(0, done - (receipt?.qty ?? 0)), item)
-      const chained = (await CHAIN_WORK.all(reading, { of: order.id })).filter(
-        ({ status }) => WO_STATES[status].open,
-      )
-      const isBegun = chained.some(({ issued, status }) => issued || status !== WO.waiting)
+      const all = await CHAIN_WORK.all(reading, { of: order.id })
+      const chained = all.filter(({ status }) => WO_STATES[status].open)
+      const isBegun = chained.some(({ issued, status }) => issued || WO_STATES[status].begun)
       const work = isInHand ? 'production' : isBegun ? 'chain' : chained.length ? 'idle' : undefined
       return { made: madeShare(items), work }
     },

@@ -5,7 +5,7 @@ import { round } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
-import { WO, WO_STATES } from '../../../../api/sales/orders/states'
+import { WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button, callout, card, empty, note, toast } from '../../../kit/page'
 import { ask, isMeant, sheet } from '../../../kit/dialogs'
@@ -25,11 +25,12 @@ import { over, type Reload } from '../pieces'
 type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
 
 export function workTab(all: WorkOrderSummary[], { running, made }: Listed, reload: Reload) {
-  const others = running - all.filter(({ status }) => status === WO.making).length
+  const states = all.map(({ status }) => WO_STATES[status])
+  const others = running - states.filter(({ open, begun }) => open && begun).length
   function draw(work: WorkOrderSummary) {
     const { id, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
     const { qty, done_qty, unit, status, unissued } = work
-    const { name, tone, open } = WO_STATES[status]
+    const { name, tone, open, begun } = WO_STATES[status]
     return row({
       key: [wo_no, order_no],
       title: product_name,
@@ -41,13 +42,13 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
       end: over(html`<b>${fmt(done_qty)}/${fmt(qty)} ${unit}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showWorkOrder(id), 'small'),
-        open && (unissued || status === WO.waiting)
+        open && (unissued || !begun)
           ? ifMay(
               MAKING,
               button('领料', () => issueMaterials(id, reload), unissued ? 'small main' : 'small'),
             )
           : nothing,
-        open && (!unissued || status === WO.making)
+        open && (!unissued || begun)
           ? ifMay(
               MAKING,
               button('完工', () => finishWorkOrder(work, reload), unissued ? 'small' : 'small main'),
@@ -158,9 +159,9 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
       title: product_name,
       text: [wo_no, customer_name].filter(Boolean).join(' · '),
       end: over(`${fmt(done_qty)}/${fmt(qty)} ${unit}`, dueDay(pe, true)),
-      edge: status === WO.making ? 'blue' : 'gray',
+      edge: WO_STATES[status].begun ? 'blue' : 'gray',
     })
-  const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.waiting).length
+  const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => !WO_STATES[status].begun).length
   return [
     callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
     groups.length ? nothing : empty('暂无在产工单', ifMay('chain.view', toOrders())),
