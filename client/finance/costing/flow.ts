@@ -26,11 +26,11 @@ export function vOpFlow(wo_no: string) {
   const query = new URLSearchParams({ wo_no })
   let sub = wo_no
   return service({
-    head: {
+    head: () => ({
       back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回', goBack],
       title: '⚙ 工序段流转',
       sub,
-    },
+    }),
     load: () =>
       together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
     content([{ wo, segs, step_count, checkpoint_count, undo }, costs], { reload }) {

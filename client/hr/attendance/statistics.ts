@@ -111,21 +111,21 @@ function chooseMonth() {
   ])
 }
 
-const HEADINGS = ['姓名', '部门', '应出勤', '实出勤', '迟到', '早退', '旷工', '请假', '加班(h)']
-
 type Attended = DataOf<'GET /att/month'>['people'][number]
 
-const cellsOf = ({ name, dept, expected, days, late, early, absent, leave, otH }: Attended) => [
-  name,
-  dept,
-  expected,
-  days,
-  late,
-  early,
-  absent,
-  leave,
-  otH,
-]
+const COLUMNS = {
+  姓名: 'name',
+  部门: 'dept',
+  应出勤: 'expected',
+  实出勤: 'days',
+  迟到: 'late',
+  早退: 'early',
+  旷工: 'absent',
+  请假: 'leave',
+  '加班(h)': 'otH',
+} as const
+const HEADINGS = Object.keys(COLUMNS)
+const cellsOf = (person: Attended) => Object.values(COLUMNS).map((field) => person[field])
 
 async function exportAttendance(month: string) {
   const reply = await here(apiGet(`/att/month?month=${month}`))

@@ -110,7 +110,7 @@ export function vNoticeAll() {
   let unread = unreadNoticeCount()
   let count = NOTICES.length
   return service({
-    head: { back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` },
+    head: () => ({ back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` }),
     load: () => apiGet('/notice/list?of=approvals'),
     content({ list, unread: waiting }, { reload }) {
       unread = unreadNoticeCount() + waiting

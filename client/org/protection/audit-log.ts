@@ -16,7 +16,7 @@ export function vAuditLog() {
   let sub = ''
   const shown = reach(1000)
   return service({
-    head: { back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub },
+    head: () => ({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }),
     async load() {
       if (!sessionToken()) return { ok: true, data: ownEntries() }
       // Send this page's newest entries first, so that the list includes them.

@@ -45,11 +45,11 @@ export function visitsToDecide(): View {
 export function vVisitorApprove() {
   state.tab = 'msg'
   return service({
-    head: {
+    head: () => ({
       back: ['返回消息', () => doNav('msg')],
       title: '🚪 待我确认接待',
       sub: `待确认 ${countWaiting} 条`,
-    },
+    }),
     load: loadWaitingVisits,
     content: ({ list }, { reload }) =>
       rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),

@@ -1,5 +1,8 @@
 /** What the screens of sales ask for. */
+import { mirror } from '../../shell/requests/mirrors'
 import { apiGet } from '../../shell/requests/rest'
+
+export const ORDERS = mirror('orders')
 
 /** Every customer, also those whose record the user may not open. */
 export const loadCustomerNames = () => apiGet('/sales/customer-names')

@@ -24,8 +24,8 @@ interface Shown {
 }
 
 interface Screen<Data> {
-  /** The page's head, where nothing but the content follows it. */
-  head?: Head
+  /** The page's head, where nothing but the content follows it. A function, where it tells of the content. */
+  head?: Head | (() => Head)
   /** What stands there from the start: the page with its head, search box or tabs, around the content. */
   frame?: (content: View, screen: Shown) => View
   /** What stands there in place of "加载中…". */
@@ -43,7 +43,7 @@ interface Screen<Data> {
  */
 export function service<Data>({
   head = {},
-  frame = (content) => page(head, content),
+  frame = (content) => page(typeof head === 'function' ? head() : head, content),
   waiting,
   load,
   content,

@@ -6,30 +6,16 @@ import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import type { Material } from '../../../api/warehouse/materials'
-import {
-  actions,
-  adding,
-  button,
-  link,
-  links,
-  ways,
-  card,
-  panel,
-  empty,
-  facts,
-  notes,
-  soughtText,
-} from '../../kit/page'
+import { actions, adding, button, link, links, ways, card, panel, empty, facts, notes } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/records'
 import { table } from '../../kit/table'
-import { asDrawn } from '../../shell/words/demo-words'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { vendorName, vendorNames } from '../vendors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, show, to } from '../../shell/routing/routing'
-import { amount, documentKindTag, loadDocuments } from '../stock/pieces'
+import { amount, documentKindTag, isFound, loadDocuments } from '../stock/pieces'
 import { categoryName, lowCodes, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
 
@@ -39,12 +25,8 @@ export async function vMaterials() {
   const low = lowCodes(scarce)
   const lacking = countLow(MATERIALS, low)
   const view = chosenHere({ query: '' })
-  const found = () => {
-    const wanted = soughtText(view.query)
-    return MATERIALS.filter((each) =>
-      soughtText(asDrawn([each.sku, each.name, each.spec, vendorName(each)].join('\n'))).includes(wanted),
-    )
-  }
+  const found = () =>
+    MATERIALS.filter((each) => isFound(view.query, each.sku, each.name, each.spec, vendorName(each)))
   const draw = (): void =>
     drawPage(
       {

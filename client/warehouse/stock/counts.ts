@@ -4,18 +4,7 @@ import { round, signed, sum, typedNumber } from '../../../api/money'
 import { groupBy } from '../../../api/groups'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
-import {
-  actionBar,
-  button,
-  decision,
-  link,
-  links,
-  card,
-  panel,
-  empty,
-  note,
-  soughtText,
-} from '../../kit/page'
+import { actionBar, button, decision, link, links, card, panel, empty, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { search } from '../../kit/choices'
 import { ask, askText, askWhich, say } from '../../kit/dialogs'
@@ -24,7 +13,6 @@ import { tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
 import { shortDay } from '../../../api/times'
-import { asDrawn } from '../../shell/words/demo-words'
 import { decidesOn, ifMay, may } from '../../shell/session/user'
 import { loadLists } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
@@ -41,7 +29,7 @@ import {
   shelf,
   type Shelved,
 } from './counting'
-import { amount, firstReceipt, named } from './pieces'
+import { amount, firstReceipt, isFound, named } from './pieces'
 import { goodsStoreFor } from './wanted'
 import { keyOf, rowsIn, STOCK_COUNTS, stockByKey, stockRowOf, WAREHOUSES, whOf, WSTOCK } from './records'
 
@@ -93,12 +81,6 @@ export async function vWhCheck() {
       }
     })
   let query = ''
-  const found = (rows: Shelved[]) => {
-    const wanted = soughtText(query)
-    return rows.filter(({ name, sku, loc }) =>
-      soughtText(asDrawn(`${name}\n${sku}\n${loc}`)).includes(wanted),
-    )
-  }
   const again = (count: StockCount) => {
     enterAgain(count)
     head.set({ wh: count.wh })
@@ -118,7 +100,7 @@ export async function vWhCheck() {
         card('盘点明细（录入实盘数，留空视为与系统一致）', [
           search(query, '搜索物料 / 编码 / 库位', (text) => ((query = text), draw())),
           table(
-            found(shelf(head.draft.wh)),
+            shelf(head.draft.wh).filter(({ name, sku, loc }) => isFound(query, name, sku, loc)),
             [
               ['物料', ({ name, sku }) => named(name, sku)],
               ['库位', ({ loc }) => loc],

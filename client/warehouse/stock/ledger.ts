@@ -1,18 +1,20 @@
-/** The stock ledger, with prices for who may see them. */
+/** The stock ledger, with prices for who may see them. The administrators choose here who that is. */
 import { html, nothing } from 'lit-html'
 import { round, unitYuan, yuan } from '../../../api/money'
 import { RUNS_COMPANY } from '../../../api/rights'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
+import type { PriceRight } from '../../../api/warehouse/price-rights'
 import { button, panel, empty, failed, loading, type View, toast } from '../../kit/page'
 import { search } from '../../kit/choices'
+import { myConfirm } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis } from '../../kit/records'
 import { table } from '../../kit/table'
-import { may } from '../../shell/session/user'
-import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, drawPage, leaving, newest } from '../../shell/routing/routing'
-import { firstReceipt } from './pieces'
-import { choosePriceRights } from './price-rights'
+import { may, roleName } from '../../shell/session/user'
+import { apiGet, apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
+import { chosenHere, drawPage, here, leaving, newest } from '../../shell/routing/routing'
+import { firstReceipt, named } from './pieces'
 
 export function vStock() {
   const title = $('#ptitle')!
@@ -89,3 +91,32 @@ const ledgerTable = (lines: LedgerLine[], searched: string) =>
     ],
     { none: nothingThere(searched) },
   )
+
+async function choosePriceRights() {
+  const reply = await here(apiGet('/stock/perm'))
+  if (!reply.ok) return toast('加载失败', false)
+  return myConfirm(
+    '🔐 谁可以看库存金额',
+    html`<div class="wms-rights">${reply.data.list.length ? reply.data.list.map(rightRow) : '没有人员'}</div>
+      <p class="note">
+        管理员/总经理默认可见，不可取消。勾选的人能看到单价、库存金额和出入库单金额（仓管一般不开）。
+      </p>`,
+  )
+}
+
+function rightRow({ user_id, name, dept, role, see_price }: PriceRight) {
+  return html`<label>
+    <input
+      type="checkbox"
+      .checked=${role === 'admin' || see_price === 1}
+      ?disabled=${role === 'admin'}
+      @change=${(event: Event) => setPriceRight(user_id, (event.target as HTMLInputElement).checked)}
+    />
+    <span>${named(name, `${dept ? `${dept} · ` : ''}${roleName(role)}`)}</span>
+  </label>`
+}
+
+function setPriceRight(user_id: number, on: boolean) {
+  const request = apiPost('/stock/perm/set', { user_id, see_price: on ? 1 : 0 })
+  return saved(request, { done: `已${on ? '开放' : '关闭'}金额查看` })
+}

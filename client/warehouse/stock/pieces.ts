@@ -4,13 +4,14 @@ import type { Edit } from '../../../api/edits'
 import { numberIn } from '../../../api/measures'
 import { DOCUMENT_KINDS, type KindMeaning } from '../../../api/warehouse/states'
 import type { DocumentPage, DocumentQuery, StockDocument } from '../../../api/warehouse/stock'
-import { button, type View } from '../../kit/page'
+import { button, soughtText, type View } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/records'
 import { begunBy } from '../../shell/session/user'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { redraw, to } from '../../shell/routing/routing'
+import { asDrawn } from '../../shell/words/demo-words'
 import '../warehouse.css'
 
 /** A name with its code below, for a table's cell. */
@@ -21,6 +22,10 @@ export function named(name: View, code: View) {
 export function amount({ qty, unit }: { qty: number; unit: string }) {
   return `${fmt(qty)} ${unit}`
 }
+
+/** Whether a search finds a row by one of the texts that the page shows of it. */
+export const isFound = (query: string, ...texts: string[]) =>
+  soughtText(asDrawn(texts.join('\n'))).includes(soughtText(query))
 
 /** The way to a store's first goods, or who brings them. */
 export const firstReceipt = () => begunBy('wms.edit', button('去入库', to('vWNewDoc', '入库'), 'small main'))

@@ -123,18 +123,12 @@ export const claims: Endpoints<ClaimsApi> = {
       const day = dayText()
       await sql`update expense_claims set st = ${passes ? '已通过' : '已驳回'}, passed_on = ${passes ? day : ''}
         where company = ${session.company} and id = ${row.id}`
-      await tellFiler(
-        change,
-        row.by_id,
-        '费控',
-        passes,
-        `${row.no} · ${row.item} ${yuan(toYuan(row.cents))}`,
-        row.no,
-      )
+      const amount = yuan(toYuan(row.cents))
+      await tellFiler(change, row.by_id, '费控', passes, `${row.no} · ${row.item} ${amount}`, row.no)
       if (!passes) return {}
-      const label = `${row.no} · ${row.by_name} ${yuan(toYuan(row.cents))}`
       const payers = (await whoSeesTo(change, PAYING)).filter((id) => id !== session.user && id !== row.by_id)
-      await notify(change, payers, '💵 报销已通过，请付款', label, '费控', row.no)
+      const toPay = `${row.no} · ${row.by_name} ${amount}`
+      await notify(change, payers, '💵 报销已通过，请付款', toPay, '费控', row.no)
       await charge(change, row)
       return { vno: await bookClaim(change, row, day) }
     },
@@ -155,12 +149,8 @@ export const claims: Endpoints<ClaimsApi> = {
       await charge(change, { ...row, cents: -row.cents })
       await charge(change, { ...row, dept_id, item_id })
       const about = `${row.no} ${before.dept} ${before.item} → ${dept} ${item}`
-      await moveCost(
-        change,
-        row.no,
-        { code: await subjectOf(change, item_id, item), dept, memo: item },
-        about,
-      )
+      const code = await subjectOf(change, item_id, item)
+      await moveCost(change, row.no, { code, dept, memo: item }, about)
       await audit(change, '更正报销', about)
     },
   },

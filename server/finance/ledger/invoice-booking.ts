@@ -18,7 +18,7 @@ import { owedByInvoice } from '../../purchasing/hub/prices'
 import { firstMonth, isClosed } from './balances'
 import { costOf, type Held, knownOf } from './invoice-facts'
 import { paymentsTo } from './invoice-payments'
-import { isForGoods, proposalsFor, type Proposed } from './invoice-purposes'
+import { goodsFor, proposalsFor, type Proposed } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from './requests'
@@ -39,7 +39,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const isOfLast = ({ idate }: FinanceInvoice) => Boolean(idate && last && idate.slice(0, 7) <= last)
       const list = all.map((each) => {
         const { id, number, seller, total } = each.invoice
-        const deliveries = each.own.open.filter(isForGoods).map(({ key, text, cents }) => {
+        const deliveries = goodsFor(total, each.own.open).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
@@ -96,13 +96,13 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
 
 /**
  * Its goods cost just that, or are still to come, or it can only be an expense, or somebody has left it for later. Whoever sells
- * goods may have sent an invoice for some that nobody has entered yet.
+ * goods may have sent an invoice for some that nobody has entered yet, or one for far less, as the order's price was mistyped.
  */
 const isSure = ({ invoice, own, cents, purposes, purpose: { key, held } }: Proposed) =>
   (purposes.length < 3 && (invoice.category !== '' || !own.ids.length)) ||
   key === 'awaited' ||
   key === 'later' ||
-  (held.some(({ doc }) => doc) && costOf(held) === cents)
+  (!key.startsWith('part') && held.some(({ doc }) => doc) && costOf(held) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
 async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {

@@ -88,7 +88,9 @@ test('a price that was typed ten times too high is put right by the invoice', as
   await books.buy(steel, sku, 50, 200)
   await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 20, loc: '', rel: '', by: '' })
   const id = await enter(1130)
-  const cheaper = (await offer()).purposes.find(({ text }) => text.includes('降价'))!
+  const { purposes, isSure } = await offer()
+  expect(isSure).toBe(false)
+  const cheaper = purposes.find(({ text }) => text.includes('降价'))!
   await book(id, cheaper.key)
   expect(await ends()).toMatchObject({ 1002: -1130, 2221: -130 })
   expect((await ends())[2202]).toBeUndefined()
@@ -172,6 +174,29 @@ test('of two equal deliveries, the first is paid, and so is its invoice', async 
   await books.buy(steel, sku, 100, 11.3)
   expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
   expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
+})
+
+test('goods that went back may have several red invoices, and one without such goods is asked about', async () => {
+  const { sku, steel, enter, offer, book, ends, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [purchase] = await inside((change) => PURCHASES.all(change))
+  const { no } = purchase!
+  const back = { kind: '出库', sku, qty: 20, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  for (let half = 0; half < 2; half++) await book(await enter(-113))
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 800, 2202: -226, 2221: -104 })
+  await enter(-113)
+  expect(await offer()).toMatchObject({ chosen: 'expense', isSure: false })
+})
+
+test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
+  const { sku, steel, enter, book, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 10)
+  await books.voucher('2202', '1002', 1000, '付金桥钢材货款')
+  expect(await book(await enter(1100))).toMatchObject({ total: 100 })
+  const { cf } = await get(`/fin/report?period=${thisMonth()}`)
+  expect(cf.find(({ key }: { key: string }) => key === 'cf_goods').value).toBe(1100)
 })
 
 test('an invoice may be for any of the deliveries', async () => {
@@ -266,7 +291,11 @@ test('an invoice of last month is booked into it while that is open', async () =
   expect((await get('/fin/invoice/to-book')).lastMonth).toBe(month)
   const { list } = await get(`/fin/invoice/to-book?month=${month}`)
   expect(list).toMatchObject([{ id, deliveries: [{}] }])
-  expect(await post('/fin/invoice/to-voucher', { ids: [id, own], month })).toMatchObject({ created: 1 })
+  // One whose goods came later waits for this month.
+  const early = await enter(1130, '', '金桥钢材', 'special', `${month}-21`)
+  expect(await post('/fin/invoice/to-voucher', { ids: [id, own, early], month })).toMatchObject({
+    created: 1,
+  })
   const endOf = async (code: string) =>
     (await get(`/fin/trial?period=${month}`)).list.find((each: { code: string }) => each.code === code).end
   expect([await endOf('1403'), await endOf('2221'), await endOf('1002')]).toEqual([1000, -130, -1130])

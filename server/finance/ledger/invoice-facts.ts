@@ -62,7 +62,7 @@ export interface Account {
   ahead: number
   /** What is owed without an invoice, the oldest first. */
   open: Held[]
-  /** The cost of ordered goods that are still to come. */
+  /** The cost of ordered goods that are still to come, or came after the month that is booked. */
   toCome: number
   /** So many days the seller's record gives the company to pay. */
   days?: number
@@ -145,7 +145,9 @@ async function accountsOf(
       owed: isOfNobody ? costOf(open) : -(owed.get(seller)?.end ?? 0) - sum(later, (each) => each.owed),
       ahead: isOfNobody ? 0 : (ahead.get(seller)?.end ?? 0) - toCents(paidByHub),
       open: [...open, ...entries.filter(({ debt }) => isPayable(debt) && isOwn(debt?.who))],
-      toCome: toCents(sum(ordered, ({ vendor, toCome, price }) => (isOwn(vendor) ? toCome * price : 0))),
+      toCome:
+        toCents(sum(ordered, ({ vendor, toCome, price }) => (isOwn(vendor) ? toCome * price : 0))) +
+        sum(later, (each) => each.owed),
       days: term ? daysOfTerm(term) : undefined,
     })
   }

@@ -2,7 +2,7 @@
 import { type Choice, deductible, type FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { roundedYuan, toCents, toYuan, yuan } from '../../../api/money'
+import { common, roundedYuan, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { DAY, instantOf } from '../../../api/times'
 import { type Account, type Advance, costOf, type Held, type Known } from './invoice-facts'
@@ -80,8 +80,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
   const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true } as const
   if (claim) return [{ ...booked, held: [], on: known.claims.get(claim)! }]
 
-  // An invoice below 0 is for what went back, or was waived.
-  const open = without(own.open, taken).filter((each) => isForGoods(each) && (total > 0 || each.cents < 0))
+  const open = goodsFor(total, without(own.open, taken))
   const meant = likeliest(open, total)
   const [here, more] = [costOf(open), total - costOf(meant)]
   const tooMuch = here > 0 && !own.toCome && more > costOf(meant) * MUCH
@@ -93,7 +92,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
     return [...wrong, { ...booked, held: cut(meant, total) }]
   }
 
-  const isForMore = more > 0 && own.toCome > 0 && Math.abs(total - here - own.toCome) < more
+  const isForMore = total > 0 && more > 0 && own.toCome > 0 && Math.abs(total - here - own.toCome) < more
   const isPaidAhead = own.ahead > 0 || own.owed < 0
   const awaited = waiting('awaited', `${isPaidAhead ? '已预付，' : ''}等${here ? '其余的' : ''}货入库后入账`)
   const goods = [...(isForMore ? [awaited] : wrong), ...forGoods(meant, total)]
@@ -118,7 +117,7 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
     })),
     ...(category ? [expense] : []),
     ...goods,
-    ...(!category && !here && (isPaidAhead || own.toCome) ? [awaited] : []),
+    ...(total > 0 && !category && !here && (isPaidAhead || own.toCome) ? [awaited] : []),
     expense,
     ...forGoods(
       open.filter(({ key }) => ticked.split(' ').includes(key)),
@@ -164,20 +163,25 @@ function forGoods(held: readonly Held[], total: number): Purpose[] {
   const keys = held.map(({ key }) => key).join(' ')
   const text = `${held[0]!.text}${held.length > 1 ? ` 等 ${held.length} 批` : ''}`
   const more = total - costOf(held)
+  const rest = Math.abs(costOf(held)) - Math.abs(total)
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const whole = { key: `goods ${keys}`, text: `${text}${price}`, held }
   const part = { key: `part ${keys}`, text: `${text}，其余 ${inYuan(more)} 另开票`, held: cut(held, total) }
-  if (more >= 0 || total < 0) return [whole]
-  return -more > total * MUCH ? [part, whole] : [whole, part]
+  if (rest <= 0) return [whole]
+  return rest > Math.abs(total) * MUCH ? [part, whole] : [whole, part]
 }
 
-/** The first so many cents of it. */
-const cut = (held: readonly Held[], cents: number) =>
-  held.map((each) => {
-    const part = Math.min(each.cents, cents)
-    cents -= part
-    return { ...each, cents: part }
+/** So many cents of it: all that went back, and the first of the goods. */
+function cut(held: readonly Held[], total: number) {
+  const isBack = ({ cents }: Held) => cents * total < 0
+  let left = total - costOf(held.filter(isBack))
+  return held.map((each) => {
+    if (isBack(each)) return each
+    const cents = common(each.cents, left)
+    left -= cents
+    return { ...each, cents }
   })
+}
 
 /** What somebody has entered for this seller, perhaps in parts, or by the same amount for nobody by name. */
 function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
@@ -215,7 +219,10 @@ export const without = (all: readonly Held[], taken: Taken) =>
     .map((each) => ({ ...each, cents: each.cents - (taken.get(each.key) ?? 0) }))
     .filter(({ cents }) => cents)
 
-export const isForGoods = ({ doc, cents }: Held) => doc !== undefined || cents < 0
+const isForGoods = ({ doc, cents }: Held) => doc !== undefined || cents < 0
+/** An invoice below 0 is for what went back, or was waived. */
+export const goodsFor = (total: number, open: readonly Held[]) =>
+  open.filter((each) => isForGoods(each) && (total > 0 || each.cents < 0))
 export const inYuan = (cents: number) => roundedYuan(toYuan(Math.abs(cents)))
 export const daysTo = (day: string, { idate }: FinanceInvoice) =>
   Math.abs(instantOf(day) - (instantOf(idate) || Date.now())) / DAY

@@ -25,7 +25,9 @@ export async function linesFor(
   const tax = taxOf(invoice, purpose)
   const before = isPaid ? total : costOf(held)
   const cents = total - tax - before
-  const owed = total - before - pays - (ahead?.cents ?? 0)
+  // The money for goods goes to their seller, also where they are dearer than ordered and only their tax is left to be borne.
+  const [more, settled] = [total - before, pays + (ahead?.cents ?? 0)]
+  const owed = on ? [more - settled] : [more, -settled]
   const debt = held[0]?.debt ?? { code: PAYABLE, party: ids[0], who }
   const goods = held.filter(({ doc }) => doc)
   if (!on) {
@@ -36,10 +38,10 @@ export async function linesFor(
     await bear(change, invoice.id, await noteInvoice(change, own), { date: dayOf(change), summary })
   }
   const lines: VoucherLine[] = [
-    { ...debt, debit: Math.max(0, -owed) },
+    { ...debt, debit: sum(owed, (each) => Math.max(0, -each)) },
     on ? { ...on, debit: cents } : { code: MATERIAL, debit: Math.max(0, cents), credit: Math.max(0, -cents) },
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
-    { ...debt, credit: Math.max(0, owed) },
+    { ...debt, credit: sum(owed, (each) => Math.max(0, each)) },
     ...(ahead ? [{ code: ahead.code, credit: ahead.cents, party: ahead.party, who: ahead.who }] : []),
     { code: '1002', credit: pays },
   ]

@@ -99,36 +99,9 @@ export const counts: Endpoints<CountsApi> = {
       const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
       if (!count.diffs.length) refuse('该盘点单无差异明细')
-      // The difference is booked, not the counted figure: goods may have moved since the count.
-      const corrections = count.diffs.map(({ sku, wh, diff }) => ({
-        sku,
-        wh,
-        qty: diff,
-        short: 'takeAll' as const,
-      }))
-      for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
-      // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
-      const held = await everHeld(change)
-      const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
-      const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
-      const lacking = corrections.filter(({ qty }) => qty < 0)
       // What was missing then is a loss of that month, whenever somebody approves the count.
       const date = await dayInBooks(change, count.at)
-      countOn(change, date)
-      const paper = {
-        as: 'count',
-        no: count.no,
-        by: count.by,
-        rel: '盘点调整（已审批）',
-        st: '已完成',
-        date,
-        serves: { kind: 'count', no: count.no, ends: true, from: count.since },
-      } as const
-      const booked = [
-        ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
-        ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
-        ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
-      ]
+      const booked = await bookDifferences(change, count, date)
       for (const { row, moved } of booked) {
         if (!row || !moved) continue
         const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
@@ -160,6 +133,25 @@ export const counts: Endpoints<CountsApi> = {
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
     },
   },
+}
+
+async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCount, date: string) {
+  // The difference is booked, not the counted figure: goods may have moved since the count.
+  const corrections = diffs.map(({ sku, wh, diff: qty }) => ({ sku, wh, qty, short: 'takeAll' as const }))
+  for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
+  // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
+  const held = await everHeld(change)
+  const brought = corrections.filter(({ sku, qty }) => qty > 0 && !held.has(sku))
+  const surplus = corrections.filter(({ sku, qty }) => qty > 0 && held.has(sku))
+  const lacking = corrections.filter(({ qty }) => qty < 0)
+  countOn(change, date)
+  const serves = { kind: 'count', no, ends: true, from: since } as const
+  const paper = { as: 'count', no, by, rel: '盘点调整（已审批）', st: '已完成', date, serves } as const
+  return [
+    ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
+    ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
+    ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
+  ]
 }
 
 /** The first count of these goods after that document, unless it was rejected. It has found what there really was. */

@@ -237,27 +237,12 @@ type Columns = Omit<StockDocument, 'by' | 'undoable' | 'price'> &
 
 const documentFor =
   ({ seesPrices }: Pick<Caller, 'seesPrices'>) =>
-  ({ handler: by, undo, ...row }: Columns): StockDocument => {
-    const { id, no, kind, mat, sku, qty, unit, loc, wh, rel, at, st } = row
+  (row: Columns): StockDocument => {
+    const { id, no, kind, mat, sku, qty, unit, loc, wh, handler: by, rel, at, st } = row
+    const shown = { id, no, kind, mat, sku, qty, unit, loc, wh, by, rel, at, st }
     const price = seesPrices ? typedPrice(row) : undefined
-    return {
-      id,
-      no,
-      kind,
-      mat,
-      sku,
-      qty,
-      unit,
-      loc,
-      wh,
-      by,
-      rel,
-      at,
-      st,
-      undoable: undo ? true : undefined,
-      price,
-    }
+    return { ...shown, undoable: row.undo ? true : undefined, price }
   }
 
-const typedPrice = ({ reason, priced, moved, cost, qty }: Omit<Columns, 'handler' | 'undo'>) =>
+const typedPrice = ({ reason, priced, moved, cost, qty }: Columns) =>
   reason === 'hand' && priced === 'own' && moved > 0 ? round(cost / qty, 4) : undefined

@@ -112,32 +112,24 @@ export async function issueBatches(change: Booker, { sku, qty }: BatchIssue) {
   return { cost: round(cost), avg_price: round(cost / wanted, 4), used }
 }
 
+interface Leaving extends Cause {
+  sku: string
+  qty: number
+  wh?: string
+  batch?: number
+  usable?: number
+  /** What `batchesOf` has answered, where the caller has asked already. */
+  held?: readonly Held[]
+}
+
 /**
  * Lets the batches follow goods that left a warehouse: the given one, else those that the paper names, as when a faulty
  * batch goes back to its supplier, then the oldest that lie there, then those whose place isn't known. Not all goods
  * came in with a batch, so they give only as much as they hold. What has expired stays as long as the `usable` goods there
  * were enough.
  */
-export async function drawBatches(
-  change: Booker,
-  {
-    sku,
-    qty,
-    wh,
-    batch,
-    usable = 0,
-    held,
-    ...cause
-  }: Cause & {
-    sku: string
-    qty: number
-    wh?: string
-    batch?: number
-    usable?: number
-    /** What `batchesOf` has answered, where the caller has asked already. */
-    held?: readonly Held[]
-  },
-) {
+export async function drawBatches(change: Booker, leaving: Leaving) {
+  const { sku, qty, wh, batch, usable = 0, held, ...cause } = leaving
   const all = held ?? (await batchesOf(change, sku))
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
   const own = there.filter(({ id }) => id === batch)
@@ -337,16 +329,11 @@ async function batchNumber(change: InCompany) {
   }
 }
 
+type Move = Pick<BatchRow, 'sku' | 'batch_no' | 'qty' | 'price'> & Cause
+
 export const logMove = (
   { sql, session }: Booker,
-  {
-    sku,
-    batch_no,
-    qty,
-    price,
-    rel,
-    record = '',
-  }: Pick<BatchRow, 'sku' | 'batch_no' | 'qty' | 'price'> & Cause,
+  { sku, batch_no, qty, price, rel, record = '' }: Move,
 ) => sql`insert into batch_moves (company, id, sku, batch_no, qty, price, rel, record, handler, at)
   values (${session.company}, ${newId()}, ${sku}, ${batch_no}, ${qty}, ${price}, ${rel}, ${record}, ${session.name},
     ${timeText()})`

@@ -2,9 +2,12 @@
 import { round } from '../../../api/money'
 import { isLow, isNear, SCARCE } from '../../../api/warehouse/rules'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
+import type { Figure } from '../../../api/workbench/workbench'
 import { groupBy } from '../../../api/groups'
 import type { InCompany } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
+import type { Teller } from '../../base/subsystem'
+import { KEEPING } from '../masters/warehouses'
 import { spoiltTotals } from './expiring'
 import { STOCK_TRANSFERS } from './in-transit'
 import { freeRowsOf, stockByCode, stockNearItsLine } from './rows'
@@ -62,4 +65,23 @@ async function withoutSpoilt(reading: InCompany, all: ReadonlyMap<string, StockL
     if (level) levels.set(sku, { ...level, qty: Math.max(0, round(level.qty - spoilt, 6)) })
   }
   return levels
+}
+
+/** What the workbench tells of stock below its safety line. */
+export const stockWarnings: Teller<Figure> = {
+  right: KEEPING,
+  async tell(reading) {
+    const low = await lowLevels(reading)
+    if (!low.length) return undefined
+    return {
+      label: '库存预警',
+      value: low.length,
+      unit: '项',
+      note: low
+        .slice(0, 2)
+        .map(({ name }) => name)
+        .join(' / '),
+      warns: true,
+    }
+  },
 }

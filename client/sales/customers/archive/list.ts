@@ -14,13 +14,11 @@ import {
   isCustomer,
   isOnTeam,
 } from '../../../../api/sales/customers/party-rules'
-import { shortDay } from '../../../../api/times'
-import { adding, link, callout, spread } from '../../../kit/page'
+import { adding, link, callout } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag, row, rows } from '../../../kit/records'
-import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/requests/behind'
 import { myUser, may } from '../../../shell/session/user'
 import { worded } from '../../../shell/words/industry-words'
@@ -30,6 +28,7 @@ import { backTo, chosenHere, drawPage, redraw, show } from '../../../shell/routi
 import { KIND_WORD } from '../pieces'
 import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
+import { keeperAndVisit } from './owners'
 import { asDrawn } from '../../../shell/words/demo-words'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
@@ -125,7 +124,7 @@ function found(records: readonly Party[], query: string) {
 }
 
 function partyRow(party: Party, kind: PartyKind, from: From) {
-  const { id, avatar, contact, addr, owner, ownerId, collabs, visitedAt } = party
+  const { id, avatar, contact, addr } = party
   return row({
     icon: avatar && face(avatar, partyName(party)),
     title: partyName(party),
@@ -133,10 +132,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
     text: [
       `👤 ${contact || '—'} ｜ 📞 ${partyPhone(party) || '—'}`,
       `📍 ${addr || '—'}`,
-      spread(
-        `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
-        visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',
-      ),
+      keeperAndVisit(party),
     ],
     open: () => show('vEntityDetail', kind, id, from),
   })

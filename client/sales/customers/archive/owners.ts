@@ -4,13 +4,22 @@ import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
 import { partyName } from '../../../../api/sales/customers/party-rules'
-import { button, link } from '../../../kit/page'
+import { shortDay } from '../../../../api/times'
+import { button, link, spread } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
+import { calledToday } from '../../../org/people/employees'
 import { may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
+
+/** Who keeps the customer or supplier, with how many others, and the last visit there. */
+export const keeperAndVisit = ({ owner, ownerId, collabs, visitedAt }: Party) =>
+  spread(
+    `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
+    visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',
+  )
 
 /** A line of `facts`. */
 export function ownerFact(party: Party) {

@@ -34,7 +34,7 @@ export function vContracts(wanted?: ContractFilter) {
   filter = wanted ?? filter
   let counts = ''
   return service({
-    head: { back: backTo('返回 ERP', 'vErp'), title: '📑 合同台账', sub: counts },
+    head: () => ({ back: backTo('返回 ERP', 'vErp'), title: '📑 合同台账', sub: counts }),
     load: () => loadContracts(filter, contractsReach.newest, query),
     content({ totals, list, more }, { reload }) {
       const { 销售合同: sales, 供应合同: supplies, 即将到期: due, 已到期: expired } = totals

@@ -6,16 +6,15 @@ import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { paidShare } from '../../../../api/sales/orders/rules'
-import { shortDay } from '../../../../api/times'
 import { adding, card, spread, dotted } from '../../../kit/page'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted, row, rows, entrances } from '../../../kit/records'
-import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/requests/behind'
 import { ifMay } from '../../../shell/session/user'
 import { ready } from '../../../shell/requests/service'
 import { apiGet, settled } from '../../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../../shell/routing/routing'
+import { keeperAndVisit } from '../../customers/archive/owners'
 import { CUSTOMERS, topOf } from '../../customers/records'
 import { asDrawn } from '../../../shell/words/demo-words'
 
@@ -79,8 +78,7 @@ export const creditUse = (customer: Customer) =>
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 
 function customerRow(customer: Customer) {
-  const { id, name, type, contact, phone, owner, ownerId, collabs, visitedAt, amt, back, term, credit } =
-    customer
+  const { id, name, type, contact, phone, amt, back, term, credit } = customer
   const due = cusDue(customer)
   const use = creditUse(customer) ?? 0
   const used = credit
@@ -91,10 +89,7 @@ function customerRow(customer: Customer) {
     mark: customerTags(customer),
     text: [
       dotted(id, type, `${contact} ${phone}`.trim()),
-      spread(
-        `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
-        visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',
-      ),
+      keeperAndVisit(customer),
       spread(
         `累计 ${roundedYuan(amt)}`,
         `已回 ${roundedYuan(back)}`,

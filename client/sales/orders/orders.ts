@@ -1,3 +1,0 @@
-import { mirror } from '../../shell/requests/mirrors'
-
-export const ORDERS = mirror('orders')
