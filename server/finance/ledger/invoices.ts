@@ -338,8 +338,6 @@ export async function chosen(reading: InCompany, ids: number[]) {
   const rows = await reading.sql<Stored & { id: number }>`
     select id, voucher, data from fin_invoices where company = ${reading.session.company}
       and id between ${inTurn[0] ?? 0} and ${inTurn.at(-1) ?? 0} order by id desc`
-  return withUses(
-    reading,
-    rows.filter(({ id }) => wanted.has(id)),
-  )
+  const own = rows.filter(({ id }) => wanted.has(id))
+  return withUses(reading, own)
 }
