@@ -39,7 +39,9 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const isOfLast = ({ idate }: FinanceInvoice) => Boolean(idate && last && idate.slice(0, 7) <= last)
       const list = all.map((each) => {
         const { id, number, seller, total } = each.invoice
-        const deliveries = goodsFor(total, each.own.open).map(({ key, text, cents }) => {
+        // What a claim or 采购付款 has paid needs no choice.
+        const isPaid = each.purposes.some((purpose) => purpose.isPaid)
+        const deliveries = (isPaid ? [] : goodsFor(total, each.own.open)).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]

@@ -13,6 +13,7 @@ import { groupBy } from '../../../api/groups'
 import { sum, takenInTurn, toCents } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
+import type { Payment } from '../../../api/purchasing/hub/records'
 import { daysOfTerm } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
 import { numbersIn } from '../../../api/warehouse/wanted'
@@ -78,8 +79,8 @@ export interface Known {
   /** What was paid ahead to nobody by name. */
   advances: (Advance & Held)[]
   assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
-  /** Payment orders of 采购付款 that wait for their money. */
-  unpaid: ReadonlySet<string>
+  /** The payment orders of 采购付款 that use these invoices. */
+  payments: ReadonlyMap<string | undefined, Payment>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): SubjectCode
@@ -100,7 +101,11 @@ export async function knownOf(
   month: string,
 ): Promise<Known> {
   const claims = new Map<string, VoucherLine>()
-  for (const { claim } of invoices) if (claim) claims.set(claim, await expenseOf(reading, claim))
+  const payments = new Map<string, Payment>()
+  for (const { claim, payment } of invoices) {
+    if (claim) claims.set(claim, await expenseOf(reading, claim))
+    if (payment) payments.set(payment, (await SUPPLIER_PAYMENTS.get(reading, payment))!)
+  }
   const { entries, advances } = await enteredWithout(reading)
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   return {
@@ -108,7 +113,7 @@ export async function knownOf(
     entries: entries.filter(({ debt }) => !isPayable(debt)),
     advances,
     assets: await assetsToInvoice(reading),
-    unpaid: new Set((await SUPPLIER_PAYMENTS.open(reading)).map(({ no }) => no)),
+    payments,
     claims,
     expenseOn: ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
   }

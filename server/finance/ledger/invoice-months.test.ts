@@ -441,7 +441,7 @@ async function play(company: number, seed: number) {
   return { ...books, played: played.join('\n'), waiting, flows, worth }
 }
 
-const SEEDS = [1, 2, 21, 22, 38, 138, 5010, 6080, 7111, 9009]
+const SEEDS = [1, 2, 21, 22, 38, 138, 5010, 6080, 7111, 9009, 700_058, 700_091, 750_123]
 
 test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) => {
   const { get, post, months, keptOn, played, waiting, flows, worth } = await play(20_000 + seed, seed)

@@ -60,13 +60,15 @@ function shareOut(all: readonly Proposed[], { key, pays, ahead }: Payment, total
   const room = Math.max(0, Math.min(own.ahead, left, left + own.owed - sum(all, onAccount)))
   const from = ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
   let [money, advance] = [pays, from.cents]
-  // First those that cost just what is paid by now, or else the expenses: what was paid before was for goods.
+  // First those that cost just what is paid now, or by now, then what is paid whole: only goods are paid in parts.
   const paid = total - unpaid + pays
   const parts = all
     .toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
     .map((each) => ({ each, cents: dueOf(each) }))
-  const exact = nearest(parts, paid)
-  for (const { each, cents: due } of new Set([...(costOf(exact) === paid ? exact : []), ...parts])) {
+  const exact = [pays, paid].map((cents) => ({ cents, some: nearest(parts, cents) }))
+  const just = exact.flatMap(({ cents, some }) => (costOf(some) === cents ? some : []))
+  const likely = parts.filter(({ each, cents }) => cents <= pays || each.purpose.held.length)
+  for (const { each, cents: due } of new Set([...just, ...likely, ...parts])) {
     const isAtHub = !each.purpose.isPaid && each.purpose.held.some(({ atHub }) => atHub)
     each.pays = common(money, due)
     const cents = common(advance, due - each.pays)

@@ -4,6 +4,7 @@ import { FIXED_ASSET } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { common, roundedYuan, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { DAY, instantOf } from '../../../api/times'
 import { type Account, type Advance, costOf, type Held, type Known } from './invoice-facts'
 import type { VoucherLine } from './voucher-draft'
@@ -81,14 +82,19 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
   if (claim) return [{ ...booked, held: [], on: known.claims.get(claim)! }]
 
   const open = goodsFor(total, without(own.open, taken))
-  const meant = likeliest(open, total)
+  // A payment order names the order whose goods it pays, and mostly its invoice is for them.
+  const paidBy = known.payments.get(payment)
+  const ordered = open.filter(({ order }) => paidBy && order === paidBy.po)
+  const meant = likeliest(isNear(costOf(ordered), total) ? ordered : open, total)
   const [here, more] = [costOf(open), total - costOf(meant)]
   const tooMuch = here > 0 && !own.toCome && more > costOf(meant) * MUCH
+  const isTicked = ({ key }: Held) => ticked.split(' ').includes(key)
+  const ticks = forGoods(open.filter(isTicked), total)
   const wrong = tooMuch ? [waiting('tooMuch', `等供应商换票：比到货多 ${inYuan(more)}`)] : []
-  if (payment) {
+  if (paidBy) {
     // Until then, its goods are owed. Whether they were cheaper, or another invoice follows, only the accountant knows.
-    const isOwed = known.unpaid.has(payment) && meant.length > 0 && meant.every(({ atHub }) => atHub)
-    if (isOwed) return [...wrong, ...forGoods(meant, total).toReversed()]
+    const isOwed = !PAYMENT_STATES[paidBy.st].paid && meant.length > 0 && meant.every(({ atHub }) => atHub)
+    if (isOwed) return [...wrong, ...forGoods(meant, total).toReversed(), ...ticks]
     return [...wrong, { ...booked, held: cut(meant, total) }]
   }
 
@@ -96,16 +102,14 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
   const isPaidAhead = own.ahead > 0 || own.owed < 0
   const awaited = waiting('awaited', `${isPaidAhead ? '已预付，' : ''}等${here ? '其余的' : ''}货入库后入账`)
   const goods = [...(isForMore ? [awaited] : wrong), ...forGoods(meant, total)]
-  const isLikely = isForMore || Math.abs(more) <= Math.abs(total) * MUCH
+  // Where it names an expense, it is for goods only if they cost just that.
+  const code = known.expenseOn(invoice)
+  const isExpense = category && code.startsWith('66')
+  const isLikely = isExpense ? !more : isForMore || isNear(costOf(meant), total)
   const assets = known.assets
     .filter(({ id }) => !taken.has(`asset ${id}`))
     .filter(({ origin_value }) => [total - tax, total].includes(toCents(origin_value)))
-  const expense = {
-    key: 'expense',
-    text: `费用 ${category}`.trim(),
-    held: [],
-    on: { code: known.expenseOn(invoice) },
-  }
+  const expense = { key: 'expense', text: `费用 ${category}`.trim(), held: [], on: { code } }
   return [
     ...(isLikely ? goods : []),
     ...entered(invoice, without([...own.open, ...known.entries], taken)),
@@ -119,15 +123,15 @@ function purposesOf(invoice: FinanceInvoice, known: Known, taken: Taken, ticked 
     ...goods,
     ...(total > 0 && !category && !here && (isPaidAhead || own.toCome) ? [awaited] : []),
     expense,
-    ...forGoods(
-      open.filter(({ key }) => ticked.split(' ').includes(key)),
-      total,
-    ),
+    ...ticks,
     waiting('later', '暂不入账'),
   ]
 }
 
 const waiting = (key: string, text: string): Purpose => ({ key, text, held: [], waits: true })
+
+/** Whether these goods only have another price. */
+const isNear = (cents: number, total: number) => Math.abs(total - cents) <= Math.abs(total) * MUCH
 
 /** An invoice is for just these papers, or else for whole orders, whose price may be another one. */
 function likeliest(all: readonly Held[], total: number) {
@@ -140,8 +144,7 @@ function likeliest(all: readonly Held[], total: number) {
     whole.map((own) => ({ own, cents: costOf(own) })),
     total,
   ).flatMap(({ own }) => own)
-  const isNear = Math.abs(total - costOf(orders)) <= Math.abs(total) * MUCH
-  return isNear ? orders : nearest(goods, total)
+  return isNear(costOf(orders), total) ? orders : nearest(goods, total)
 }
 
 /** Neighbours whose sum comes nearest to the total. */
@@ -188,8 +191,8 @@ function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
   const seller = foldedName(invoice.seller)
   const [total, tax] = [toCents(invoice.total), deductible(invoice)]
   const isFor = (cents: number, debt?: VoucherLine) =>
-    cents === total || cents === total - tax || (debt && Math.abs(total - cents) <= total * MUCH)
-  const isNear = ({ day }: Held) => daysTo(day, invoice) <= NEAR
+    cents === total || cents === total - tax || (debt && isNear(cents, total))
+  const isRecent = ({ day }: Held) => daysTo(day, invoice) <= NEAR
   const all = open.filter((each) => !isForGoods(each))
   const named = all.filter(
     ({ text, debt }) => seller && [text, debt?.who ?? ''].some((own) => foldedName(own).includes(seller)),
@@ -198,11 +201,11 @@ function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
   const isBill = ({ cents, debt }: Held) => cents === total && !debt
   const isMonthly = named.filter(isBill).length > 1
   const parts = nearest(
-    named.filter((each) => !isMonthly || !isBill(each) || isNear(each)),
+    named.filter((each) => !isMonthly || !isBill(each) || isRecent(each)),
     total,
   )
   // What 采购付款 has paid stands on no account of its own, and is for its own supplier.
-  const alike = all.filter((each) => (each.on || !seller) && isFor(each.cents) && isNear(each))
+  const alike = all.filter((each) => (each.on || !seller) && isFor(each.cents) && isRecent(each))
   const found = [...(isFor(costOf(parts), parts[0]?.debt) ? [parts] : []), ...alike.map((each) => [each])]
   return found.map((held) => {
     const [{ on, debt, isAhead, text }] = held as [Held]

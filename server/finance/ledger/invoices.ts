@@ -75,7 +75,7 @@ export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, { newest: limitOf(newest, Number.MAX_SAFE_INTEGER), month }),
+        list: await invoicesOf(reading, limitOf(newest, Number.MAX_SAFE_INTEGER), month),
         sum: await invoiceSums(reading),
         dated: month ? await datedSums(reading, month) : undefined,
         waiting: waiting.map(({ id }) => id),
@@ -299,10 +299,7 @@ async function datedSums(reading: InCompany, month: string) {
 }
 
 /** The newest so many of those that are dated in the month, or of all. */
-async function invoicesOf(
-  reading: InCompany,
-  { newest = Number.MAX_SAFE_INTEGER, month = '' } = {},
-): Promise<FinanceInvoice[]> {
+async function invoicesOf(reading: InCompany, newest: number, month: string) {
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices
     where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
@@ -322,25 +319,17 @@ export async function openInvoices(reading: InCompany) {
 async function withUses(reading: InCompany, rows: readonly Stored[]): Promise<FinanceInvoice[]> {
   const invoices = rows.map(fromRow)
   const usesOf = await invoiceUses(reading, invoices)
-  const categoryOf = await categories(reading)
+  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
   return invoices.map((invoice) => {
     const uses = usesOf(invoice)
-    return { ...invoice, category: categoryOf(invoice), ...uses, taxDue: isTaxDue(invoice, uses) }
+    // An expense item may have another name by now.
+    const category = items.get(invoice.itemId ?? 0) ?? invoice.category
+    return { ...invoice, category, ...uses, taxDue: isTaxDue(invoice, uses) }
   })
 }
 
-/** Answers how to call an invoice's category: by the name that its expense item has today. */
-async function categories(reading: InCompany) {
-  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
-  return ({ itemId = 0, category }: FinanceInvoice) => items.get(itemId) ?? category
-}
-
-async function invoiceOf(reading: InCompany, id: number) {
-  const [row] = await reading.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${reading.session.company} and id = ${id}`
-  const invoice = fromRow(row ?? refuse('发票不存在，可能已被删除'))
-  return { ...invoice, category: (await categories(reading))(invoice) }
-}
+const invoiceOf = async (reading: InCompany, id: number) =>
+  (await chosen(reading, [id]))[0] ?? refuse('发票不存在，可能已被删除')
 
 /** The invoices of these ids that are still there, newest first. */
 export async function chosen(reading: InCompany, ids: number[]) {
@@ -349,8 +338,6 @@ export async function chosen(reading: InCompany, ids: number[]) {
   const rows = await reading.sql<Stored & { id: number }>`
     select id, voucher, data from fin_invoices where company = ${reading.session.company}
       and id between ${inTurn[0] ?? 0} and ${inTurn.at(-1) ?? 0} order by id desc`
-  return withUses(
-    reading,
-    rows.filter(({ id }) => wanted.has(id)),
-  )
+  const own = rows.filter(({ id }) => wanted.has(id))
+  return withUses(reading, own)
 }

@@ -321,6 +321,8 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   // The warehouse buys them from the same firm, so the invoice is for all that came.
   await books.buy(await books.supplier('远山包装'), box!.sku, 4, 113)
   expect(await proposed()).toMatch(/^随 PAY-.* 记账$/)
+  // Its payment order has paid them, so there is nothing to tick.
+  expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ deliveries: [] }])
 })
 
 test('goods that were sold long ago without an invoice take none of a later one’s tax', async () => {
