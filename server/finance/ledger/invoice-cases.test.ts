@@ -64,6 +64,13 @@ test('goods on credit stay owed, and so do the next ones, until somebody pays th
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
 })
 
+test('an invoice bears its seller’s full name, and the books a short one', async () => {
+  const { sku, steel, enter, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '上海金桥钢材有限公司'))).toMatchObject({ created: 1, total: 1130 })
+  expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
+})
+
 test('goods that came after all may be dearer than those that came first', async () => {
   const { sku, steel, enter, book, ends, inside, post, ...books } = await opened()
   const items = [{ sku, qty: 100, price: 10 }]

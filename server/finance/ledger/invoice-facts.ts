@@ -134,8 +134,9 @@ async function accountsOf(
   const deliveries = all.filter(({ at }) => at.slice(0, 7) <= month)
   const accounts = new Map<string, Account>()
   for (const [seller, own] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
-    const isOwn = (who = '') => foldedName(who) === seller
-    const balance = owed.get(seller) ?? ahead.get(seller)
+    const nameInBooks = nameIn([...owed.keys(), ...ahead.keys()], seller)
+    const isOwn = (who = '') => foldedName(who) === nameInBooks
+    const balance = owed.get(nameInBooks) ?? ahead.get(nameInBooks)
     // The material planning doesn't always know a supplier. An invoice with a category isn't for goods of nobody.
     const isOfNobody =
       !balance?.ids.length && deliveries.some(({ vid }) => !vid) && own.every(({ category }) => !category)
@@ -147,8 +148,8 @@ async function accountsOf(
     accounts.set(seller, {
       name,
       ids,
-      owed: isOfNobody ? costOf(open) : -(owed.get(seller)?.end ?? 0) - sum(later, (each) => each.owed),
-      ahead: isOfNobody ? 0 : (ahead.get(seller)?.end ?? 0) - toCents(paidByHub),
+      owed: isOfNobody ? costOf(open) : -(owed.get(nameInBooks)?.end ?? 0) - sum(later, (each) => each.owed),
+      ahead: isOfNobody ? 0 : (ahead.get(nameInBooks)?.end ?? 0) - toCents(paidByHub),
       open: [...open, ...entries.filter(({ debt }) => isPayable(debt) && isOwn(debt?.who))],
       toCome:
         toCents(sum(ordered, ({ vendor, toCome, price }) => (isOwn(vendor) ? toCome * price : 0))) +
@@ -158,6 +159,12 @@ async function accountsOf(
   }
   return accounts
 }
+
+/** The books often have a seller's short name: 金桥钢材 for 上海金桥钢材有限公司. */
+const nameIn = (names: readonly string[], seller: string) =>
+  names
+    .filter((name) => name && seller.includes(name))
+    .toSorted((one, other) => other.length - one.length)[0] ?? seller
 
 async function deliveriesOf(reading: InCompany, deliveries: readonly Delivery[], ids: readonly string[]) {
   const all: Held[] = []
