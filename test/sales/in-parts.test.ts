@@ -44,8 +44,7 @@ test('what has left is billed without sending the rest', async () => {
   await press(phone, /^发货$/)
   await fill(phone, { '衣柜（可发 1 件）': '1' })
   await tapInSheet(phone, '确认发货')
-  await sees(phone, '已发货')
-  expect(await bills()).toEqual([3400, 3400, 6800])
+  await expect.poll(bills).toEqual([3400, 3400, 6800])
 
   // The last one is still there.
   await press(phone, '详情')
