@@ -18,9 +18,11 @@ import {
   addSamples,
   BAD_IN_ADDRESS,
   badBodies,
+  bodiesFrom,
   declared,
   type EditedRecord,
   editSamples,
+  heldIn,
   valueFor,
   watchQuery,
   watchTables,
@@ -310,30 +312,46 @@ describe('what two people enter at once counts once, and an older form adds only
     )
 })
 
-/** What people do send twice. Any other new record has to be noticed: where the answer doesn't name it, by `again: true`. */
+/**
+ * What people do send twice: files, a further visitor's link, and one more lesson for the assistant. Any other new record
+ * has to be noticed: where the answer doesn't name it, by `again: true`.
+ */
 const SENT_TWICE = [
   'POST /ai/learn',
-  'POST /company/invite/create',
   'POST /files',
   'POST /meet/file/upload',
+  'POST /park/access/visitor/invite',
   'POST /shop/upload',
 ]
 /** Whatever somebody does, it may leave rows here. */
 const LOGS = /^(audit_log|just_entered|known_devices|notices|org_log|sessions)$/
 
+/** What deletes adds nothing, and would take away what others need. */
+const DELETES = /del|remove|clear|reset|kick/
+
 test('whoever enters the same record once more is asked whether it is meant', async () => {
   const adding = new Set<string>()
-  for (const [key, { body, run }] of guarded) {
-    if (!run || key.startsWith('GET ') || body?.properties?.was) continue
-    const token = await enter(OTHER, OTHER)
-    const fields = body && (valueFor(body, { text: '改一', number: 3 }) as object)
-    const addsOne = async () => {
+  const held = heldIn(await recordsOf(COMPANY))
+  for (const [key, { body, run, stands, again }] of guarded) {
+    const isAdding = run && !stands && again !== false && !body?.properties?.was
+    if (!isAdding || key.startsWith('GET ') || DELETES.test(key)) continue
+    const token = await enter(COMPANY, OTHER)
+    const send = async (fields: object) => {
       await writtenTables()
-      const { ok } = await app.call(key.replace(/:\w+/g, '1'), { token, body: { ...fields, twins: {} } })
+      const { ok, twin } = await app.call(key.replace(/:\w+/g, '1'), {
+        token,
+        body: { ...fields, twins: {} },
+      })
       const written = [...(await writtenTables())]
-      return ok && written.some(([table, grown]) => grown > 0 && !LOGS.test(table))
+      const adds = ok && written.some(([table, grown]) => grown > 0 && !LOGS.test(table))
+      return { adds, isAsked: twin?.id.startsWith('again') }
     }
-    if ((await addsOne()) && (await addsOne())) adding.add(key)
+    for (const fields of body ? bodiesFrom(held, key, body) : [{}]) {
+      if (!(await send(fields)).adds) continue
+      const { adds, isAsked } = await send(fields)
+      if (adds) adding.add(key)
+      if (adds || isAsked) break
+    }
   }
   expect([...adding].toSorted()).toEqual(SENT_TWICE)
 })
@@ -400,6 +418,9 @@ async function enter(company: number, user: number) {
       await sql`delete from members where company = ${OTHER}`
       await sql`insert into members (company, user_id, name, role, owner) values (${OTHER}, ${user}, '乙', 'admin', 1)`
     }
+    if (company === COMPANY)
+      await sql`insert into members (company, user_id, name, role) values (${COMPANY}, ${user}, '乙', 'admin')
+        on conflict (company, user_id) do update set role = 'admin'`
     await sql`
       insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
       values (${hashOf(token)}, ${user}, ${company}, 'pc', '', '', 0, 0)`
@@ -468,6 +489,24 @@ async function dump(user = OTHER, names = [...tables.keys()]) {
     )
   }
   return dumped
+}
+
+/** What a company's tables and lists hold. */
+async function recordsOf(company: number) {
+  const records: { place: string; data: object }[] = []
+  for (const [table, columns] of tables) {
+    if (LOGS.test(table) || !columns.some(({ name }) => name === 'company')) continue
+    const rows = await raw(`select * from ${table} where company = '${company}'`)
+    // The engines answer in orders of their own.
+    for (const row of rows.toSorted((a, b) => (JSON.stringify(a) < JSON.stringify(b) ? -1 : 1))) {
+      const fields = Object.entries(row).map(([name, value]) => {
+        const isJson = `${table}.${name}` in JSON_COLUMNS || `${table}.${name}` === 'list_rows.data'
+        return [name, isJson && value ? JSON.parse(String(value)) : value]
+      })
+      records.push({ place: String(row.list ?? table), data: Object.fromEntries(fields) })
+    }
+  }
+  return records
 }
 
 /** The column that tells whose row it is. */

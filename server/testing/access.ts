@@ -4,6 +4,7 @@ import type { TSchema } from '@sinclair/typebox'
 import type { Api } from '../../api/contract'
 import { groupBy } from '../../api/groups'
 import { sum } from '../../api/money'
+import { dayText } from '../../api/times'
 import type { Database } from '../base/database'
 import type { AnyEndpoint } from '../base/endpoints'
 
@@ -198,4 +199,78 @@ function spoiled(value: unknown): unknown[] {
       [undefined, ...spoiled(field)].map((bad) => ({ ...value, [name]: bad })),
     ),
   ]
+}
+
+/** A short text or number of a company's records. */
+interface Held {
+  /** The table or the list that it stands in. */
+  place: string
+  name: string
+  value: string | number
+  /** How many others its place has under this name before it. */
+  rank: number
+}
+
+/** What stands in these records, by the names of their fields. */
+export function heldIn(records: { place: string; data: object }[]) {
+  const found = new Map<string, Map<unknown, Held>>()
+  const note = (place: string, data: object) => {
+    for (const [name, value] of Object.entries(data)) {
+      if (value && typeof value === 'object') note(place, value)
+      if (!value || !/string|number/.test(typeof value) || String(value).length > 60) continue
+      const field = `${place} ${name}`
+      const own = found.get(field) ?? new Map<unknown, Held>()
+      if (!own.has(value)) found.set(field, own.set(value, { place, name, value, rank: own.size }))
+    }
+  }
+  for (const { place, data } of records) note(place.toLowerCase(), data)
+  return groupBy(
+    [...found.values()].flatMap((own) => [...own.values()]),
+    ({ name }) => name,
+  )
+}
+
+/** Which of the optional fields are sent, by their place in the body. */
+const PARTS = [() => true, () => false, (at: number) => at % 2 === 0, (at: number) => at % 2 === 1]
+
+/**
+ * Bodies for a request about records that are there: a field such as `device_id` or `emp` takes what stands under its name,
+ * or a key from the place that it names, first from those places that the request's path names too.
+ */
+export function* bodiesFrom(held: ReturnType<typeof heldIn>, path: string, body: TSchema) {
+  const words = path.toLowerCase().match(/\w{3,}/g) ?? []
+  const near = ({ place }: Held) => words.filter((word) => place.includes(word.replace(/s$/, ''))).length
+  const fitting = new Map<TSchema, unknown[]>()
+  const known = (schema: TSchema, name: string) => {
+    const about = name.replace(/(_?(ids?|no|code)|s)$/i, '').toLowerCase()
+    const keys = ['id', 'no', 'code', 'sku'].filter((key) => key !== name && about.length > 1)
+    const ofPlace = keys
+      .flatMap((key) => held.get(key) ?? [])
+      .filter(({ place }) => place.includes(about.slice(0, 3)))
+    return [...(held.get(name) ?? []), ...ofPlace]
+      .filter(({ value }) => valueFor(schema, { text: `${value}`, number: Number(value) }) === value)
+      .toSorted((a, b) => near(b) - near(a) || a.rank - b.rank)
+      .map(({ value }) => value)
+  }
+  const fill = (schema: TSchema, name: string, round: number, part: number): unknown => {
+    if (schema.type === 'array') return [schema.items].flat().map((item) => fill(item, name, round, part))
+    if (schema.type === 'object') {
+      const fields = Object.entries<TSchema>(schema.properties ?? {})
+      const sent = fields.filter(([name], at) => schema.required?.includes(name) || PARTS[part]!(at))
+      return Object.fromEntries(sent.map(([name, field]) => [name, fill(field, name, round, part)]))
+    }
+    if (schema.enum) return schema.enum[round % schema.enum.length]
+    if (!fitting.has(schema)) fitting.set(schema, known(schema, name))
+    const [first, ...others] = fitting.get(schema)!
+    const madeUp = valueFor(schema, { text: ['改一', dayText(), ''][round % 3]!, number: 3 })
+    const values = [first ?? madeUp, madeUp, ...others]
+    return values[round % values.length]
+  }
+  const sent = new Set<string>()
+  for (let round = 0; round < 6; round++)
+    for (const part of PARTS.keys()) {
+      const made = fill(body, '', round, part) as object
+      if (!sent.has(JSON.stringify(made))) yield made
+      sent.add(JSON.stringify(made))
+    }
 }

@@ -42,6 +42,8 @@ export const commands: Endpoints<FireCommandsApi> = {
   'POST /park/fire/ctrl': {
     right: SWITCHES_FIRE_DEVICES,
     body: FireCommand,
+    // A pump that hasn't started is told once more.
+    again: false,
     async run({ sql, session, body: { id, action } }) {
       const { company } = session
       const [device] =
