@@ -25,7 +25,11 @@ export async function copyToPostgres(folder: string, url: string) {
       await to.connect()
       // The tables come in any order, so their references are not checked.
       await to.query('set session_replication_role = replica; set synchronous_commit = off')
-      for (let table; (table = names.shift());) await copyTable(from, to, table)
+      for (let table; (table = names.shift());) {
+        // A table that later steps drop isn't made any more.
+        const { rows } = await to.query('select to_regclass($1) as made', [table])
+        if (rows[0].made) await copyTable(from, to, table)
+      }
       await to.end()
     }),
   )
