@@ -13,7 +13,7 @@ import { WORKORDERS } from './orders/records'
 import { demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { LINES, ROUTINGS } from './structure/records'
-import { bookWork } from './work/book-work'
+import { bookWork } from './work-done/book-work'
 
 const session = { company: OTHER_COMPANY }
 const keeper = { ...session, user: 1, name: '仓管' }

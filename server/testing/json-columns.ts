@@ -28,8 +28,8 @@ import type { KeptSlip } from '../hr/pay/kept'
 import type { StoredRoom } from '../meetings/centre/rooms'
 import type { Details as MeetingDetails } from '../meetings/centre/session-records'
 import type { Settings as OfficeSettings } from '../outside/office/driver'
-import type { Pay } from '../production/work/wages'
-import type { WorkMoves } from '../production/work/work-moves'
+import type { Pay } from '../production/work-done/wages'
+import type { WorkMoves } from '../production/work-done/work-moves'
 import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
 
 /** Only the compiler ever asks for the value. */

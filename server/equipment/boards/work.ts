@@ -8,7 +8,7 @@ import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
 import { dayOf, shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
-import { countedHours, madeSince } from '../../production/work/daily-output'
+import { countedHours, madeSince } from '../../production/work-done/daily-output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
 

@@ -15,7 +15,7 @@ import { newId } from '../../base/database'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
-import { madeSince, qualityOf } from '../../production/work/daily-output'
+import { madeSince, qualityOf } from '../../production/work-done/daily-output'
 import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 
 export const samplingTables = [

@@ -4,7 +4,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
 import { type Hears, letHear } from '../../base/hears'
 import { raiseInspection } from './door'
-import { addToDay } from '../../production/work/daily-output'
+import { addToDay } from '../../production/work-done/daily-output'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)

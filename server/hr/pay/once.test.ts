@@ -9,7 +9,7 @@ import { daysOfMonth, dayText, isWorkDay, lastDayOf, monthBefore, thisMonth } fr
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
-import { bookWork } from '../../production/work/book-work'
+import { bookWork } from '../../production/work-done/book-work'
 
 const app = await shareTestApp()
 await app.database.change(

@@ -20,7 +20,7 @@ import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { eitherWorkOrder } from '../orders/chained'
 import { PICKS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import type { WorkMoves } from '../work/work-moves'
+import type { WorkMoves } from '../work-done/work-moves'
 
 /** Material that was picked for a work order and that none of its steps has used yet. */
 interface Picked {

@@ -21,7 +21,7 @@ import { firstIdAt } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
-import { workMovesSince } from '../work/work-moves'
+import { workMovesSince } from '../work-done/work-moves'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './workers'
 

@@ -2,7 +2,7 @@
 import { joined } from '../../../api/joined'
 import type { WorkOrdersApi } from '../../../api/production/orders'
 import type { Subsystem } from '../../base/subsystem'
-import { outputTables } from '../work/daily-output'
+import { outputTables } from '../work-done/daily-output'
 import { costs } from './costs'
 import { keepGivenBack, pickedGoods } from './given-back'
 import { operations, operationDuty } from './operations'

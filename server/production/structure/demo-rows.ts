@@ -4,7 +4,7 @@ import { dayText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import { demoWorker } from './demo-lines'
 import { demoRoutings } from './demo-routings'
-import { bookWork } from '../work/book-work'
+import { bookWork } from '../work-done/book-work'
 
 /** The first three steps of one batch of couplets. */
 export async function reportForTheDemo({ sql }: Change) {

@@ -14,7 +14,7 @@ import { platePlans } from './plate-plans'
 import { processTables } from './process-logs'
 import { processReports } from './process-reports'
 import { routings } from './routings'
-import { pruneWorkMoves, workMovesTables } from '../work/work-moves'
+import { pruneWorkMoves, workMovesTables } from '../work-done/work-moves'
 
 export const structure: Subsystem<StructureApi> = {
   endpoints: joined(
