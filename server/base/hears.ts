@@ -6,11 +6,14 @@ export interface Hears {}
 
 export type Hearing = { [Event in keyof Hears]?: readonly Hears[Event][] }
 
-const all: Hearing[] = []
+const followers = new Map<string, unknown[]>()
 
 /** `server/subsystems.ts` enters here what the subsystems declare. */
-export const letHear = (declared: readonly Hearing[]) => void all.push(...declared)
+export function letHear(declared: readonly Hearing[]) {
+  for (const [event, own] of declared.flatMap(Object.entries<readonly unknown[]>))
+    followers.set(event, [...(followers.get(event) ?? []), ...own])
+}
 
 /** Those who follow it, in the order of the subsystems. */
 export const heard = <Event extends keyof Hears>(event: Event) =>
-  all.flatMap((own) => (own[event] ?? []) as readonly Hears[Event][])
+  (followers.get(event) ?? []) as readonly Hears[Event][]

@@ -10,7 +10,10 @@ import { nextCount } from '../../base/numbers'
 import { type Costing, NO_COST } from '../costs/document-costs'
 
 /** How a movement is taken back, by the name with which its `undo` begins. */
-export const undoOf = (undo: string) => heard('undo').find(({ name }) => name === undo.split(' ')[0])?.undo
+export function undoOf(undo: string) {
+  const [called] = undo.split(' ')
+  return heard('undo').find(({ name }) => name === called)?.undo
+}
 
 interface Writing extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
