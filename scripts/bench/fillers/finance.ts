@@ -1,4 +1,4 @@
-/** 100,000 voucher lines a year, all booked through the ledger's one door. */
+/** 100,000 voucher lines a year, all booked through the ledger's one door. One voucher of eleven is entered by hand. */
 import { SUBJECT_CODES } from '../../../api/finance/ledger/subjects'
 import type { Acting } from '../../../server/base/lists'
 import { postVoucher } from '../../../server/finance/ledger/vouchers'
@@ -14,6 +14,6 @@ export async function fillLedger(change: Acting, years = 2) {
       { code: '1002', credit: 10_000 + i },
       { code: '2202', credit: 1300 },
     ]
-    await postVoucher(change, { source: 'manual', date: day, summary: `凭证 ${i}`, lines })
+    await postVoucher(change, { source: i % 11 ? 'sale' : 'manual', date: day, summary: `凭证 ${i}`, lines })
   }
 }

@@ -51,6 +51,8 @@ export interface Held {
   debt?: VoucherLine
   /** 采购付款 has paid it before the goods come. */
   isAhead?: boolean
+  /** Where the seller's name may stand, as names are compared. */
+  about?: string
 }
 
 /** How the company stands with a seller, in cents. Goods of an order that names none are owed to nobody by name. */
@@ -201,7 +203,7 @@ async function enteredWithout(reading: InCompany) {
       (select sum(cents) from fin_invoiced where company = ${session.company} and record = voucher.id) as invoiced
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
-    where line.company = ${session.company} and line.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
+    where voucher.company = ${session.company} and voucher.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
       and source in ('manual', 'expense', 'payment') and names not like '%"invoice"%' order by voucher.id desc, place`
   const registered = await payersOfRegistered(reading)
   const entries: Held[] = []
@@ -219,6 +221,7 @@ async function enteredWithout(reading: InCompany) {
     // Its invoice is in the register.
     if (!payer || registered.has(payment ?? reimbursement)) continue
     const debt = CASH_SUBJECTS.includes(payer.code) ? undefined : debtOn(payer)
+    const about = foldedName(`${summary}|${debt?.who ?? ''}`)
     const isAdvance = ({ code, who }: Line) =>
       source === 'payment' || (!debt && ADVANCES.includes(code) && (!who || code === LENT))
     const paid = own.filter((line) => line.debit > 0 && (BEARERS.test(line.code) || isAdvance(line)))
@@ -227,7 +230,7 @@ async function enteredWithout(reading: InCompany) {
       paid.map(({ debit }) => debit),
     )
     for (const [at, { code, dept, memo, party, who, debit }] of paid.entries()) {
-      const left = { ...entry, key: at ? `${voucher}.${at}` : entry.key, cents: debit - taken[at]! }
+      const left = { ...entry, about, key: at ? `${voucher}.${at}` : entry.key, cents: debit - taken[at]! }
       if (!left.cents) continue
       if (source === 'payment') entries.push({ ...left, isAhead: code === PREPAID })
       else if (!BEARERS.test(code)) advances.push({ ...left, code, party, who })

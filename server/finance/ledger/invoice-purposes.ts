@@ -194,9 +194,7 @@ function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
     cents === total || cents === total - tax || (debt && isNear(cents, total))
   const isRecent = ({ day }: Held) => daysTo(day, invoice) <= NEAR
   const all = open.filter((each) => !isForGoods(each))
-  const named = all.filter(
-    ({ text, debt }) => seller && [text, debt?.who ?? ''].some((own) => foldedName(own).includes(seller)),
-  )
+  const named = all.filter(({ about }) => seller && about?.includes(seller))
   // One payment serves one month: where several bills of this amount were paid without an invoice, an old one isn't this one's.
   const isBill = ({ cents, debt }: Held) => cents === total && !debt
   const isMonthly = named.filter(isBill).length > 1
@@ -219,7 +217,7 @@ function entered(invoice: FinanceInvoice, open: readonly Held[]): Purpose[] {
 export type Taken = Map<string, number>
 export const without = (all: readonly Held[], taken: Taken) =>
   all
-    .map((each) => ({ ...each, cents: each.cents - (taken.get(each.key) ?? 0) }))
+    .map((each) => (taken.has(each.key) ? { ...each, cents: each.cents - taken.get(each.key)! } : each))
     .filter(({ cents }) => cents)
 
 const isForGoods = ({ doc, cents }: Held) => doc !== undefined || cents < 0
