@@ -5,7 +5,7 @@
 import { round } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { isRunning } from '../../../api/production/orders/rules'
-import type { Consumed, Known, ProcessLog } from '../../../api/production/structure/process-logs'
+import type { Consumed, KnownPieces, ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   asksForHours,
   batchAt,
@@ -80,7 +80,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
 /** What is left of the entered work once its user has said which pieces were reported before. */
 interface NewWork extends Entered {
   day: string
-  known?: Known
+  known?: KnownPieces
   within?: Earlier['within']
 }
 
