@@ -245,15 +245,11 @@ async function vouchAnew(change: InCompany, emp: string, day: string) {
   const punches = (await FIELD_PUNCHES.all(change, { of: emp })).filter(
     (punch) => punch.day === day && FIELD_PUNCH_STATES[punch.st].passed,
   )
-  const vouched = [...cards.map(({ period }) => period), ...punches.map(({ kind }) => kind)]
-  const came = vouched.some((each) => each.startsWith('上'))
-  await vouch(
-    change,
-    emp,
-    day,
-    came,
-    vouched.some((each) => each.includes('下班')),
-  )
+  const came =
+    cards.some(({ period }) => period !== '下班卡') || punches.some(({ kind }) => kind === '上班打卡')
+  const went =
+    cards.some(({ period }) => period !== '上班卡') || punches.some(({ kind }) => kind === '下班打卡')
+  await vouch(change, emp, day, came, went)
 }
 
 const filerOf = async (reading: InCompany, row?: { emp: string }) =>
@@ -303,14 +299,14 @@ async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
   return seeingTo(nearest.length ? nearest : others, EDIT)
 }
 
-/** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
-function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
+/** The hints by which the head judges a field punch. `earlier` counts the person's others of the day. */
+function fieldAnomaly(loc: string, unlocated: boolean, plant: string, earlier: number) {
   const metres = isCoord(loc) ? metresBetween(loc, plant) : -1
   return [
     unlocated && '未能定位，位置为厂区默认坐标',
     !isCoord(loc) && '位置无坐标',
     metres > 5000 && `距厂区 ${Math.round(metres / 1000)} km`,
-    others >= 2 && `当日外勤 ${others + 1} 次`,
+    earlier >= 2 && `当日外勤 ${earlier + 1} 次`,
   ].filter((hint) => hint !== false)
 }
 
