@@ -84,14 +84,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         at: '—',
         anomaly: fieldAnomaly(loc, body.unlocated, group.coord, earlier.length),
       })
-      await notify(
-        change,
-        head.id,
-        `🛵 ${me.name} 提交外勤打卡待确认`,
-        `单号 ${punch.no} · ${reason} · ${hm}`,
-        '外勤',
-        punch.no,
-      )
+      const title = `🛵 ${me.name} 提交外勤打卡待确认`
+      await notify(change, head.id, title, `单号 ${punch.no} · ${reason} · ${hm}`, '外勤', punch.no)
       return punch
     },
   },
@@ -162,14 +156,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { period } = change.body
       const date = await checkedFix(change, me, change.body)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
-      await notify(
-        change,
-        await fixersOf(change, me),
-        `🩹 ${me.name} 申请补卡，请审批`,
-        `${date} ${period} · ${reason}`,
-        '补卡',
-        id,
-      )
+      const title = `🩹 ${me.name} 申请补卡，请审批`
+      await notify(change, await fixersOf(change, me), title, `${date} ${period} · ${reason}`, '补卡', id)
       return FIX_CARDS.put(change, { id, ...personOf(me), date, period, reason, st: '待审批' })
     },
   },
@@ -189,14 +177,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         await tellIfPaid(change, card, [card.date])
       }
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
-      await notify(
-        change,
-        to,
-        `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`,
-        card.period,
-        '补卡',
-        no,
-      )
+      const title = `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`
+      await notify(change, to, title, card.period, '补卡', no)
     },
   },
 
