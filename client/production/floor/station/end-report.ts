@@ -14,7 +14,7 @@ import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ready, saved } from '../../../shell/requests/service'
+import { ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { formSaved } from '../../../shell/routing/giving-way'
 import { drawPage, show } from '../../../shell/routing/routing'
@@ -73,7 +73,7 @@ function drawReport(
       const energy = inputs && used.read()
       if (!inputs || !energy) return undefined
       const report = { ...sentFrom(station, inputs), worker, outQty: Math.max(0, outQty), bad, energy }
-      return saved(apiPost('/floor/end-report', report), {
+      return savedAfterAsking((confirmed) => apiPost('/floor/end-report', { ...report, confirmed }), {
         done: `${name} 已下班，工位释放`,
         async next(ended) {
           formSaved()
