@@ -15,7 +15,7 @@ import { foldedName } from '../../../api/names'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import type { Payment } from '../../../api/purchasing/hub/records'
 import { daysOfTerm } from '../../../api/sales/customers/party-rules'
-import { dayText } from '../../../api/times'
+import { dayText, shortDay } from '../../../api/times'
 import { numbersIn } from '../../../api/warehouse/wanted'
 import type { InCompany } from '../../base/lists'
 import { orderedLines } from '../../purchasing/goods-to-come'
@@ -175,7 +175,7 @@ async function deliveriesOf(reading: InCompany, deliveries: readonly Delivery[],
   for (const goods of own.filter((each) => newest.includes(each))) {
     const { id: doc, no, at, mat, rel, vid, owed: cents } = goods
     const day = at.slice(0, 10)
-    const text = `${day.slice(5)} ${mat} 的货款${vid ? '' : '（没有写明供应商）'}`
+    const text = `${shortDay(day)} ${mat} 的货款${vid ? '' : '（没有写明供应商）'}`
     const note = await INBOUND_NOTES.get(reading, no)
     const order = note?.po ?? numbersIn(rel)[0]
     all.push({ key: `${doc}`, text, day, cents, doc, order, atHub: note !== undefined })

@@ -1,7 +1,7 @@
 /** Each invoice is booked for what it is for: paid once, its tax deducted once, whatever else is open. */
 import { afterEach, expect, test, vi } from 'vitest'
 import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
-import { dayText, thisMonth } from '../../../api/times'
+import { dayText, shortDay, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -87,7 +87,7 @@ test('a payment of seven weeks ago is not made again while other goods of the su
   on(`${months[1]}-20`)
   await books.buy(steel, sku, 20, 113)
   const id = await enter('金桥钢材', 1000, 130)
-  expect(await offers()).toEqual([[`${months[0]!.slice(5)}-03 钢板 的货款`, '费用']])
+  expect(await offers()).toEqual([[`${shortDay(`${months[0]}-03`)} 钢板 的货款`, '费用']])
   await book([id])
   expect(await ends()).toEqual({ 1403: 3260, 2202: 2260, 2221: -130, 1002: -1130 })
   // Two more for the rest, with one tap. The second finds what the first has left.
