@@ -113,7 +113,7 @@ async function withinOthers(change: InCompany, log: Log, more: readonly Log[], r
   const within = { ...log.within }
   const kept = takenInTurn(right, Object.values(within))
   const lacking = takenInTurn(
-    right - enteredQty(log),
+    Math.max(0, right - enteredQty(log)),
     more.map((each) => untold(each, log)),
   )
   const changes = [
