@@ -84,7 +84,10 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
 
 const sellerOf = ({ seller }: FinanceInvoice, { sellers }: Facts) => sellers.get(foldedName(seller))!
 
-/** Everything that an invoice may be for, the likeliest first. What is likely only under a condition may stand there twice. */
+/**
+ * Everything that an invoice may be for, the likeliest first, and some of it twice. One of ¥440 may be for a delivery of ¥400 that was
+ * dearer, for a bill of ¥440 that somebody has paid by hand, for an asset that has cost that, or for an expense.
+ */
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked = ''): Purpose[] {
   const { category, payment, claim } = invoice
   const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true } as const

@@ -58,14 +58,15 @@ export async function reprice(
 
   for (const paper of papers) {
     const { id, record } = paper
-    const [gain, isNever] = [gainOf(paper), never.includes(id)]
-    const own = isNever || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
-    dearer.set(record, (dearer.get(record) ?? 0) - own)
-    if (own && !isNever) taken.push({ ...paper, cents: -own })
-    if (own) await setCost(change, paper, Math.abs(gain + own) / 100)
+    const isNever = never.includes(id)
+    const extra = isNever || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
+    const [gain, rightGain] = [gainOf(paper), gainOf(paper) + extra]
+    dearer.set(record, (dearer.get(record) ?? 0) - extra)
+    if (extra && !isNever) taken.push({ ...paper, cents: -extra })
+    if (extra) await setCost(change, paper, Math.abs(rightGain) / 100)
     reckoned = afterPaper(reckoned, paper, gain)
-    if (isNever) toMoveBack += gain + own
-    else right = afterPaper(right, paper, gain + own)
+    if (isNever) toMoveBack += rightGain
+    else right = afterPaper(right, paper, rightGain)
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
   await storeValue(change, sku, { ...present, cents, last: right.last })

@@ -51,10 +51,11 @@ export async function revalue(change: InCompany, sku: string, { qty, paid, price
 /** What leaves takes its share of the value, unless it has a price of its own, and the last piece takes the rest. */
 export function valueAfter({ qty, cents, last }: Value, moved: number, paid?: number): Value {
   const now = round(qty + moved, 6)
-  const each = qty > 0 && cents > 0 ? cents / qty : last
   const isLast = moved < 0 && now <= 0
-  // What was made lies there without a cost.
-  const share = isLast ? -Math.max(0, cents) : Math.max(moved * each, -Math.max(0, cents))
+  const worth = Math.max(0, cents)
+  const each = qty > 0 && worth ? worth / qty : last
+  // It takes no more than there is: what was made lies there without a cost.
+  const share = isLast ? -worth : Math.max(moved * each, -worth)
   const gained = isLast ? paid || share : (paid ?? share)
   // A shelf that is empty forgets nothing: what comes back has cost what it did.
   return {
