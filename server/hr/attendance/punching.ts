@@ -6,7 +6,7 @@ import {
   type AttGroup,
   GroupFields,
   GroupSwitch,
-  type Hours,
+  Hours,
   Punch,
   type PunchLine,
 } from '../../../api/hr/attendance'
@@ -53,10 +53,9 @@ export const punching: Endpoints<AttendanceApi> = {
         FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }),
         tallyOf(reading, me ?? { no: '' }, thisMonth()),
       ])
-      const { users: _, ...group } = ownGroup
       const now = days.find(({ day }) => day === shift.day)
       return {
-        group,
+        group: declared(Hours, ownGroup),
         in: now?.came || (now?.vouched_in ? '已确认' : beganInField(inField, shift.day) ? '待确认' : ''),
         out: now?.went ?? '',
         month,
