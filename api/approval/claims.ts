@@ -53,10 +53,14 @@ export function claimTip(vals: Values) {
   return isOverLimit(vals) ? `⚠ ${figures} 超限 → 须附发票/凭证` : `✓ ${figures} 未超限`
 }
 
+/** Above these amounts, a claim needs the consent of the 厂长, and of the 总经理. */
+const [ASKS_DIRECTOR, ASKS_BOSS] = [500, 10_000]
+export const CLAIM_TIERS = [ASKS_DIRECTOR, ASKS_BOSS]
+
 export function claimRuleText(amount: number, noInvoice: boolean) {
   if (noInvoice) return '无票报销 · 需总经理特批'
-  if (amount > 10_000) return '>¥1万 主管+厂长+总经理审批'
-  return amount > 500 ? '¥500-1万 主管+厂长审批' : '≤¥500 主管审批'
+  if (amount > ASKS_BOSS) return '>¥1万 主管+厂长+总经理审批'
+  return amount > ASKS_DIRECTOR ? '¥500-1万 主管+厂长审批' : '≤¥500 主管审批'
 }
 
 const payoutBy = (who: Who) => nodeOf('财务打款', who, { pays: true })
@@ -88,9 +92,9 @@ export function claimFlow<Node extends FlowNode>(vals: Values, drawn: readonly N
   // `from` is a node's place among those drawn, by which branches name their targets.
   const chain = nodes.flatMap((node, from) => {
     if (isPlain(node) && ['车间主任审核', '厂长审核'].includes(node.name))
-      return amount > 500 ? { from, node: { ...node, name: '厂长审核' } } : []
+      return amount > ASKS_DIRECTOR ? { from, node: { ...node, name: '厂长审核' } } : []
     if (isPlain(node) && node.name === '总经理审批')
-      return noInv || amount > 10_000
+      return noInv || amount > ASKS_BOSS
         ? { from, node: { ...node, name: noInv ? '总经理特批' : node.name } }
         : []
     return { from, node }

@@ -4,7 +4,7 @@
  */
 import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
-import { claimAmount } from '../claims'
+import { CLAIM_TIERS, claimAmount } from '../claims'
 import { conditionsOf } from '../conditions'
 import type { FlowNode, Meant } from '../model'
 import { isPayout, namesOf, stopsAt } from '../flows'
@@ -197,7 +197,7 @@ function edit(
 /** Why an approver's changes can't stand: with the new values, the document needed a node that it has gone past. */
 function dodges(doc: StoredDocument, before: StoredDocument['vals']) {
   if (Object.entries(doc.vals).every(([label, value]) => value === before[label])) return undefined
-  const passesTier = [500, 10_000].some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
+  const passesTier = CLAIM_TIERS.some((tier) => claimAmount(before) <= tier && claimAmount(doc.vals) > tier)
   if (passesTier && isClaimDocument(doc)) return '调高后的金额需要更高一级审批，请驳回后由提交人重新提交'
   const missed = stopsOf(doc)
     .map((place) => doc.nodes[place]!)

@@ -151,5 +151,5 @@ async function enterAmount(line: StatementLine, period: string, reload: Reload) 
   const edit = editOf<{ amount: number }>({ amount: line.value }, { amount })
   const request = apiPost('/fin/entry', { period, key: line.key, ...edit })
   // After a refusal, the statement shows what a colleague has entered.
-  if (!(await saved(request, { done: '已保存', next: reload }))) await reload()
+  await saved(request, { done: '已保存', next: reload, refused: reload })
 }

@@ -47,12 +47,10 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
     const isPaidByPiece = isPieceWorker(employee, due) || terms.length > 0
     const lateWages = sum(Object.values(late), (amount) => amount)
     const onSalary = terms.flatMap(({ from, until, record, byPiece }) => {
-      const part = {
-        ...stay,
-        join: [stay.join ?? from, from].sort()[1],
-        left: [stay.left || until, until].sort()[0],
-      }
-      return byPiece ? [] : { salary: record.salary ?? 0, tally: tallyOf(part) }
+      if (byPiece) return []
+      const join = stay.join && stay.join > from ? stay.join : from
+      const left = stay.left && stay.left < until ? stay.left : until
+      return { salary: record.salary ?? 0, tally: tallyOf({ ...stay, join, left }) }
     })
     const salaried = sum(onSalary, ({ salary, tally }) => salaryDue(salary, tally))
     // Whoever has reported nothing gets the salary.
