@@ -12,7 +12,7 @@ import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
 import { materialOfChainWork } from './unused'
 import { invoices, waitingInvoices } from './invoices'
-import { missGoods } from './lost-goods'
+import { findGoods, missGoods } from './lost-goods'
 import { mrp, planTables, endShortage } from './mrp'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -57,6 +57,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     recordEnds: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
     goodsIn: [endShortage, tellMaterialIsIn],
     goodsLeft: [missGoods],
+    goodsBack: [findGoods],
     handedOut: [soldGoods],
     ordered: [endShortage],
     undo: [returnUndo, shipmentUndo, deliveryUndo, finishUndo],

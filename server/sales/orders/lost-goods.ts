@@ -1,19 +1,20 @@
 /** An order whose goods have left the stores for something else, or have burnt there, is to be made again. */
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Hears } from '../../base/hears'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import type { InCompany } from '../../base/lists'
-import { postCostOfLost } from '../../finance/ledger/sale-vouchers'
+import { postCostOfLost, takeBackCostOfLost } from '../../finance/ledger/sale-vouchers'
 import { asInStock } from './deliver-order'
-import { goodsOf, productOf, storeOrder } from './chain-store'
+import { goodsOf, productOf, storeOrder, withProduced } from './chain-store'
 import { costOfGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from './records'
 
-export const missGoods: Hears['goodsLeft'] = async (change, skus, { rel, record, bearer }) => {
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, rel, record, bearer }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -33,15 +34,20 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { rel, record,
     )
     if (!lost.length) continue
     const { order_no, customer_name, byId } = order
+    const costs: number[] = []
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
       const only = missing.map((each, at) => (at === item ? each : 0))
       const cents = await postCostOfLost(change, order_no, await costOfGoods(change, before, only), bearer)
+      costs[item] = cents
       if (bearer && bearer === record) await noteBrought(change, bearer, goodsOf(order, item, qty), cents)
     }
-    const items = order.items.map((line, item) =>
-      missing[item] ? { ...line, lost_qty: round((line.lost_qty ?? 0) + missing[item], 6) } : line,
-    )
+    const items = order.items.map((line, item) => {
+      const qty = missing[item]
+      if (!qty) return line
+      const lostBy = [...(line.lostBy ?? []), ...(bearer ? [] : [{ no, qty, cents: costs[item]! }])]
+      return { ...line, lost_qty: round((line.lost_qty ?? 0) + qty, 6), lostBy }
+    })
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
@@ -52,6 +58,28 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { rel, record,
     ]
     if (byId) await notify(change, byId, title, text, '订单', order_no)
     else await notifyThoseWho(change, SELLING, title, text, '订单', order_no)
+  }
+}
+
+/** The order has its goods again, at their cost. */
+export const findGoods: Hears['goodsBack'] = async (change, no, date) => {
+  for (const order of await CHAIN_ORDERS.open(change)) {
+    const found = order.items.map(({ lostBy = [] }) => lostBy.find((each) => each.no === no))
+    if (!found.some(Boolean)) continue
+    const items = order.items.map((line, item) => {
+      const { qty = 0 } = found[item] ?? {}
+      return {
+        ...line,
+        // What was made anew meanwhile is over.
+        produced_qty: qty ? Math.min(line.qty, round(line.produced_qty + qty, 6)) : line.produced_qty,
+        lost_qty: rest(line.lost_qty ?? 0, qty),
+        lostBy: line.lostBy?.filter((each) => each !== found[item]),
+      }
+    })
+    await storeOrder(change, withProduced(order, items))
+    const cents = sum(found, (lost) => lost?.cents ?? 0)
+    await takeBackCostOfLost(change, order.order_no, cents, date)
+    await settleNoticesOf(change, '订单', order.order_no)
   }
 }
 
