@@ -12,7 +12,7 @@ import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
 import { materialOfChainWork } from './unused'
 import { invoices, waitingInvoices } from './invoices'
-import { findGoods, missGoods } from './lost-goods'
+import { findGoods, goodsOutside, missGoods } from './lost-goods'
 import { mrp, planTables, endShortage } from './mrp'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -58,7 +58,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsIn: [endShortage, tellMaterialIsIn],
     goodsLeft: [missGoods],
     goodsBack: [findGoods],
-    handedOut: [soldGoods],
+    handedOut: [soldGoods, goodsOutside],
     ordered: [endShortage],
     undo: [returnUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
