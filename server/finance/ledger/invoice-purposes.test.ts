@@ -77,6 +77,23 @@ test('two invoices that were paid by hand one by one deduct their taxes and are 
   expect(await ends()).toEqual({ 6602: 200, 6601: 200, 2221: -52, 1002: -452 })
 })
 
+test('a bill that was paid by hand for two departments, with its tax, is not paid again', async () => {
+  const { post, enter, offers, book, ends } = await opened()
+  const items = [
+    { code: '6602', debit: 100, credit: 0 },
+    { code: '6601', debit: 200, credit: 0 },
+    { code: '2221', debit: 39, credit: 0 },
+    { code: '1002', debit: 0, credit: 339 },
+  ]
+  const voucher = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '付电信', items }
+  await post('/fin/voucher', voucher)
+  const id = await enter('电信', 300, 39, '办公费')
+  expect(await offers()).toEqual([['已付：付电信', '费用 办公费']])
+  await book([id])
+  expect(await ends()).toEqual({ 6602: 100, 6601: 200, 2221: -39, 1002: -339 })
+  expect(await offers()).toEqual([])
+})
+
 test('a payment of seven weeks ago is not made again while other goods of the supplier are unpaid', async () => {
   const { voucher, enter, offers, book, ends, months, ...books } = await opened()
   const { sku } = await books.post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))

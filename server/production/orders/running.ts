@@ -52,5 +52,6 @@ export const asChained = (
   qty,
   done_qty: done,
   unit,
+  // What is `making` counts among 在产工单 on every screen: a state in which work rests is `waiting`.
   status: ({ 待开工: WO.waiting, 生产中: WO.making, 已完工: WO.made } as const)[st],
 })
