@@ -14,14 +14,14 @@ export interface WantedGoods {
   named?: true
 }
 
-/** Goods that went to a customer, or material that a work order has got. */
+/** Goods that went to a customer or out to be worked on, or material that a work order has got. */
 export interface GoodsOut {
   /** The number of the shipment or the work order, and that of its sales order, if there is one. */
   no: string
   order: string
-  /** The customer, or the product that is made. */
+  /** The customer, the product that is made, or what the paper says by which the goods went out. */
   whose: string
-  way: '退货' | '退料'
+  way: '退货' | '退料' | '加工'
   qty: number
   unit: string
   at: string

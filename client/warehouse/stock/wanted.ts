@@ -74,5 +74,6 @@ async function found<Each>(request: Promise<Reply<Each[]>>) {
 function returnText({ no, order, whose, way, qty, unit, at }: GoodsOut) {
   const amount = `${fmt(qty)} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
+  if (way === '加工') return `${whose} 回来的（${order}，${shortDay(at)} 出库 ${amount}）`
   return `${whose} 退回（${order || no}，${shortDay(at)} 发出 ${amount}）`
 }

@@ -91,6 +91,18 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
   return cost
 }
 
+/** They had left by mistake: production holds what they have cost again. */
+export const takeBackCostOfLost = (change: Posting, order: string, cents: number, date: string) =>
+  postUnlessEmpty(change, {
+    source: 'sale_cost',
+    date,
+    summary: `撤回出库，转回 ${order} 的材料成本`,
+    lines: [
+      { code: SOLD_COST, debit: -cents },
+      { code: IN_WORK, credit: -cents, memo: order },
+    ],
+  })
+
 /** What the books hold in production for an order, in cents. */
 export const heldInWork = (reading: InCompany, order: string) => costOf(reading, IN_WORK, order)
 

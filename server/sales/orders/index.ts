@@ -12,7 +12,7 @@ import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './demo-work'
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
 import { materialOfChainWork } from './unused-material'
 import { invoices, waitingInvoices } from './invoices'
-import { missGoods } from './lost-goods'
+import { findGoods, goodsOutside, missGoods } from './lost-goods'
 import { mrp, planTables, endShortage } from './mrp'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -57,7 +57,8 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     recordEnds: [materialOfChainWork, purchasesOfOrder, invoicesOfOrder],
     goodsIn: [endShortage, tellMaterialIsIn],
     goodsLeft: [missGoods],
-    handedOut: [soldGoods],
+    goodsBack: [findGoods],
+    handedOut: [soldGoods, goodsOutside],
     ordered: [endShortage],
     undo: [returnUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],

@@ -294,6 +294,53 @@ test('parts that go out to be painted and come back are no delivery, also where 
   expect([await lineOf(id), await bills()]).toMatchObject([{ delivered_qty: 0 }, []])
 })
 
+test.each([
+  [7114, '撤回'],
+  [7115, '入库'],
+])(
+  'what was made for an order and has left beside it is the order’s again, at its cost (%i, by %s)',
+  async (company, way) => {
+    const { post, get, sell, lineOf } = await openDairy(company)
+    await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })
+    const { sku } = await post('/mat/save', material({ name: '鲜奶', unit: 'kg', price: 10 }))
+    const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
+    await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 500 })
+    const bill = { product_code: 'SN', product_name: '酸奶', sku, mat_name: '', qty: 5, loss_pct: 0 }
+    await post('/cost/bom/save', bill)
+    const { id: order_id } = await sell('酸奶', 100)
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+
+    const made = (await get('/stock/list')).list.find(({ name }: { name: string }) => name.includes('酸奶'))
+    await post('/wms/doc/book', {
+      ...paper,
+      kind: '出库',
+      sku: made.sku,
+      wh: 'WH-02',
+      qty: 60,
+      rel: '委外喷漆',
+    })
+    const inBooks = async () => {
+      const { list } = await get(`/fin/trial?period=${dayText().slice(0, 7)}`)
+      const ends = new Map(list.map(({ code, end }: { code: string; end: number }) => [code, end]))
+      return ['5001', '6401'].map((code) => ends.get(code) ?? 0)
+    }
+    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 40 }, [2000, 3000]])
+    if (way === '撤回') await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+    else {
+      const [{ no: order, ...out }] = await get(`/wms/sent?sku=${made.sku}`)
+      expect(out).toMatchObject({ whose: '委外喷漆', qty: 60 })
+      const back = { ...paper, kind: '入库', sku: made.sku, wh: 'WH-02', order }
+      await post('/wms/doc/book', { ...back, qty: 20 })
+      expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 60 }, [3000, 2000]])
+      await post('/wms/doc/book', { ...back, qty: 40 })
+    }
+    expect([await lineOf(order_id), await inBooks()]).toMatchObject([{ produced_qty: 100 }, [5000, 0]])
+  },
+)
+
 test('an order that is closed while its work has drawn material gives back what nobody has used', async () => {
   const { inside, post, get, sell } = await openDairy(7105)
   await post('/fin/opening/import', { text: '1403,原材料,5000,\n4001,实收资本,,5000', replace: true })

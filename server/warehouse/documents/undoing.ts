@@ -12,6 +12,7 @@ import type { DocumentsApi } from '../../../api/warehouse/stock'
 import { numbersIn } from '../../../api/warehouse/wanted'
 import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
+import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { correctCosts } from '../../finance/ledger/later-costs'
@@ -102,6 +103,8 @@ export async function moveBack(
     lines.at(-1)!.paid = 'parts'
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
+  if (hadLeft(papers[0].kind))
+    for (const listener of heard('goodsBack')) await listener(change, no, movement.date)
   for (const { sku, kind, mat, qty, unit } of papers) {
     const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
     const entered = {

@@ -12,14 +12,16 @@ import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 declare module '../../base/hears' {
   interface Hears {
     /**
-     * Goods of these codes have left their stores. `rel` says what for, `record` is the order or the work order that they have
-     * left for, and `bearer` the sales order that bears their cost, if any.
+     * Goods of these codes have left their stores by the paper `no`, which somebody may have written `byHand`. `rel` says what
+     * for, `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: { rel: string; record?: string; bearer?: string },
+      left: { no: string; byHand: boolean; rel: string; record?: string; bearer?: string },
     ): Promise<unknown>
+    /** The paper by which goods had left was a mistake. They lie in their store again, as on that day. */
+    goodsBack(change: Booker, no: string, date: string): Promise<unknown>
     /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
     goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
   }
@@ -28,7 +30,7 @@ declare module '../../base/hears' {
 export async function tellGoodsLeft(
   change: Booker,
   booked: readonly Booked[],
-  { rel, serves, order }: Movement,
+  { as, no, rel, serves, order }: Movement & { no: string },
 ) {
   const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
   if (!left.length) return
@@ -37,7 +39,7 @@ export async function tellGoodsLeft(
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
   if (skus.size)
     for (const listener of heard('goodsLeft'))
-      await listener(change, [...skus], { rel, record: serves?.no, bearer })
+      await listener(change, [...skus], { no, byHand: as === 'hand', rel, record: serves?.no, bearer })
 }
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {
