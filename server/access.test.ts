@@ -12,6 +12,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Reply } from '../api/contract'
 import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
+import { sources } from './base/lists'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
 import {
@@ -356,8 +357,11 @@ test('whoever enters the same record once more is asked whether it is meant', as
   expect([...adding].toSorted()).toEqual(SENT_TWICE)
 })
 
+const readable = () =>
+  new Map([...queryNames].filter(([key]) => key.startsWith('GET ') && !key.includes(':')))
+
 test('what is answered has each field that the contract promises', async () => {
-  const reads = new Map([...queryNames].filter(([key]) => key.startsWith('GET ') && !key.includes(':')))
+  const reads = readable()
   const replies = []
   // The second company has what the edits and actions above have added.
   for (const company of [COMPANY, OTHER_COMPANY]) {
@@ -367,6 +371,31 @@ test('what is answered has each field that the contract promises', async () => {
   const answered = new Set(replies.map(({ place }) => place))
   expect(unfitting(replies, 'what is answered')).toEqual([])
   expect(answered.size).toBeGreaterThan(0.9 * reads.size)
+})
+
+/** Each row gets a field that `othersSee` doesn't name, as a new one is. */
+test('what a list hides from somebody is in no other reply to them', async () => {
+  const hiding = [...sources].flatMap(([name, { othersSee }]) => (othersSee ? name : []))
+  for (const list of hiding) {
+    await raw(
+      `update list_versions set version = version + 1 where company = ${COMPANY} and list = '${list}'`,
+    )
+    await raw(`update list_rows set data = '{"unnamed":"${SECRET} ${list}",' || substr(data, 2), version = (
+      select version from list_versions as now where now.company = list_rows.company and now.list = list_rows.list)
+      where company = ${COMPANY} and list = '${list}' and data is not null`)
+  }
+  await raw(`update members set see_price = 0 where company = ${COMPANY}`)
+  const token = await app.signIn('manager')
+  const replies = await repliesTo((key) => app.call(key, { token }), readable())
+  const shown = groupBy(replies, ({ place }) => place)
+  const faults = []
+  for (const list of hiding) {
+    const secret = `${SECRET} ${list}`
+    if (JSON.stringify(await app.call(`GET /lists?${list}=`, { token })).includes(secret)) continue
+    for (const [key, own] of shown)
+      if (own.some(({ json }) => json.includes(secret))) faults.push(`${key} shows ${list}`)
+  }
+  expect(faults, 'Answer with what `shown` gives of the list').toEqual([])
 })
 
 describe('bad input never gives a server error', () => {

@@ -32,7 +32,8 @@ export type AttGroup = GroupFields & {
   past?: (Pick<GroupFields, 'users'> & { until: string; on: boolean })[]
 }
 /** When and where somebody punches. */
-export type Hours = Omit<AttGroup, 'id' | 'users' | 'on' | 'past'>
+export const Hours = Type.Omit(GroupFields, ['users'])
+export type Hours = Static<typeof Hours>
 
 export const GroupSwitch = Type.Object({ id: GroupId, on: Type.Boolean({ title: '启用' }) })
 

@@ -20,6 +20,7 @@ import type { RoutingStep } from '../../api/production/structure/routings'
 import type { Order } from '../../api/purchasing/hub/records'
 import type { Review } from '../../api/sales/customers/reviews'
 import type { Device } from '../../api/shell/session'
+import type { VendorDetails } from '../../api/warehouse/vendors'
 import type { Card, Layout } from '../../api/workbench/workbench'
 import type { StoredDocument } from '../../api/approval/documents/record'
 import type { Settings as ShopSettings } from '../commerce/shop/records'
@@ -76,4 +77,6 @@ export const JSON_COLUMNS = {
   'work_moves.data': as<WorkMoves>(),
   'workbenches.cards': as<Card[]>(),
   'workbenches.layout': as<Layout | null>(),
+  /** Only a reply may lack what prices hide: what is stored is whole. */
+  vendors: as<VendorDetails>(),
 }

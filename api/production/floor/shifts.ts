@@ -1,12 +1,13 @@
 /** Who is on duty at which step, and the shifts from check-in to report. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Question } from '../../question'
 import { Adding, type ById, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { Amount } from '../../warehouse/units'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { ShiftEnergy, Span } from './energy'
-import type { Issued } from './issued'
+import type { Issued } from './material-in-hand'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
 
@@ -82,6 +83,8 @@ export const EndReport = Type.Object({
   bad: Figure('不良数'),
   /** What was really used, in the order of the step's energy rows. */
   energy: Type.Array(Figure('能耗用量'), { maxItems: 3, title: '能耗' }),
+  /** With false, whoever would leave pieces unpaid is asked first: only who is on duty can report them. */
+  confirmed: Type.Optional(Type.Boolean()),
 })
 export type EndReport = Static<typeof EndReport>
 
@@ -152,7 +155,7 @@ export interface ShiftsApi {
   'POST /floor/check-in': { body: CheckIn; data: { name: string; taken: number; limit: number } }
   /** Frees the place and ends the shift's hours. The shift stays open for its report. */
   'POST /floor/check-out': { body: AtStep; data: { name: string } }
-  'POST /floor/end-report': { body: EndReport; data: EndedShift }
+  'POST /floor/end-report': { body: EndReport; data: EndedShift | Question }
   /** A mistyped output, which counts on the shift's own day. */
   'POST /floor/end-report/correct': { body: Editing<ById, Static<typeof ShiftOutput>>; data: null }
   'POST /floor/quick-report': { body: QuickReport; data: QuickReported }

@@ -166,7 +166,12 @@ function stockTable(stock: StockRow[], scarce: StockLevel[]) {
   ])
 }
 
-const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单', 调拨: '🔁 新建调拨单' }
+/** How the form of each paper begins, and whether its goods may be for an order. */
+const FORMS: Record<Booking['kind'], { title: string; rel: string; forOrder?: true }> = {
+  入库: { title: '📥 新建入库单', rel: '采购入库' },
+  出库: { title: '📤 新建出库单', rel: '领料出库', forOrder: true },
+  调拨: { title: '🔁 新建调拨单', rel: '领料出库' },
+}
 
 interface Paper {
   kind: Booking['kind']
@@ -196,7 +201,7 @@ export async function vWNewDoc(kind: Booking['kind'], wanted?: { sku?: string; q
   }
   const entry: Form<PaperFields> = form(paperFields(paper), (draft) => followChoices(paper, entry, draft))
   drawPage(
-    { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
+    { back: backTo('返回出入库管理', 'vWInOut'), title: FORMS[kind].title, sub: '提交后自动更新库存' },
     panel(entry.view('提交单据 · 更新库存', (values) => book(kind, known, values))),
     notes(
       '入库自动 +库存，出库自动 -库存，调拨变更库位',
@@ -248,7 +253,7 @@ function paperFields(paper: Paper) {
       { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => !isOut },
     ),
     rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
-      value: isIn ? '采购入库' : '领料出库',
+      value: FORMS[kind].rel,
       hint: '如 采购订单 PO-221 / 订单 A2026112401',
       max: 90,
     }),
@@ -285,12 +290,12 @@ function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, 
   const loc = chosenRow(paper)?.loc
   const { in: isIn, out: isOut } = DOCUMENT_KINDS[paper.kind]
   entry.set({ wh: paper.chosen.wh, from: loc, loc: (isIn || isOut) && isPlaced(loc) ? loc : undefined })
-  if (isIn && stock !== before.stock) void proposeGoodsStore(paper, entry)
+  if (isIn && stock && stock !== before.stock) void proposeGoodsStore(paper, entry, stock)
 }
 
 /** Finished goods come into the store from which they are sold. */
-async function proposeGoodsStore(paper: Paper, entry: Form<PaperFields>) {
-  const { stock, wh } = paper.chosen
+async function proposeGoodsStore(paper: Paper, entry: Form<PaperFields>, stock: string) {
+  const { wh } = paper.chosen
   const store = await goodsStoreFor(stockByKey(stock)!)
   // The user may have gone on meanwhile.
   if (!store || paper.chosen.stock !== stock || paper.chosen.wh !== wh) return
@@ -343,9 +348,8 @@ function orderOf(
   kind: Booking['kind'],
   { sku, qty, wh, rel, vendor }: Record<'sku' | 'wh' | 'rel' | 'vendor', string> & { qty: number },
 ) {
-  const { in: isIn, out: isOut } = DOCUMENT_KINDS[kind]
-  if (isOut && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
-  return isIn && !vendor ? askWhoReturns(sku, rel) : ''
+  if (FORMS[kind].forOrder && wh !== LINE_STORE) return askForOrder(sku, qty, rel)
+  return DOCUMENT_KINDS[kind].in && !vendor ? askWhoReturns(sku, rel) : ''
 }
 
 /**

@@ -1,5 +1,5 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
-import { round } from '../../../api/money'
+import { grouped, round } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
@@ -7,6 +7,7 @@ import {
   CheckIn,
   EndReport,
   QuickReport,
+  type Shift,
   ShiftOutput,
   type ShiftsApi,
 } from '../../../api/production/floor/shifts'
@@ -115,6 +116,18 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       // The shift of somebody who has left the company meanwhile can still be closed.
       const worker = shift ? { id: shift.worker, name: shift.by } : await workerOf(change, body.worker)
 
+      // The form has named the unit that the step has now.
+      const unit = stepUnit(routing, step)
+      const unpaidIn = async (shift: Shift, more?: number) =>
+        hasOutput && !step.unpaid
+          ? unreportedOf(change, { day: dayOf(shift), worker: worker.id, step: code, unit }, more)
+          : undefined
+      const lost = body.confirmed === false && shift && (await unpaidIn(shift, body.outQty))
+      if (lost)
+        return {
+          question: `其中 ${grouped(lost)}${unit} 还没有报工，不计工资，下工后不能再扫码报工。仍要下工？`,
+        }
+
       const out = shift?.out ?? timeText()
       const hours = shift ? hoursBetween(shift.in, out) : 0
       const reported = shift ? await energyReported(change, code, shift.in) : []
@@ -127,23 +140,16 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
         energy: estimatedEnergy(step, energyHours, body.energy),
       }
-      // The form has named the unit that the step has now.
-      const unit = stepUnit(routing, step)
       const ideal = hasOutput && hours ? idealHours(step, body.outQty + body.bad, unit) : undefined
       if (shift) await keepShift(change, { ...shift, ...report, ideal, unit, st: '已下工' })
-      let unpaid: number | undefined
       if (shift && hasOutput) {
-        const at = { day: dayOf(shift), worker: worker.id }
-        const made = { qty: body.outQty, bad: body.bad }
-        await bookShift(change, { at: { routing, step }, op: shift.step, ...at, ...made })
-        unpaid = step.unpaid
-          ? undefined
-          : await unreportedOf(change, { ...at, step: stepCode(routing.code, step), unit })
+        const made = { day: dayOf(shift), worker: worker.id, qty: body.outQty, bad: body.bad }
+        await bookShift(change, { at: { routing, step }, op: shift.step, ...made })
       }
       if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
-      return { ...report, in: shift?.in, unpaid }
+      return { ...report, in: shift?.in, unpaid: shift && (await unpaidIn(shift)) }
     },
   },
 

@@ -140,6 +140,9 @@ describe('duty', () => {
     expect((await post('/floor/end-report', { ...report, outQty: 0 })).msg).toBe('请填写产出数量')
     const inTons = report.inputs.map((each) => ({ ...each, unit: '吨' }))
     expect((await post('/floor/end-report', { ...report, inputs: inTons })).msg).toContain('刚被修改过')
+    // Who would leave pieces unpaid is asked while they can still report them.
+    const asked = await post('/floor/end-report', { ...report, confirmed: false })
+    expect(asked.data.question).toMatch(/^其中 900.*还没有报工/)
     const { data } = await post('/floor/end-report', report)
     expect(data).toMatchObject({ consume: [{ name: '树脂', qty: 20 }], energy: { cost: 738 } })
     expect(data.hours).toBeCloseTo(25, 1)

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FedLine } from '../../../api/production/materials/running/lines'
+import { equipmentOf } from '../../../api/production/materials/running/rules'
 import { dayText, instantOf } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { freeAtLine } from '../../warehouse/stock/line-store'
@@ -223,7 +224,7 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect(newest.find(({ qty }: { qty: number }) => qty === 40)).toMatchObject({ date: day })
 })
 
-test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {
+test('a line takes the materials and the machines of what it is making, also where another product has steps of that name', async () => {
   const owner = await app.signIn('admin', OTHER_COMPANY)
   const member = { id: 'u1', name: '' }
   const step = { name: '熔铸', outKind: 'none', outName: '', outSku: '', outQty: 0, outUnit: '', yield: 100 }
@@ -242,16 +243,18 @@ test('a line takes the materials of what it is making, also where another produc
     ['门把手', 0.02],
   ] as const) {
     const ins = [{ sku: '', kind: '原料', name: '铝锭', qty, unit: '吨', basis: 'batch' }]
-    const routing = { prod, base: 1, unit: '个', steps: [{ ...step, ...work, ins }] }
+    const motor = { kw: qty * 100, n: 2 }
+    const routing = { prod, base: 1, unit: '个', steps: [{ ...step, ...work, ins, motor }] }
     rts.push((await post('/route/save', routing, owner)).data.code)
   }
   const line = { name: '铸造线', wsId: '', type: '', leader: member, members: [member] }
   const { id } = (await post('/line/save', line, owner)).data
   await post('/line/step/add', { id, name: '熔铸' }, owner)
-  const use = async () =>
-    (await get('/mat/lines', owner)).find((fed: FedLine) => fed.line.id === id).feeds[0].uses[0]
-  const used = async () => (await use()).per10k
-  expect(await used()).toBe(10_000)
+  const fed = async (): Promise<FedLine> =>
+    (await get('/mat/lines', owner)).find((each: FedLine) => each.line.id === id)
+  const use = async () => (await fed()).feeds[0]!.uses[0]!
+  const used = async () => [(await use()).per10k, equipmentOf((await fed()).line).kw]
+  expect(await used()).toEqual([10_000, 200])
   // What lies in a second warehouse is there too, and a ton weighs a ton.
   const fresh = { name: '铝锭', unit: '吨' }
   const lying = [1, 2].map((qty) => ({ sku: 'AL', wh: `WH-0${qty}`, qty, fresh }))
@@ -269,7 +272,7 @@ test('a line takes the materials of what it is making, also where another produc
     note: '',
   }
   expect((await post('/line/dispatch', order, owner)).ok).toBe(true)
-  expect(await used()).toBe(200)
+  expect(await used()).toEqual([200, 4])
 })
 
 test('adopted costs reach the cost card, and a good without a routing keeps its own', async () => {

@@ -106,7 +106,7 @@ export const overviews: Endpoints<OverviewsApi> = {
       const workOrder = chained
         ? { ...forCaller(reading, asOwn(chained)), receipt: await receiptOf(reading, chained) }
         : forCaller(reading, await workOrderOf(reading, reading.query.no))
-      const picks = (await PICKS.all(reading, { of: workOrder.no })).toReversed()
+      const picks = (await PICKS.shown(reading, { of: workOrder.no })).toReversed()
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no, picks)
       const reports = await reportsOf(reading, workOrder.no)

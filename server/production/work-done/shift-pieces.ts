@@ -48,13 +48,18 @@ export function bookShift(change: InCompany, { at, op, day, worker, qty, bad, re
   return countInDay(change, day, made, { step: stepKey(at), op, machine: '', worker, reports }, 'atShiftEnd')
 }
 
-/** How many of the pieces that a worker has named at the end of the day's shifts no report pays, in that unit. */
+/**
+ * How many of the pieces that a worker has named at the end of the day's shifts, and is about to name, no report pays, in that
+ * unit.
+ */
 export async function unreportedOf(
   reading: InCompany,
   { unit, ...at }: Pick<DayEntry, 'day' | 'step' | 'unit' | 'worker'>,
+  more = 0,
 ) {
   const [known] = await lastDaysAt(reading, { ...at, unit: measureOf(unit) })
-  return round(ownUnreported(known!.good) / piecesIn(unit), 6) || undefined
+  const atShiftEnd = known!.good.atShiftEnd + more * piecesIn(unit)
+  return round(ownUnreported({ ...known!.good, atShiftEnd }) / piecesIn(unit), 6) || undefined
 }
 
 /** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */

@@ -24,7 +24,7 @@ import { freeAtLine } from '../stock/line-store'
 import type { Costing } from '../costs/document-costs'
 import { VENDORS } from '../masters/vendors'
 import { addDocument, documentNumber } from './document-log'
-import { bookStock } from '../stock/stock'
+import { bookStock, type Movement } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
 import { moveBack, onUndo } from './undoing'
 import { handOut, takeBackGoods } from './wanted'
@@ -185,6 +185,9 @@ async function documentsIn(
 
 const NONE = { rows: [], total: 0 }
 
+/** Why goods move by a paper by hand, which decides who bears them. Taken back, they return for the same reason. */
+const REASONS: Record<Booking['kind'], Movement['as']> = { 入库: 'hand', 出库: 'hand', 调拨: 'hand' }
+
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]
   const held = await stockAt(change, sku, wh)
@@ -210,9 +213,10 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     return now
   }
   const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid, kind }
+  const as = REASONS[kind]
   if (isMove) {
     const way = `${from || UNPLACED}→${typed}`
-    const { lines } = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'hand', ...paper })
+    const { lines } = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as, ...paper })
     await addDocument(change, { ...paper, wh, loc: way, st: `已${kind}`, mat: name, sku, qty, unit })
     await audit(change, `仓储${kind}`, `${name} ${qty}${unit} ${way}`)
     return lines[0]!.row!
@@ -222,13 +226,13 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   if (leaves && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
   // What was taken off the line may have been an order's, which has let it go.
   const undo = wh === LINE_STORE ? undefined : 'hand'
-  const { lines } = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'hand', undo, ...paper })
+  const { lines } = await bookStock(change, [{ sku, wh, unit, ...line }], { as, undo, ...paper })
   await audit(change, `仓储${kind}`, signed)
   return lines[0]!.row!
 }
 
 export const handUndo = onUndo('hand', (change, _, papers) =>
-  moveBack(change, papers, { as: 'hand', vid: papers[0].vid }),
+  moveBack(change, papers, { as: REASONS[papers[0].kind as Booking['kind']], vid: papers[0].vid }),
 )
 
 type Total = { total: number }

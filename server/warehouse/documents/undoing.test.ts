@@ -1,6 +1,8 @@
 /** What was typed ten times too large is taken back, and everything is as if nobody had ever entered it. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, lastDayOf } from '../../../api/times'
+import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
+import { Booking } from '../../../api/warehouse/stock'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
@@ -121,6 +123,11 @@ const undoNewest = async () => {
   return () => post('/wms/doc/undo', { id })
 }
 
+/** The papers by hand that move goods. */
+const byHand = (Booking.properties.kind.enum as Booking['kind'][]).filter(
+  (kind) => DOCUMENT_KINDS[kind].in || DOCUMENT_KINDS[kind].out,
+)
+
 type Road = [
   begin: () => Promise<any>,
   enter: (begun: any) => Promise<any>,
@@ -128,8 +135,12 @@ type Road = [
   undo?: (entered: any) => () => Promise<unknown>,
 ]
 const roads: Record<string, Road> = {
-  入库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '入库', sku: steel, qty: 100 })],
-  出库单: [async () => {}, () => post('/wms/doc/book', { ...paper, kind: '出库', sku: steel, qty: 100 })],
+  ...Object.fromEntries(
+    byHand.map((kind): [string, Road] => [
+      `${kind}单`,
+      [async () => {}, () => post('/wms/doc/book', { ...paper, kind, sku: steel, qty: 100 })],
+    ]),
+  ),
   '出库单（给工单）': [
     () => order('production'),
     ({ wo }: Order) => post('/wms/doc/book', { ...paper, kind: '出库', sku: steel, qty: 100, order: wo }),

@@ -14,12 +14,12 @@ import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
-import { ready, saved } from '../../../shell/requests/service'
+import { ready, savedAfterAsking } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { formSaved } from '../../../shell/routing/giving-way'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { ROUTINGS } from '../../structure/records'
-import { gone, stack } from '../../structure/pieces'
+import { drawGone, stack } from '../../structure/pieces'
 import { clockOf, listed, quantity, wrapping } from '../pieces'
 import { loadWorkers, WORKERS } from '../people'
 import { type Station, stepAt } from '../records'
@@ -35,7 +35,7 @@ export async function vStepEndReport(code: string, worker: string) {
   )
   const station = stepAt(code)
   const shift = open.list.findLast((each) => each.worker === worker)
-  return station ? drawReport(station, worker, shift, open) : gone('工序')
+  return station ? drawReport(station, worker, shift, open) : drawGone('工序')
 }
 
 function drawReport(
@@ -73,7 +73,7 @@ function drawReport(
       const energy = inputs && used.read()
       if (!inputs || !energy) return undefined
       const report = { ...sentFrom(station, inputs), worker, outQty: Math.max(0, outQty), bad, energy }
-      return saved(apiPost('/floor/end-report', report), {
+      return savedAfterAsking((confirmed) => apiPost('/floor/end-report', { ...report, confirmed }), {
         done: `${name} 已下班，工位释放`,
         async next(ended) {
           formSaved()

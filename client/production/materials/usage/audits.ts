@@ -106,8 +106,8 @@ function newCheck(weights: readonly Weighed[]) {
       steps.map(({ text }, at) => [at, text] as const),
       {
         value: steps.length ? 0 : undefined,
-        none: !steps.length && '暂无产线',
-        note: enteredIn('产线', 'vLineSetup', steps),
+        none: !steps.length && (LINES.length ? '产线还没有工序' : '暂无产线'),
+        note: enteredIn(LINES.length ? '产线工序' : '产线', 'vLineSetup', steps),
       },
     ),
     mat: field.select('耗材', materials, {

@@ -55,10 +55,11 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   }
 
   /** Products share the names of their steps. The one that the line is making takes its own materials there. */
-  function feedOf(step: LineStep, making?: string): StepFeed {
-    const found =
-      doneBy(step, (code) => (code === making ? routings.get(code) : undefined)) ??
-      doneBy(step, (code) => routings.get(code))
+  const routedAt = (step: LineStep, making?: string) =>
+    doneBy(step, (code) => (code === making ? routings.get(code) : undefined)) ??
+    doneBy(step, (code) => routings.get(code))
+
+  function feedOf(step: LineStep, found: ReturnType<typeof routedAt>): StepFeed {
     const outKind = lineStepOutKind(step, found?.step)
     if (!found) return { outKind, outName: '', uses: [] }
     const speed = productsAnHour(found, step)
@@ -74,7 +75,13 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const fed: FedLine[] = []
   for (const line of await LINES.all(reading)) {
     const making = asFirst || !line.cur ? undefined : (await LINE_DISPATCHES.get(reading, line.cur.dp))?.rt
-    fed.push({ line, feeds: line.steps.map((step) => feedOf(step, making)) })
+    const routed = line.steps.map((step) => routedAt(step, making))
+    const steps = line.steps.map((step, at) => {
+      // What a step's machines draw, and its crew, are entered in the routing. Only the demonstration's lines have their own.
+      const { energy, motor, fan, labor } = routed[at]?.step ?? {}
+      return asFirst ? step : { energy, motor, fan, labor, ...step }
+    })
+    fed.push({ line: { ...line, steps }, feeds: steps.map((step, at) => feedOf(step, routed[at])) })
   }
   return fed
 }
