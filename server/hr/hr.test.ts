@@ -637,9 +637,19 @@ test('whoever comes back goes on with their old record', async () => {
   expect(old).toMatchObject({ join: '', cno: '', cst: '', salary: 0 })
   await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '在职' }, now: { st: '离职' } })
   const again = { ...row, no: 'E099', cst: '试用', emg: '' }
-  expect((await boss.call('POST /hr/emp/add', again)).msg).toContain('请在原档案中办理复职')
+  const guest = { name: row.name, phone: row.ph, deptName: row.dept, pos: row.pos, role: 'staff' }
+  const account = { u: row.ph, n: row.name, r: '员工', st: '启用', ph: row.ph, dept: row.dept, password: '' }
+  for (const [key, body] of [
+    ['POST /hr/emp/add', again],
+    ['POST /company/invite/direct', guest],
+    ['POST /account/save', account],
+  ] as const)
+    expect((await boss.call(key, body)).msg).toContain('请在原档案中办理复职')
   await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '离职' }, now: { st: '在职' } })
-  expect((await people()).at(-1)).toMatchObject({ away: [{ left: dayText(), back: dayText() }] })
+  await boss.must('POST /account/save', account)
+  await boss.must('POST /hr/emp/enrol')
+  const back = { no: old.no, userId: expect.any(Number), away: [{ left: dayText(), back: dayText() }] }
+  expect((await people()).at(-1)).toMatchObject(back)
   await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '在职' }, now: { st: '离职' } })
 })
 

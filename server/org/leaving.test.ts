@@ -12,27 +12,21 @@ import { WAREHOUSES } from '../warehouse/masters/warehouses'
 const app = await shareTestApp()
 
 test('who leaves names what depends on them, and is chosen for nothing more', async () => {
-  const { post, get, inside } = await openCompany(app, 41)
+  const { post, get } = await openCompany(app, 41)
   await post('/hr/emp/enrol')
   const employee = async (name: string) => (await get('/hr/emps')).find((each: any) => each.name === name)
   const manager = await employee('陈国梁')
-  await inside(
-    ({ sql }) => sql`
-    insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, started_at, due_at, urges, copied)
-    values (41, 1, 'AP-1', '请假', '审批中', 3, '李小满', '', 0, 1, 0, 0)`,
-  )
-  await inside(
-    ({ sql }) => sql`
-    insert into approval_parts (company, user_id, part, doc, times) values (41, 2, 'turn', 1, 1)`,
-  )
+  const leave = { type: '事假', from: dayText(1), to: dayText(1), reason: '搬家' }
+  const { no } = await post('/hr/leave/submit', leave, 'staff')
+  await post('/approval/transfer', { no, name: '陈国梁' })
 
   expect(await get(`/hr/emp/duties?no=${manager.no}`)).toMatchObject({
     hasAccount: true,
-    duties: [{ what: '待审批单据', names: ['AP-1'], count: 1 }],
+    duties: [{ what: '待审批单据', names: [no], count: 1 }],
   })
   const { no: filer } = await employee('李小满')
   expect((await get(`/hr/emp/duties?no=${filer}`)).duties).toMatchObject([
-    { what: '本人待批的申请', names: ['请假 AP-1'], passes: false },
+    { what: '本人待批的申请', names: [`请假申请 ${no}`], passes: false },
   ])
   // Nobody disables their own account, or the owner's, so none is offered with the record.
   const owner = await employee('岚峪')

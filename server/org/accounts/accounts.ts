@@ -28,7 +28,7 @@ import { endMembership, signOut } from '../../base/sign-outs'
 import { shortTime, timeText } from '../../../api/times'
 import { proveCode, spendCode } from '../../base/sms-codes'
 import { handOver } from '../duties'
-import { changeState, employeesOf } from '../employees'
+import { changeState, employeesOf, refuseReturner } from '../employees'
 import { admit, turnDown } from './invitations'
 import { logOrg } from '../log'
 import { checkedName } from '../people'
@@ -72,6 +72,7 @@ export const accounts: Endpoints<AccountsApi> = {
         if (sameLogin) refuse(`账号「${account}」已存在，请更换`)
         const [samePhone] = await sql`select id from users where phone = ${phone}`
         if (samePhone) refuse('该手机号已有账号，请在通讯录中邀请对方加入')
+        await refuseReturner({ sql, session }, { name, ph: phone })
         const id = newId()
         await sql`insert into users (id, account, phone, password, must_change, created_at)
           values (${id}, ${account}, ${phone || null}, ${hash}, 1, ${Date.now()})`

@@ -21,6 +21,7 @@ import { checkPassword, TOO_MANY_GUESSES } from '../../base/guesses'
 import { hashPassword } from '../../base/passwords'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
+import { refuseReturner } from '../employees'
 import { logOrg } from '../log'
 import { checkedName } from '../people'
 import { linkRecords } from '../record-links'
@@ -76,6 +77,7 @@ export const invitations: Endpoints<InvitationsApi> = {
       const { sql, session, body } = change
       const { company } = session
       if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
+      await refuseReturner(change, { name: body.name, ph: body.phone })
       await checkInvited(change, body)
       // A second invitation takes the first one's place.
       await sql`delete from invites where company = ${company} and phone = ${body.phone}`
@@ -185,6 +187,7 @@ export async function admit(
   const user = application.user_id ?? (await newAccount(sql, application, phone))
   if (application.user_id && phone !== application.phone) refuse('申请人已有账号，手机号只能由本人更换')
   const name = checkedName(edit.name)
+  await refuseReturner({ sql, session }, { name, ph: phone })
   // The applicant confirms a corrected number with the password: it may be the approver's own.
   const corrected = phone === application.phone ? null : phone
   await guarded({ sql, session }, async () => {
