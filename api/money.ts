@@ -82,11 +82,11 @@ export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digi
 export const common = (one: number, other: number) =>
   one * other > 0 ? Math.sign(one) * Math.min(Math.abs(one), Math.abs(other)) : 0
 
-/** How much of an amount each of these rooms takes, one after the other. */
+/** How much of an amount each of these rooms takes, one after the other; below 0, of what goes back. */
 export function takenInTurn(amount: number, rooms: readonly number[]) {
   let left = amount
   return rooms.map((room) => {
-    const taken = Math.max(0, Math.min(left, room))
+    const taken = common(left, room)
     left = round(left - taken, 6)
     return taken
   })

@@ -95,3 +95,40 @@ test('a department keeps its head from another one when a deputy is added', asyn
   await expect.element(page.getByText('甲部 主管已保存')).toBeVisible()
   expect(sent.at(-1)![1]).toEqual({ id: 9, was: { heads: ['X1'] }, now: { heads: ['X1', 'X2'] } })
 })
+
+const nobody = { 'GET /dept/list': [], 'GET /hr/emps': [], 'GET /company/employees': [] }
+const applicant = {
+  id: 7,
+  name: '赵敏',
+  phone: '13800000007',
+  dept_name: '',
+  pos: '',
+  role: 'staff',
+} as const
+
+test('who decides on an applicant whom a colleague has just decided is told, and sees the list as it is now', async () => {
+  const pending = [[{ ...applicant, created_at: '2026-12-01 08:00:00' }], []]
+  answer({
+    ...nobody,
+    'GET /company/invite/pending': () => pending.shift()!,
+    'GET /company/invite/sent': [],
+    'POST /company/invite/approve': refusal('该申请已被处理'),
+  })
+  await show('vPendingPage')
+  await tap('✓ 通过')
+  await expect.element(page.getByText('该申请已被处理')).toBeVisible()
+  await page.getByRole('dialog').getByRole('button').click()
+  await expect.element(page.getByText('暂无待审核申请')).toBeVisible()
+})
+
+test('an invitation that was sent leaves the form free for the next person', async () => {
+  const sent = answer({ ...nobody, 'POST /company/invite/direct': null })
+  await show('vInvitePage')
+  await page.getByLabelText('员工姓名').fill('钱进')
+  await page.getByLabelText('手机号（对方登录用）').fill('13800000008')
+  await tap('发送邀请')
+  await expect.element(page.getByText('邀请已发送给 13800000008')).toBeVisible()
+  await page.getByRole('dialog').getByRole('button').click()
+  await expect.element(page.getByLabelText('员工姓名')).toHaveValue('')
+  expect(sent.filter(([key]) => key === 'POST /company/invite/direct')).toHaveLength(1)
+})

@@ -22,7 +22,7 @@ import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { checkedName } from '../org/people'
 import { dropTakings, lowerTakings, setTakings } from '../park/store/costs'
-import { deletion, found, MOST_LISTED } from './checks'
+import { deletion, mustFind, MOST_LISTED } from './checks'
 
 export const branchesTables = [
   `create table branches (
@@ -49,7 +49,7 @@ export const branches: Endpoints<BranchesApi> = {
       const { sql, session, body } = change
       const { company } = session
       const branch = isEdit(body)
-        ? edited(BranchFields, found((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
+        ? edited(BranchFields, mustFind((await branchesOf(change)).filter(({ id }) => id === body.id)), body)
         : { ...body, id: newId() }
       const { id, address, manager, phone } = branch
       const name = checkedName(branch.name, '门店名称')
@@ -107,7 +107,7 @@ export const branches: Endpoints<BranchesApi> = {
     body: Editing({ id: Id }, BranchStep),
     async run(change) {
       const { sql, session, body } = change
-      const order = found(await orderOf(change))
+      const order = mustFind(await orderOf(change))
       const { order_no, status } = edited(BranchStep, order, body)
       await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
       await countTakings(change, { ...order, status })
@@ -119,12 +119,12 @@ export const branches: Endpoints<BranchesApi> = {
     right: edit,
     body: BroughtBack,
     async stands(change) {
-      const { amount } = found(await orderOf(change))
+      const { amount } = mustFind(await orderOf(change))
       return { amount }
     },
     async run(change) {
       const { sql, session, body } = change
-      const order = found(await orderOf(change))
+      const order = mustFind(await orderOf(change))
       const { cancelled, done } = BRANCH_STATES[order.status]
       const qty = round(order.qty - body.qty, 6)
       const refund = round(body.refund)

@@ -8,7 +8,7 @@ export const MOST_LISTED = 100_000
 const GONE = '这条记录不存在，可能已被删除'
 
 /** The row that a statement found or changed. */
-export function found<Row>([row]: Row[]) {
+export function mustFind<Row>([row]: Row[]) {
   return row ?? refuse(GONE)
 }
 
@@ -22,5 +22,5 @@ export const deletion = <Who extends Right>(
 ) => ({
   right,
   body: ById,
-  run: async (change: Deletion) => audit(change, what, found(await remove(change)).name),
+  run: async (change: Deletion) => audit(change, what, mustFind(await remove(change)).name),
 })

@@ -11,7 +11,7 @@ import { counted, type Waiting } from '../base/subsystem'
 import { states } from '../base/database'
 import { madeIn } from '../base/made-in'
 import { settleNoticesOf } from '../messaging/notices'
-import { deletion, found, MOST_LISTED } from './checks'
+import { deletion, mustFind, MOST_LISTED } from './checks'
 
 const WAITING = states(INQUIRY_STATES, 'waiting')
 export const inquiriesTables = [
@@ -76,7 +76,7 @@ export const inquiries: Endpoints<InquiriesApi> = {
     body: Editing({ id: Id }, InquiryStep),
     async run(change) {
       const { sql, session, body } = change
-      const inquiry = found(
+      const inquiry = mustFind(
         await sql<Inquiry>`select customer, status, quote from inquiries
           where company = ${session.company} and id = ${body.id}`,
       )
@@ -95,7 +95,7 @@ export const inquiries: Endpoints<InquiriesApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const { customer } = found(
+      const { customer } = mustFind(
         await sql<Inquiry>`update inquiries set to_call = 0
           where company = ${session.company} and id = ${body.id} returning customer`,
       )

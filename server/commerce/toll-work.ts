@@ -20,7 +20,7 @@ import { madeIn } from '../base/made-in'
 import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
-import { found, MOST_LISTED } from './checks'
+import { mustFind, MOST_LISTED } from './checks'
 import { lowerFee } from './toll-bills'
 
 export const tollWorkTables = [
@@ -127,7 +127,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
     body: Editing({ id: Id }, TollEdit),
     async run(change) {
       const { sql, session, body } = change
-      const order = found(
+      const order = mustFind(
         await sql<TollOrder & { billed: number; done_day: string }>`
           select id, order_no, customer, party, price, used_qty, out_qty, loss_qty, fee, status, billed, done_day from toll_orders
           where company = ${session.company} and id = ${body.id}`,
@@ -162,7 +162,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const deleted = found(
+      const deleted = mustFind(
         await sql<TollOrder & { party: string; billed: number }>`delete from toll_orders
           where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed`,
       )

@@ -4,6 +4,7 @@ import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kind
 import { MOST_IN_WINDOW } from '../../api/lists'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/database'
+import { limitOf } from '../base/input'
 import { DAY, timeText } from '../../api/times'
 import { pruning } from '../base/jobs'
 import type { Acting, InCompany } from '../base/lists'
@@ -51,7 +52,7 @@ export const notices: Endpoints<NoticesApi> = {
   'GET /notice/list': {
     right: 'member',
     async run({ json, session, query }) {
-      const most = Math.min(MOST_IN_WINDOW, Math.max(1, Math.trunc(Number(query.limit)) || 200))
+      const most = limitOf(query.limit, MOST_IN_WINDOW, 200)
       const kinds = kindsOf(query.of)
       const { text } = await json`
         with own as not materialized (select * from notices where company = ${session.company}

@@ -9,7 +9,7 @@ import { stockRowOf } from '../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../warehouse/stock/units'
 
 /** Goods that an order of the other book still awaits. */
-export interface Awaited {
+export interface AwaitedGoods {
   no: string
   /** Missing where the stock doesn't know them. */
   sku?: string
@@ -22,7 +22,7 @@ export interface Awaited {
 }
 
 type Entering = Parameters<typeof isSame>[0] & InCompany
-type Ordered = Pick<Awaited, 'sku' | 'name' | 'qty' | 'unit'>
+type Ordered = Pick<AwaitedGoods, 'sku' | 'name' | 'qty' | 'unit'>
 
 async function isAlike(reading: InCompany, one: Ordered, other: Ordered) {
   if (one.sku && other.sku ? one.sku !== other.sku : one.name !== other.name) return false
@@ -35,7 +35,7 @@ async function isAlike(reading: InCompany, one: Ordered, other: Ordered) {
 }
 
 /** Asks about the order of the other book that awaits just so much of the same. */
-export async function askIfOrdered(change: Entering, goods: Ordered, awaited: readonly Awaited[]) {
+export async function askIfOrdered(change: Entering, goods: Ordered, awaited: readonly AwaitedGoods[]) {
   for (const other of awaited.toReversed()) {
     if (!(await isAlike(change, goods, other))) continue
     const { no, name, qty, unit, by, at } = other
@@ -46,7 +46,7 @@ export async function askIfOrdered(change: Entering, goods: Ordered, awaited: re
 }
 
 /** The order of the other book that these goods serve as well, so that nobody waits for them any more. */
-export async function servedToo<Row extends Awaited>(
+export async function servedToo<Row extends AwaitedGoods>(
   change: Entering,
   { no: own, ...goods }: Ordered & { no: string },
   awaited: readonly Row[],

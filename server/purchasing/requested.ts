@@ -73,7 +73,7 @@ async function handToBuyers(change: Acting, { no, by, st, vals }: ApprovalDocume
 const goodsIn = ({ 采购明细: text = '' }: ApprovalDocument['vals']) =>
   text.split(/ ; | ｜ |\n/).filter((line) => line && line !== EMPTY && !line.startsWith('合计 '))
 
-const names = (line: string, name: string) => line.startsWith(`${name} `)
+const isFor = (line: string, name: string) => line.startsWith(`${name} `)
 
 declare module '../base/hears' {
   interface Hears {
@@ -86,7 +86,7 @@ declare module '../base/hears' {
 export async function goodsOrdered(change: InCompany, ordered: readonly string[]) {
   for (const follow of heard('ordered')) await follow(change)
   for (const request of await REQUESTED.all(change)) {
-    const goods = request.goods.filter((line) => !ordered.some((name) => names(line, name)))
+    const goods = request.goods.filter((line) => !ordered.some((name) => isFor(line, name)))
     if (goods.length === request.goods.length) continue
     if (goods.length) await REQUESTED.put(change, { ...request, goods })
     else await settle(change, request.no)
@@ -111,7 +111,7 @@ export async function requestedGoods(reading: InCompany) {
   const lines = [...waiting, ...(await REQUESTED.all(reading))].flatMap(({ at, goods }) =>
     at >= dayText(-31) ? goods : [],
   )
-  return (name: string) => sum(lines, (line) => (names(line, name) ? quantityIn(line, name) : 0))
+  return (name: string) => sum(lines, (line) => (isFor(line, name) ? quantityIn(line, name) : 0))
 }
 
 /**

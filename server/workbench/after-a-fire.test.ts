@@ -42,7 +42,9 @@ test('an order whose goods were written off is no longer to be sent, but to be m
     { ready: true, missing: [{ qty: 50 }], makeable: true },
   ])
   expect(await unread('业务员')).toEqual([
-    expect.stringMatching(/^⚠️ 订单的货不够了：SO-\d+-\d+ 青禾学校 · 餐椅 50 把 已不在库，请重新安排生产$/),
+    expect.stringMatching(
+      /^⚠️ 订单的货不够了：SO-\d+-\d+ 青禾学校 · 餐椅 50 把 已出库（火灾报废），不会再回来的请重新安排生产$/,
+    ),
     expect.stringMatching(/^📦 订单的货已入库：SO-\d+-\d+ 湖滨民宿/),
   ])
   expect(await waiting('业务员', '待安排生产')).toBe(1)

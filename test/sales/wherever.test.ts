@@ -1,6 +1,6 @@
 /** A seller finds an order's goods wherever they lie, and replaces what came back cracked. */
 import { expect, test } from 'vitest'
-import { material } from '../../server/testing/materials'
+import { material, newSupplier } from '../../server/testing/materials'
 import { openHouse, press, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 
@@ -87,12 +87,16 @@ test('goods that a customer has ordered come into the store they are sold from, 
     { wh: '成品仓', qty: 600 },
   ])
 
+  await owner.send('POST /pur/vendor/save', newSupplier({ name: '金桥五金' }))
   const papers = await owner.open('go=wms')
   await tap(papers, '出入库管理')
   await tap(papers, '📥 入库单')
   await papers.getByLabel('物料').first().selectOption({ index: 1 })
   const store = papers.getByLabel('选择仓库').locator('option:checked')
   await expect.poll(() => store.innerText()).toBe('成品仓（WH-02）')
+  // This supplier doesn't deliver them, so no goods are chosen any more.
+  await papers.getByLabel('供应商').selectOption({ index: 1 })
+  await sees(papers, '选择物料后显示')
 
   const plan = { rt: '', qty: 100, unit: '把', machine: '', team: '', plan: '', due: '' }
   const { no } = await owner.send('POST /prod/wo/save', { ...plan, seen, order: order_no })

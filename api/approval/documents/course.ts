@@ -19,6 +19,7 @@ export function advance(doc: StoredDocument, at: string) {
 
 /** Takes the document to its end, and answers the positions at which it has waited. */
 export function walk(trial: StoredDocument, agree: (node: DocumentNode) => void = () => {}) {
+  // Where everybody agrees, a jump back would come round for ever.
   for (const [place, { branch }] of trial.nodes.entries())
     if (branch && branch.target <= place) trial.nodes[place]!.branch = null
   const stops: number[] = []
@@ -81,31 +82,45 @@ function runNode(doc: StoredDocument, node: DocumentNode, at: string, before: nu
 }
 
 function enter(doc: StoredDocument, node: DocumentNode, at: string, before: number[]) {
-  const byRule = (ok: boolean, op: string) => {
+  const isMet = evalConds(doc, node.conds, node.logic)
+  if (isMet === false && node.elseAction !== 'reject') {
+    node.state = 'skipped'
+    return
+  }
+  const verdict = verdictByRule(doc, node, isMet, before)
+  if (verdict) {
+    const [ok, op] = verdict
     doc.log.push({ kind: 'auto', node: node.name, user: '系统', userId: 0, ok, op, at })
     if (ok) node.state = 'passed'
     else reject(doc, node, at)
-  }
-  const isMet = evalConds(doc, node.conds, node.logic)
-  if (isMet === false)
-    return node.elseAction === 'reject'
-      ? byRule(false, '不满足条件，直接驳回')
-      : void (node.state = 'skipped')
+  } else if (stopsAt(node)) open(doc, node, at)
+  else inform(doc, node)
+}
+
+/** Whether a node passes or rejects the document by itself, with what the log says of that. Else its people decide. */
+function verdictByRule(
+  doc: StoredDocument,
+  node: DocumentNode,
+  isMet: boolean | undefined,
+  before: number[],
+): [ok: boolean, op: string] | undefined {
+  if (isMet === false) return [false, '不满足条件，直接驳回']
   const action = isMet && node.conds?.length ? node.action : undefined
-  if (action === 'reject') return byRule(false, '满足条件，直接驳回')
-  if (!stopsAt(node)) {
-    const list = node.kind === '传阅' ? doc.readers : doc.ccs
-    list.push(...node.users.filter((who) => !list.some(({ id }) => id === who.id)).map((who) => ({ ...who })))
-    return void (node.state = 'passed')
-  }
-  if (action === 'approve') return byRule(true, '满足条件，直接通过')
+  if (action === 'reject') return [false, '满足条件，直接驳回']
+  if (!stopsAt(node)) return undefined
+  if (action === 'approve') return [true, '满足条件，直接通过']
   // Where a missing value leaves the conditions open, the node's people decide in their place.
-  if (isMet && node.approveType === 'autoReject') return byRule(false, '自动拒绝')
-  if (isMet && node.approveType === 'autoPass') return byRule(true, '自动通过')
-  if (!node.users.length) return byRule(true, '审批人为空，自动通过')
+  if (isMet && node.approveType === 'autoReject') return [false, '自动拒绝']
+  if (isMet && node.approveType === 'autoPass') return [true, '自动通过']
+  if (!node.users.length) return [true, '审批人为空，自动通过']
   const agreedBefore = countEarlierConsent(doc, node, before)
-  if (agreedBefore) return byRule(true, agreedBefore)
-  open(doc, node, at)
+  return agreedBefore ? [true, agreedBefore] : undefined
+}
+
+function inform(doc: StoredDocument, node: DocumentNode) {
+  const informed = node.kind === '传阅' ? doc.readers : doc.ccs
+  for (const who of node.users) if (!informed.some(({ id }) => id === who.id)) informed.push({ ...who })
+  node.state = 'passed'
 }
 
 /** Counts whoever has agreed to the document before. Where that is enough for the node, answers what the log says of it. */
@@ -136,19 +151,17 @@ function knows({ log, valsLog }: StoredDocument, user: number) {
 export function jump(doc: StoredDocument, from: number) {
   const { branch, bconds, blogic, lanes } = doc.nodes[from]!
   if (!branch || !bconds?.length || lanes?.length || !evalConds(doc, bconds, blogic)) return
-  const line = treeOf(doc.nodes).map((step) => placesIn([step]))
-  const [here, there] = [from, branch.target].map((place) =>
-    line.findIndex((places) => places.includes(place)),
-  )
-  if (there! < 0) return
-  const nodesOf = (first: number, end: number) =>
-    line
-      .slice(first, end)
-      .flat()
-      .map((place) => doc.nodes[place]!)
-  if (there! <= here!) return nodesOf(there!, here! + 1).forEach(reset)
+  const mainLine = treeOf(doc.nodes).map((step) => placesIn([step]))
+  const stepWith = (place: number) => mainLine.findIndex((places) => places.includes(place))
+  const [now, target] = [stepWith(from), stepWith(branch.target)]
+  if (target < 0) return
+  const nodesIn = (first: number, end: number) => {
+    const places = mainLine.slice(first, end).flat()
+    return places.map((place) => doc.nodes[place]!)
+  }
+  if (target <= now) return nodesIn(target, now + 1).forEach(reset)
   // A signer who was added to this node is still asked.
-  for (const node of nodesOf(here! + 1, there!)) if (!node.added || node.lanes?.length) node.state = 'skipped'
+  for (const node of nodesIn(now + 1, target)) if (!node.added || node.lanes?.length) node.state = 'skipped'
 }
 
 /** Nodes that run beside the node before them become the columns of a parallel group. */

@@ -145,12 +145,7 @@ function decide(turn: Turn, place: number, decision: Decision) {
   const refusal = edit(turn, node, vals, decision.means) ?? (ok ? dodges(doc, before) : undefined)
   if (refusal) return refusal
 
-  const following = ok && node.pickNext && next.length ? followingOf(doc, place) : undefined
-  if (following) {
-    following.users = next
-    if (following.mode === '单人' && next.length > 1) following.mode = '多人会签'
-    note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
-  }
+  if (ok && node.pickNext && next.length) designate(turn, place, next)
   const times = { cum: hoursBetween(doc.startedAt, at), hours: hoursBetween(node.since!, at) }
   const opinion = { ok, op: op || (ok ? '同意' : ''), mentions, sign, signDev, batch }
   note(turn, { kind: 'decision', node: node.name, ...opinion, ...times })
@@ -165,6 +160,16 @@ function decide(turn: Turn, place: number, decision: Decision) {
   return undefined
 }
 
+/** The approver names who decides at the following node. */
+function designate(turn: Turn, place: number, next: Who[]) {
+  const following = followingOf(turn.doc, place)
+  if (!following) return
+  following.users = next
+  if (following.mode === '单人' && next.length > 1) following.mode = '多人会签'
+  note(turn, { kind: 'designation', node: '指定下一级审批人', op: namesOf(next) })
+}
+
+/** Enters the approver's changes of values. Answers why one of them can't stand. */
 function edit(
   { doc, actor, at }: Turn,
   node: DocumentNode,

@@ -7,7 +7,7 @@ import type { Amount } from '../../warehouse/units'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { ShiftEnergy, Span } from './energy'
-import type { Issued } from './issued'
+import type { Issued } from './material-in-hand'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
 

@@ -4,7 +4,7 @@ import { Adding, type ByNumber, Figure, Newest, Text } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
-import type { Issued } from './issued'
+import type { Issued } from './material-in-hand'
 import type { Worker } from './steps'
 
 export interface StepDispatch {

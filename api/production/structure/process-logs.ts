@@ -39,9 +39,9 @@ export interface ProcessLog {
    * How many of its pieces were counted before, but not paid. After 整单报工 of 40, a worker's report of 60 says that 40 were known:
    * it pays for all 60, and moves the work order by 20.
    */
-  known?: Known
+  known?: KnownPieces
   /** Colleagues who have told of its pieces as well, and of how many. They count here alone. */
-  told?: Told[]
+  told?: ToldBy[]
   /**
    * Pieces that were entered with these, but stand in earlier reports. Who enters 50, of which a colleague had reported 30 as PR-1,
    * gets a report of 20 with `{ 'PR-1': 30 }`.
@@ -72,14 +72,14 @@ export interface ProcessLog {
 export type Teller = Pick<ProcessLog, 'filedBy' | 'road'>
 
 /** In the report's unit. */
-export interface Told extends Teller {
+export interface ToldBy extends Teller {
   qty: number
   /** It would have paid nobody. */
   isUnpaid?: true
 }
 
 /** In the report's unit. */
-export interface Known {
+export interface KnownPieces {
   /** So many of its pieces the work order had counted. */
   onOrder: number
   /** So many of these the day's sums of its step had counted, too: 整单报工 counts only in those of the last step. */

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Question } from '../../question'
 import type { Amount } from '../../warehouse/units'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
-import type { ChainOrderStatus, ChainWorkStatus, Kept } from './states'
+import type { ChainOrderStatus, ChainWorkStatus, HeldBack } from './states'
 
 export interface ChainOrder {
   id: number
@@ -199,7 +199,7 @@ export interface Fitting {
   /** The line that they are for, and how many they are in its unit; none for more than the order wants. */
   item?: number
   ordered?: number
-  kept?: Kept
+  heldBack?: HeldBack
   /** The open order for which they were made. */
   of?: string
   /** Another customer for whom they were made: they may bear that one's print. */

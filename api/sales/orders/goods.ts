@@ -2,20 +2,21 @@
 import { groupBy } from '../../groups'
 import { round, sum, figureText } from '../../money'
 import type { Fitting, OrderLine, OrderSummary } from './chain'
-import { KEPT } from './states'
+import { HELD_BACK } from './states'
 
 /** Goods of its own leave for an order also where they wait for their inspection or have failed it, after a warning. */
-export const mayLeave = ({ kept }: Pick<Fitting, 'kept'>) => !kept || kept === '待检' || kept === '不合格'
+export const mayLeave = ({ heldBack }: Pick<Fitting, 'heldBack'>) =>
+  !heldBack || heldBack === '待检' || heldBack === '不合格'
 
 /** How much of a line the goods are, in its unit. */
 export const partOfLine = (goods: readonly Fitting[], line: number) =>
   sum(goods, ({ item, ordered = 0 }) => (item === line ? ordered : 0))
 
 /** Where goods lie that can't leave, and why. */
-export function keptText(goods: readonly Fitting[]) {
+export function heldBackText(goods: readonly Fitting[]) {
   const reasons = groupBy(
-    goods.filter(({ kept }) => kept),
-    ({ kept }) => KEPT[kept!],
+    goods.filter(({ heldBack }) => heldBack),
+    ({ heldBack }) => HELD_BACK[heldBack!],
   )
   return [...reasons]
     .map(([why, own]) => {
@@ -54,7 +55,7 @@ export interface Offer {
 
 /** What the stock has for the order: first what nobody else waits for. */
 export function offersFrom({ order, items, goods }: Detail): Offer[] {
-  const others = goods.filter(({ of, kept }) => of !== order.order_no && !kept)
+  const others = goods.filter(({ of, heldBack }) => of !== order.order_no && !heldBack)
   const alike = groupBy(others, ({ sku, wh, of }) => `${sku} ${wh} ${of}`)
   const offers = [...alike.values()].flatMap((same): Offer[] => {
     const { sku, wh, of, whose } = same[0]!

@@ -80,7 +80,7 @@ export const INVOICE_STATES: Record<InvoiceState, Invoice> = {
 }
 
 /** What keeps goods where they lie, and what is to be done about it. */
-export const KEPT = {
+export const HELD_BACK = {
   待检: '还没有检验',
   不合格: '检验不合格',
   /** Neither in 成品仓 nor where the order's goods came in: a dealer's store, or that of recalled goods. */
@@ -90,4 +90,4 @@ export const KEPT = {
   非成品仓:
     '销售只能从成品仓出货。请在「出入库管理」撤回入错的入库单，重新入到成品仓；不能撤回的，先出库，再入库到成品仓',
 } as const
-export type Kept = keyof typeof KEPT
+export type HeldBack = keyof typeof HELD_BACK

@@ -11,7 +11,7 @@ import { photoRow } from '../../kit/pictures'
 import { loadEmployees } from '../../org/people/choices'
 import { EMPLOYEES } from '../../org/people/employees'
 import { myRecord } from '../../org/people/myself'
-import { ifMay, state } from '../../shell/session/user'
+import { ifMay, may, state } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
@@ -72,15 +72,12 @@ function recordRow(record: Assessment) {
     end: scoreMark(record),
     edge: edgeOf(record),
     open: () => show('vAssessDetail', id),
-    buttons:
-      !st &&
-      (record.emp !== myRecord().no || state.permOwner) &&
-      ifMay(
-        'hr.edit',
-        button('作废此单', () => voidAssess(record), 'small danger'),
-      ),
+    buttons: mayVoid(record) && button('作废此单', () => voidAssess(record), 'small danger'),
   })
 }
+
+/** Nobody but the owner voids what was written about themselves. */
+const mayVoid = ({ emp, st }: Assessment) => !st && may('hr.edit') && (emp !== myRecord().no || may('owner'))
 
 function voidAssess({ id, name, type, score }: Assessment) {
   const doVoidAssess = () =>
@@ -139,7 +136,7 @@ export async function vAssessDetail(id: string) {
         row({ title: matter(each), text: `${each.date} ｜ ${each.by}`, end: points(each.score, '') }),
       ),
     ),
-    st ? nothing : ifMay('hr.edit', actions(button('作废此单', () => voidAssess(record), 'danger'))),
+    mayVoid(record) ? actions(button('作废此单', () => voidAssess(record), 'danger')) : nothing,
   )
 }
 

@@ -128,21 +128,21 @@ function shares(records: Assessment[], keyOf: (record: Assessment) => string) {
   )
 }
 
+const COLUMNS = {
+  单号: 'id',
+  员工: 'name',
+  部门: 'dept',
+  类型: 'type',
+  事项: 'item',
+  结果: 'result',
+  分值: 'score',
+  日期: 'date',
+  考核人: 'by',
+} as const
+
 function exportStatistics(records: Assessment[]) {
   const file = `考核统计-${dayText()}.csv`
-  saveTable(file, [
-    ['单号', '员工', '部门', '类型', '事项', '结果', '分值', '日期', '考核人'],
-    ...records.map(({ id, name, dept, type, item, result, score, date, by }) => [
-      id,
-      name,
-      dept,
-      type,
-      item,
-      result,
-      score,
-      date,
-      by,
-    ]),
-  ])
+  const lines = records.map((record) => Object.values(COLUMNS).map((field) => record[field]))
+  saveTable(file, [Object.keys(COLUMNS), ...lines])
   return say(`已导出 ${records.length} 条考核记录\n文件：${file}`)
 }

@@ -224,32 +224,32 @@ async function recalculateTax(month: string) {
   })
 }
 
+const COLUMNS = {
+  工号: 'no',
+  姓名: 'name',
+  部门: 'dept',
+  基本工资: 'base',
+  加班费: 'ot',
+  绩效: 'perf',
+  奖励: 'bonus',
+  应发: 'gross',
+  社保: 'ins',
+  公积金: 'fund',
+  个税: 'tax',
+  其他扣款: 'deduct',
+  实发: 'net',
+  状态: 'st',
+  发放时间: 'paidAt',
+  签收时间: 'confirmAt',
+} as const
+
 export function exportSheet({ month, slips }: PaySheet) {
   const file = `工资表-${month}.csv`
   const lines = slips.map((slip) => {
-    const { no, name, dept, base, ot, perf, bonus, ins, fund, tax, deduct, st, paidAt, confirmAt } = slip
-    const { gross, net } = payFigures(slip)
-    return [
-      no,
-      name,
-      dept,
-      base,
-      ot,
-      perf,
-      bonus,
-      gross,
-      ins,
-      fund,
-      tax,
-      deduct,
-      net,
-      st,
-      paidAt || '—',
-      confirmAt || '—',
-    ]
+    const { paidAt, confirmAt } = slip
+    const cells = { ...slip, ...payFigures(slip), paidAt: paidAt || '—', confirmAt: confirmAt || '—' }
+    return Object.values(COLUMNS).map((field) => cells[field])
   })
-  const headings =
-    '工号 姓名 部门 基本工资 加班费 绩效 奖励 应发 社保 公积金 个税 其他扣款 实发 状态 发放时间 签收时间'
-  csvDownload(file, [headings.split(' '), ...lines])
+  csvDownload(file, [Object.keys(COLUMNS), ...lines])
   return say(`已导出：${file}`)
 }

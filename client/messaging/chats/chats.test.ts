@@ -159,6 +159,14 @@ test('a busy group opens at the message that mentions the user', async () => {
   expect(chat).toMatchObject({ atMe: false, unread: 0 })
 })
 
+test('a short chat is read to its end, also from a message that mentions the user', async () => {
+  const chat = Object.assign(directChat('王敏'), { unread: 2, atMe: 1 })
+  await write(chat.id, said('@我 面团', { id: 1 }), said('配方', { id: 2 }))
+  await openChat(chat.id)
+  await expect.poll(() => document.querySelector('.found .bubble')?.textContent).toBe('@我 面团')
+  expect(document.querySelector<HTMLElement>('.to-end')!.hidden).toBe(true)
+})
+
 test('a search leads to the message itself, however long ago it was, and one tap to the newest', async () => {
   const { id } = directChat('王敏')
   await write(id, ...Array.from({ length: 400 }, (_, at) => said(`第 ${at} 条`, { id: at + 1 })))

@@ -31,7 +31,7 @@ import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, here, show, to } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { syncEmployees } from '../people/employees'
-import { left, passing, successor } from '../people/leaving'
+import { listDuties, passing, successor } from '../people/leaving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
@@ -170,7 +170,7 @@ export async function deleteAccount({ id, u, n, st }: AccountRow) {
         next: () => (box.close(), reload()),
       })
     return [
-      left(duties),
+      listDuties(duties),
       works && passing(duties).length ? choice.fields('to') : nothing,
       works ? choice.fields('leaves', 'day') : nothing,
       actions(button('确认删除', () => choice.submit(remove), 'danger')),

@@ -6,8 +6,8 @@ import { isPhone, plainPhone } from '../../../api/phones'
 import { asOptions, chips } from '../../kit/choices'
 import { type Layer, menu, say } from '../../kit/dialogs'
 import { myCompany } from '../../shell/session/user'
-import { apiPost, settled } from '../../shell/requests/rest'
-
+import { apiPost } from '../../shell/requests/rest'
+import { saved } from '../../shell/requests/service'
 import { device } from '../../shell/storage/device'
 import { showCompanyRegistration } from '../../shell/ways-in/company-registration'
 import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
@@ -74,9 +74,12 @@ async function saveRegister(form: Layer, company: number) {
   ]
   const problem = problems.find(([wrong]) => wrong)
   if (problem) return say(problem[1])
-  const reply = await settled(apiPost('/account/apply', { company, u, n, r: role, ph, code, dept, password }))
-  if (!reply.ok) return say(reply.msg || '提交失败')
-  clearEntries('rgCode', 'rgP', 'rgP2')
-  form.close()
-  await say(`注册申请已提交\n账号：${u}\n姓名：${n}\n角色：${role}\n\n待管理员审核通过后即可登录`)
+  return saved(apiPost('/account/apply', { company, u, n, r: role, ph, code, dept, password }), {
+    alert: true,
+    done: `注册申请已提交\n账号：${u}\n姓名：${n}\n角色：${role}\n\n待管理员审核通过后即可登录`,
+    next() {
+      clearEntries('rgCode', 'rgP', 'rgP2')
+      form.close()
+    },
+  })
 }

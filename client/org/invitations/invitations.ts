@@ -2,7 +2,7 @@
 import { INVITING } from '../../../api/org/hr-rights'
 import { html, nothing } from 'lit-html'
 import { nameFault } from '../../../api/names'
-import type { Applicant, DirectInvite, SentInvite } from '../../../api/org/people'
+import type { Applicant, Decision, DirectInvite, SentInvite } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
 import { ROLE_NAMES } from '../../../api/rights'
 import {
@@ -25,7 +25,7 @@ import { row, rows } from '../../kit/records'
 import { worded } from '../../shell/words/industry-words'
 import { may, rolesToGive, whyNot } from '../../shell/session/user'
 import { ready, service, together, saved } from '../../shell/requests/service'
-import { apiGet, apiPost, settled } from '../../shell/requests/rest'
+import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, show, to } from '../../shell/routing/routing'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
@@ -80,9 +80,9 @@ export async function vInvitePage() {
       card(
         '✍ 直接录入员工',
         html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
-          ${direct.view('发送邀请', async (person) => {
-            if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
-          })}`,
+          ${direct.view('发送邀请', (person) =>
+            inviteDirectly(person, () => direct.set({ name: '', phone: '', pos: '' })),
+          )}`,
       ),
       notes(
         '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
@@ -118,14 +118,12 @@ function qrPicture(code: string) {
   }
 }
 
-async function inviteDirectly(person: DirectInvite) {
-  const reply = await settled(apiPost('/company/invite/direct', person))
-  await say(
-    reply.ok
-      ? `邀请已发送给 ${person.phone}\n\n对方用该手机号登录时会看到「邀请你加入」，点同意即可加入公司。\n\n请把网址告诉对方：${location.origin}/factory/`
-      : reply.msg || '发送失败',
-  )
-  return reply.ok
+function inviteDirectly(person: DirectInvite, next: () => unknown) {
+  return saved(apiPost('/company/invite/direct', person), {
+    alert: true,
+    done: `邀请已发送给 ${person.phone}\n\n对方用该手机号登录时会看到「邀请你加入」，点同意即可加入公司。\n\n请把网址告诉对方：${location.origin}/factory/`,
+    next,
+  })
 }
 
 export async function vPendingPage() {
@@ -192,11 +190,11 @@ function applicantCard(
   edit: ApplicantForm,
   reload: () => unknown,
 ) {
-  // After a refusal too: a colleague may have decided already.
-  const decide = async (decision: Decision) => {
-    await decideApplicant(decision)
-    await reload()
-  }
+  // Loads after a refusal too: a colleague may have decided already.
+  const decide = (decision: Decision, done: string) =>
+    saved(apiPost('/company/invite/approve', decision), { alert: true, done, next: reload, refused: reload })
+  const approve = (values: DirectInvite) =>
+    decide({ id, action: 'approve', ...values }, '已通过，该员工现在可正常登录')
   return card(
     name,
     html`<div class="applicant">
@@ -205,21 +203,12 @@ function applicantCard(
       <div class="form">${edit.fields()}</div>
       ${actions(
         decision(
-          ['✕ 拒绝', () => decide({ id, action: 'reject' })],
-          ['✓ 通过', () => edit.submit((values) => decide({ id, action: 'approve', ...values }))],
+          ['✕ 拒绝', () => decide({ id, action: 'reject' }, '已拒绝该申请')],
+          ['✓ 通过', () => edit.submit(approve)],
         ),
       )}
     </div>`,
     undefined,
     id,
   )
-}
-
-/** What a manager decides about an applicant. */
-type Decision = { id: number; action: 'reject' } | ({ id: number; action: 'approve' } & DirectInvite)
-
-async function decideApplicant(decision: Decision) {
-  const reply = await settled(apiPost('/company/invite/approve', decision))
-  const done = decision.action === 'approve' ? '已通过，该员工现在可正常登录' : '已拒绝该申请'
-  await say(reply.ok ? done : reply.msg || '操作失败')
 }

@@ -5,10 +5,9 @@ import { isPhone } from '../../../api/phones'
 import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { panel, page } from '../../kit/page'
-import { service } from '../../shell/requests/service'
+import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/requests/rest'
 import { nav } from '../../shell/routing/routing'
-import { state } from '../../shell/session/user'
 import '../../kit/styles/records.css'
 import '../org.css'
 
@@ -16,7 +15,7 @@ export function vJoinInvite(code: string) {
   return service({
     frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, panel(content)),
     load: () => invitation(code),
-    content: (company) => joinForm(code, company, () => state.v === 'vJoinInvite' && nav('mine')),
+    content: (company) => joinForm(code, company, () => nav('mine')),
   })
 }
 
@@ -32,7 +31,7 @@ export async function joinFromSignIn() {
 
 const invitation = (code: string) => apiGet(`/company/invite/info?code=${encodeURIComponent(code)}`)
 
-function joinForm(code: string, company: { companyName: string; deptName: string }, done: () => unknown) {
+function joinForm(code: string, company: { companyName: string; deptName: string }, close: () => unknown) {
   const join = form({
     name: field.text('你的姓名', {
       required: '请填写姓名（必填）',
@@ -56,12 +55,13 @@ function joinForm(code: string, company: { companyName: string; deptName: string
       <b>${company.companyName}</b>
       <p class="note">邀请你加入 · ${company.deptName || '未分组'}</p>
     </div>
-    ${join.view('确认加入', async (person) => {
-      const reply = await settled(apiPost('/company/invite/join', { code, ...person }))
-      if (!reply.ok) return say(reply.msg || '加入失败')
-      await say(`申请已提交！\n账号：${reply.data.account}\n请等待管理员审核通过后，用该手机号登录`)
-      return done()
-    })}
+    ${join.view('确认加入', (person) =>
+      saved(apiPost('/company/invite/join', { code, ...person }), {
+        alert: true,
+        done: ({ account }) => `申请已提交！\n账号：${account}\n请等待管理员审核通过后，用该手机号登录`,
+        next: close,
+      }),
+    )}
     ${sessionToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
   </div>`
 }

@@ -28,7 +28,7 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
   sheet(`确定将「${name}」办理为 ${st}？`, (box) => [
     html`<p class="note">${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}</p>`,
     choice.fields('day'),
-    leaves ? left(duties) : nothing,
+    leaves ? listDuties(duties) : nothing,
     leaves && passing(duties).length ? choice.fields('to') : nothing,
     offersAccount ? choice.fields('account') : nothing,
     actions(
@@ -68,7 +68,7 @@ export function successor(duties: Leaving['duties'], leaver?: number) {
 }
 
 /** What the person leaves to others. */
-export function left(duties: Leaving['duties']): View {
+export function listDuties(duties: Leaving['duties']): View {
   if (!duties.length) return nothing
   return html`<p>名下还有以下事项，请安排人接手；待审批单据由主管理员代办：</p>
     ${facts(

@@ -31,6 +31,6 @@ export const noLines = () =>
   empty('暂无产线', begunBy(DISPATCHING, button('车间产线配置', to('vLineSetup'), 'small main')))
 
 /** For a record that was deleted while the way to it was still on the screen. */
-export function gone(what: string) {
+export function drawGone(what: string) {
   drawPage({ back: ['返回', goBack] }, empty(`${what}不存在，可能已被删除`))
 }

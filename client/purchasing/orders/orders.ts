@@ -114,7 +114,8 @@ function orderTable(lines: Purchase[]) {
       ],
       may('prices') && ['单价', unitPrice, 'n'],
       may('prices') && ['金额', (line) => yuan(amountOf([line])), 'sum'],
-      ['交期', ({ due, st }) => dueDay(due, !!PURCHASE_STATES[st].awaited)],
+      // Where no day was agreed on, the record names that of the order: nothing is late by it.
+      ['交期', ({ at, due, st }) => dueDay(due, !!PURCHASE_STATES[st].awaited && due !== at)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],

@@ -25,8 +25,8 @@ import { suppliedMaterials, suppliedName } from './supplied'
 import { asDrawn } from '../../shell/words/demo-words'
 
 /** Without the price right, these screens are locked. */
-type Known = Vendor & VendorDetails
-const known = () => VENDORS as readonly Known[]
+type FullVendor = Vendor & VendorDetails
+const vendors = () => VENDORS as readonly FullVendor[]
 
 function lock() {
   const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
@@ -40,7 +40,7 @@ export async function vVendors() {
     apiGet('/pur/order/figures'),
     apiGet('/pur/receipt/accepted'),
   )
-  const count = (fits: (vendor: Known) => boolean) => known().filter(fits).length
+  const count = (fits: (vendor: FullVendor) => boolean) => vendors().filter(fits).length
   const figures = kpis(
     kpi(
       '供应商总数',
@@ -48,9 +48,9 @@ export async function vVendors() {
       '家',
       `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
     ),
-    kpi('累计采购', ...inLargeUnit(sum(known(), ({ amt }) => amt)), `本月新增 ${roughYuan(month)}`),
+    kpi('累计采购', ...inLargeUnit(sum(vendors(), ({ amt }) => amt)), `本月新增 ${roughYuan(month)}`),
     isDemoCompany()
-      ? kpi('待付款', ...inLargeUnit(sum(known(), ({ amt, paid }) => amt - paid)), '账期内结算', 'wn')
+      ? kpi('待付款', ...inLargeUnit(sum(vendors(), ({ amt, paid }) => amt - paid)), '账期内结算', 'wn')
       : kpi('已验收', ...inLargeUnit(sum(Object.values(accepted))), '付款见会计凭证'),
     kpi(
       '高信用',
@@ -62,7 +62,7 @@ export async function vVendors() {
   const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])].filter(Boolean))
   let [query, chosen] = ['', '全部']
 
-  function fits({ cat, name, contact, phone }: Known) {
+  function fits({ cat, name, contact, phone }: FullVendor) {
     const text = query.trim().toLowerCase()
     const isFound = [name, contact, phone].some((each) => asDrawn(each).toLowerCase().includes(text))
     return isFound && (chosen === '全部' || cat === chosen)
@@ -80,7 +80,7 @@ export async function vVendors() {
       ifMay(BUYING, adding('＋ 新增供应商', to('vVendorNew'))),
       chips(cats, chosen, (cat) => ((chosen = cat), draw())),
       rows(
-        known().filter(fits),
+        vendors().filter(fits),
         (vendor) => vendorCard(vendor, accepted[vendor.id]),
         '未找到符合条件的供应商',
       ),
@@ -89,7 +89,7 @@ export async function vVendors() {
   draw()
 }
 
-function vendorCard(vendor: Known, accepted = 0) {
+function vendorCard(vendor: FullVendor, accepted = 0) {
   const { id, name, cat, contact, phone, term, amt, paid, mats } = vendor
   const owed = toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
   return row({
@@ -111,7 +111,7 @@ function vendorCard(vendor: Known, accepted = 0) {
 export async function vVendorDetail(id: string) {
   if (!may('prices')) return lock()
   await ready([VENDORS, WSTOCK])
-  const vendor = known().find((each) => each.id === id)
+  const vendor = vendors().find((each) => each.id === id)
   if (!vendor) return
   const query = { vid: id, limit: 1000 }
   const [documents, accepted] = await ready([], loadDocuments(query), apiGet('/pur/receipt/accepted'))
@@ -163,7 +163,7 @@ export async function vVendorDetail(id: string) {
   draw()
 }
 
-function supplies({ mats }: Known) {
+function supplies({ mats }: FullVendor) {
   if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
   const known = suppliedMaterials()
   return stack(
@@ -205,11 +205,11 @@ function owedNote() {
       )
 }
 
-const stateTag = ({ st }: Known) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
-const grade = ({ credit }: Known) =>
+const stateTag = ({ st }: FullVendor) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
+const grade = ({ credit }: FullVendor) =>
   toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 
-function stars({ star }: Known) {
+function stars({ star }: FullVendor) {
   return html`<span role="img" aria-label="${star} 星"
     >${tinted('★'.repeat(star), 'amber')}${tinted('☆'.repeat(5 - star), 'gray')}</span
   >`

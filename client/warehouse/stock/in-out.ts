@@ -285,12 +285,12 @@ function followChoices(paper: Paper, entry: Form<PaperFields>, { vendor, stock, 
   const loc = chosenRow(paper)?.loc
   const { in: isIn, out: isOut } = DOCUMENT_KINDS[paper.kind]
   entry.set({ wh: paper.chosen.wh, from: loc, loc: (isIn || isOut) && isPlaced(loc) ? loc : undefined })
-  if (isIn && stock !== before.stock) void proposeGoodsStore(paper, entry)
+  if (isIn && stock && stock !== before.stock) void proposeGoodsStore(paper, entry, stock)
 }
 
 /** Finished goods come into the store from which they are sold. */
-async function proposeGoodsStore(paper: Paper, entry: Form<PaperFields>) {
-  const { stock, wh } = paper.chosen
+async function proposeGoodsStore(paper: Paper, entry: Form<PaperFields>, stock: string) {
+  const { wh } = paper.chosen
   const store = await goodsStoreFor(stockByKey(stock)!)
   // The user may have gone on meanwhile.
   if (!store || paper.chosen.stock !== stock || paper.chosen.wh !== wh) return

@@ -1,5 +1,6 @@
 /** Goods that leave a store by hand, or come in: for which order they are, and who sends them back. */
 import type { Reply } from '../../../api/contract'
+import { shortDay } from '../../../api/times'
 import { GOODS_STORE, holdsGoods } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { GoodsOut, WantedGoods } from '../../../api/warehouse/wanted'
@@ -73,5 +74,5 @@ async function found<Each>(request: Promise<Reply<Each[]>>) {
 function returnText({ no, order, whose, way, qty, unit, at }: GoodsOut) {
   const amount = `${fmt(qty)} ${unit}`
   if (way === '退料') return `车间退料（工单 ${no} ${whose}，已领 ${amount}）`
-  return `${whose} 退回（${order || no}，${at.slice(5)} 发出 ${amount}）`
+  return `${whose} 退回（${order || no}，${shortDay(at)} 发出 ${amount}）`
 }

@@ -28,8 +28,9 @@ import { yuan } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import type { Hears } from '../../base/hears'
 import type { Job } from '../../base/jobs'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { notify, readNoticesOf, settleNoticesOf } from '../../messaging/notices'
 import { departmentsOf } from '../../org/departments'
@@ -43,7 +44,8 @@ import { fileAgain, presentNodes } from './filing'
 import { checkStillUsed } from './invoices'
 import { meantIn } from './names-in-fields'
 import { proofOf } from './payouts'
-import { findDocument, readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
+import { findDocument, saveDocument, withHours } from './store'
+import { readerOf, seenDocument, shownTo } from './who-sees'
 import { mentioned } from './mentions'
 import { isClaimDocument } from '../../../api/approval/templates'
 
@@ -160,24 +162,36 @@ export const decisions: Endpoints<Omit<DecisionsApi, 'POST /approval/pay-rest'>>
   },
 }
 
-/** Hands the turns of people who have left or were disabled to the company's owner. */
+/** Hands the turns of people who were disabled, or whose accounts are gone, to the company's owner. */
 export const standingIn: Job = {
   every: 600_000,
-  async run({ sql }, now) {
-    const stuck = await sql<{ company: number; no: string; gone: number }>`
-      select d.company, d.no, p.user_id as gone from approval_documents d
+  async run({ sql }) {
+    const absent = await sql<{ company: number; gone: number }>`
+      select distinct p.company, p.user_id as gone from approval_documents d
       join approval_parts p on p.company = d.company and p.doc = d.id and p.part = 'turn'
       where d.due_at is not null and not exists (
         select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1
           and m.works = 1)
       limit 200`
-    for (const { company, no, gone } of stuck) {
-      const inCompany = { sql, session: { company } }
-      const owner = whoOf(await ownerOf(inCompany))
-      await saveDocument(inCompany, standIn((await findDocument(inCompany, no))!, gone, owner, timeText(now)))
-    }
+    for (const { company, gone } of absent) await standInFor({ sql, session: { company } }, gone)
   },
 }
+
+/** Whoever lets somebody go is told that the owner stands in, and looks for the documents at once. */
+export const standInForLeaver: Hears['stayChanged'] = async (change, { userId = 0 }) => {
+  if (!(await memberById(change, userId))) await standInFor(change, userId)
+}
+
+async function standInFor(change: InCompany, gone: number) {
+  const owner = whoOf(await ownerOf(change))
+  for (const { no } of await turnsOf(change, gone))
+    await saveDocument(change, standIn((await findDocument(change, no))!, gone, owner, timeText()))
+}
+
+const turnsOf = ({ sql, session }: InCompany, user: number) => sql<{ no: string }>`
+  select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+  where p.company = ${session.company} and p.user_id = ${user} and p.part = 'turn' and d.due_at is not null
+  order by d.id`
 
 export async function carryOut(change: Acting, before: ApprovalDocument, action: Action) {
   const isTurn = action.do !== 'withdraw' && action.do !== 'resubmit'
@@ -290,10 +304,7 @@ export const ownDocumentDuty = dependOnPeople('本人待批的申请', {
 })
 
 export const decisionDuty = dependOnPeople('待审批单据', {
-  find: ({ sql, session }, { userId = 0 }) => sql<{ no: string }>`
-    select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
-    where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
-    order by d.id`,
+  find: (reading, { userId = 0 }) => turnsOf(reading, userId),
   name: ({ no }) => no,
   async passOwned(change, next, former) {
     const open = await change.sql<{ no: string }>`

@@ -469,6 +469,26 @@ test('a subsystem files by a renamed template, hears of every status, and can un
   expect(withoutFlow).toMatchObject({ st: '待审批', nodes: [{ users: [{ id: boss.id }] }] })
 })
 
+test('whoever lets an approver go has what waited for them at once', async () => {
+  const { post, get } = await openCompany(app, 494)
+  await post('/hr/emp/enrol')
+  const { no: emp } = (await get('/hr/emps')).find(({ userId }: Employee) => userId === chief.id)
+  const { nodes: was } = (await get('/lists?flows=')).flows.rows.find(
+    ([, flow]: [string, Flow]) => flow.type === '请假',
+  )[1]
+  await post('/approval/flow/save', {
+    type: '请假',
+    was: { nodes: was },
+    now: { nodes: [nodeOf('主管', chief)] },
+  })
+  const leave = { type: '事假', from: dayText(1), to: dayText(1), reason: '' }
+  const { no } = await post('/hr/leave/submit', leave, 'staff')
+  expect((await get('/approval/inbox')).pending).toBe(0)
+  await post('/hr/emp/state', { no: emp, st: '离职', account: false })
+  expect((await get('/approval/inbox')).pending).toBe(1)
+  expect((await post('/approval/decide', { no, step: 1, ok: true, op: '' })).st).toBe('已通过')
+})
+
 test('a document under way follows its department into the one that takes its name', async () => {
   const department = async (name: string) => {
     await app.call('POST /dept/save', { token: admin, body: { name } })

@@ -23,7 +23,7 @@ import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import { type BuiltInTemplate, isClaimDocument } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { heard } from '../../base/hears'
-import { refuse, refuseFor } from '../../base/endpoints'
+import { refuse, refuseFor, type Right } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
@@ -176,6 +176,8 @@ declare module '../../base/hears' {
     documents: { source?: string; template?: BuiltInTemplate; decided?: boolean; listener: Listener }
     /** Hears of each payout, in the transaction of that step. `paid` is this one; the document's proof holds all together. */
     paidOut(change: Acting, doc: ApprovalDocument, paid: PayProof): Promise<unknown>
+    /** Who does what a document of this template asks for may read it once it was agreed to. */
+    actsNext: { template: BuiltInTemplate; right: Right | readonly Right[] }
   }
 }
 

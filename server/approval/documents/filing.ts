@@ -17,7 +17,8 @@ import { findFile, keepPictures } from '../../base/files'
 import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
 import { markHandedOn, moveInvoice, useForClaim } from './invoices'
-import { readerOf, saveDocument, seenDocument, shownTo } from './store'
+import { saveDocument } from './store'
+import { readerOf, seenDocument, shownTo } from './who-sees'
 import { idsOf } from '../../../api/org/who'
 
 export const filing: Endpoints<FilingApi> = {

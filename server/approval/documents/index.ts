@@ -4,7 +4,7 @@ import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { claimFiguresTables } from './claim-figures'
 import { dashboard } from './dashboard'
-import { decisions, standingIn, ownDocumentDuty, decisionDuty } from './decisions'
+import { decisions, standingIn, standInForLeaver, ownDocumentDuty, decisionDuty } from './decisions'
 import { demoClaim } from './demo'
 import { filing } from './filing'
 import { invoices, invoicesTables } from './invoices'
@@ -25,5 +25,6 @@ export const approvalDocuments: Subsystem<ApprovalDocumentsApi> = {
   waiting: [waitingDocuments],
   hears: {
     personLeaves: [ownDocumentDuty, decisionDuty],
+    stayChanged: [standInForLeaver],
   },
 }

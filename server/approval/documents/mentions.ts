@@ -6,7 +6,7 @@ import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { activeMembers, holdersIn, type Person } from '../../org/people'
 import { approvalRights } from '../forms/lists'
-import { hiddenFrom, readerOf } from './store'
+import { hiddenFrom, readerOf } from './who-sees'
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */
 export async function mentioned(

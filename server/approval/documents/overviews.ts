@@ -25,7 +25,8 @@ import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import { counted, type Waiting } from '../../base/subsystem'
 import { approvalRights } from '../forms/lists'
-import { documentOf, type DocumentRow, type Part, type Reader, readerOf, shownTo, sightOf } from './store'
+import { documentOf, type DocumentRow, type Part } from './store'
+import { type Reader, readerOf, shownTo, sightOf } from './who-sees'
 
 /** So many documents are listed, unless a request names another number. */
 const PAGE = 50

@@ -9,7 +9,8 @@ import type { Acting } from '../../base/lists'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { notify } from '../../messaging/notices'
 import { tellPayout } from './door'
-import { readerOf, saveDocument, seenDocument, shownTo, withHours } from './store'
+import { saveDocument, withHours } from './store'
+import { readerOf, seenDocument, shownTo } from './who-sees'
 
 export const payouts: Endpoints<Pick<DecisionsApi, 'POST /approval/pay-rest'>> = {
   'POST /approval/pay-rest': {

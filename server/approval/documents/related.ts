@@ -1,6 +1,7 @@
 /** Finds documents for the record that they name, such as a supplier. */
 import type { Acting } from '../../base/lists'
-import { documentOf, type DocumentRow, readerOf, shownTo, sightOf } from './store'
+import { documentOf, type DocumentRow } from './store'
+import { readerOf, shownTo, sightOf } from './who-sees'
 
 /** The expense claims for an order, as far as the caller may see. Newest first. */
 export async function claimsFor(reading: Acting, order: string) {

@@ -8,7 +8,8 @@ import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { notify, readNoticesOf } from '../../messaging/notices'
-import { findDocument, saveDocument, seenDocument } from './store'
+import { findDocument, saveDocument } from './store'
+import { seenDocument } from './who-sees'
 import { idsOf } from '../../../api/org/who'
 
 export const reminders: Endpoints<RemindersApi> = {

@@ -23,7 +23,7 @@ import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
 import { storeItemOf } from '../../park/store/stock'
-import { deletion, found } from '../checks'
+import { deletion, mustFind } from '../checks'
 import { currentShop, edit, ownShop, view } from './records'
 
 export const catalogueTables = [
@@ -53,7 +53,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
     async run(change) {
       const { sql, session, body } = change
       const before = isEdit(body)
-        ? found(
+        ? mustFind(
             await sql<Product & { shop: number }>`
               select * from shop_products where company = ${session.company} and id = ${body.id}`,
           )
@@ -102,7 +102,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
     right: edit,
     body: ById,
     async run({ sql, session, body }) {
-      found(
+      mustFind(
         await sql`delete from shop_categories where company = ${session.company} and id = ${body.id} returning id`,
       )
       await sql`update shop_products set cat_id = 0 where company = ${session.company} and cat_id = ${body.id}`
@@ -168,7 +168,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
         session: { company },
         body: { product_id, ...edit },
       } = change
-      const { name } = found(
+      const { name } = mustFind(
         await sql<Product>`select name from shop_products where company = ${company} and id = ${product_id}`,
       )
       const held = (await recipeOf(change, product_id)).map(({ item_id, qty }) => ({ item_id, qty }))

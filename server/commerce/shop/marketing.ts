@@ -16,7 +16,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { checkedName } from '../../org/people'
-import { deletion, found } from '../checks'
+import { deletion, mustFind } from '../checks'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
 
 const CANCELLED = states(ORDER_STATES, 'cancelled')
@@ -92,7 +92,7 @@ export const marketing: Endpoints<MarketingApi> = {
     right: edit,
     body: ReviewReply,
     async run({ sql, session, body }) {
-      found(
+      mustFind(
         await sql`update shop_reviews set reply = ${body.reply.trim()} where company = ${session.company} and id = ${body.id} returning id`,
       )
     },

@@ -25,7 +25,7 @@ import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
 import { lowerTakings, setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
-import { found, MOST_LISTED } from '../checks'
+import { mustFind, MOST_LISTED } from '../checks'
 import { dropRecipe, recipeOf } from './catalogue'
 import { edit, view } from './records'
 
@@ -194,7 +194,7 @@ export const waitingOrders: Waiting<'shop'> = {
 }
 
 const orderOf = async ({ sql, session, body }: InCompany & { body: { id: number } }) =>
-  found(
+  mustFind(
     await sql<StoredOrder>`select * from shop_orders where company = ${session.company} and id = ${body.id}`,
   )
 

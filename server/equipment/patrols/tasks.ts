@@ -136,11 +136,9 @@ function tasksAt(points: readonly PatrolPoint[], begun: readonly PatrolTask[]) {
 async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
   const point = await PATROL_POINTS.get(reading, pointIdOf(id))
   const begun = await PATROL_TASKS.get(reading, id)
-  const found =
-    // What could be done yesterday can still be finished by somebody whose round ran past midnight.
-    begun && point && begun.day >= lastDue(dayText(-1), point)
-      ? begun
-      : point && plannedTasks(point, dayText()).find((task) => task.id === id)
+  // What could be done yesterday can still be finished by somebody whose round ran past midnight.
+  const isStillOpen = begun && point && begun.day >= lastDue(dayText(-1), point)
+  const found = isStillOpen ? begun : point && plannedTasks(point, dayText()).find((task) => task.id === id)
   if (!point || !found) refuse('巡检任务不存在或已过期，请返回列表')
   const task = { ...found, ...peopleOf(point) }
   return maySee(task, reading.session) ? task : refuse('您没有被授权执行该巡检任务')

@@ -209,6 +209,8 @@ test('at the turn of the year, each year keeps its own budget, and December’s 
 
   at(`${year + 1}-01-04`)
   await post('/request/decide', { id, act: 'pass' })
+  const { list } = (await app.call('GET /notice/list', { token: first })).data!
+  expect(list[0]!.content).toBe(`${year} 年 · ${dept} · ${item} ¥12,000 → ¥24,000`)
   const past: BudgetBook = await get(`/book?year=${year}`)
   expect(past.budgets.find((row) => row.item === item)).toMatchObject({ budget: 24_000, used: 400 })
   expect(await budgetOf(item)).toMatchObject({ budget: 12_000, used: 0 })

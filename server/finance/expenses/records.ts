@@ -14,6 +14,7 @@ import { sum, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
@@ -39,8 +40,7 @@ export const expensesTables = madeIn(
 )
 
 /** How many lines a list's request asks for. */
-export const mostOf = ({ most }: { most?: string }) =>
-  Math.min(Math.max(1, Math.trunc(Number(most)) || 100), 1e6)
+export const mostOf = ({ most }: { most?: string }) => limitOf(most, 1e6, 100)
 
 const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费用', '运输费用', '能耗动力']
 

@@ -13,6 +13,7 @@ import { dependOn } from '../../org/endings'
 import {
   bookOf,
   BUDGET_REQS,
+  calendarOf,
   itemOf,
   logChange,
   namesToday,
@@ -71,7 +72,9 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       if (!mayUse(change.session, BUDGET_KEEPING)) refuse('仅管理层可审批', 403)
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
       const { byId, deptId, dept, itemId, item, year, month, oldV, newV } = request
-      const about = `${dept} · ${item} ${yuan(oldV)} → ${yuan(newV)}`
+      // What was asked for in December and is decided in January changes the year that is over.
+      const ofYear = year === calendarOf(change).year ? '' : `${year} 年 · `
+      const about = `${ofYear}${dept} · ${item} ${yuan(oldV)} → ${yuan(newV)}`
       if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })

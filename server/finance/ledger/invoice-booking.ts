@@ -16,9 +16,9 @@ import type { InCompany } from '../../base/lists'
 import { countOn } from '../../base/twins'
 import { owedByInvoice } from '../../purchasing/hub/prices'
 import { firstMonth, isClosed } from './balances'
-import { costOf, type Held, knownOf } from './invoice-facts'
+import { costOf, type OpenItem, factsFor } from './invoice-facts'
 import { paymentsTo } from './invoice-payments'
-import { goodsFor, proposalsFor, type Proposed } from './invoice-purposes'
+import { goodsFor, proposalsFor, type Proposal } from './invoice-purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from './requests'
@@ -41,7 +41,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         const { id, number, seller, total } = each.invoice
         // What a claim or 采购付款 has paid needs no choice.
         const isPaid = each.purposes.some((purpose) => purpose.isPaid)
-        const deliveries = (isPaid ? [] : goodsFor(total, each.own.open)).map(({ key, text, cents }) => {
+        const deliveries = (isPaid ? [] : goodsFor(total, each.seller.open)).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
@@ -81,15 +81,15 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
       for (const each of now) {
-        const { invoice, purpose, pays, ahead, isOwed: owed } = each
-        const paidBy = ahead?.voucher ?? purpose.held[0]?.voucher ?? 0
+        const { invoice, purpose, pays, advance, isOwed: owed } = each
+        const paidBy = advance?.voucher ?? purpose.items[0]?.voucher ?? 0
         // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
         await putInvoice(change, { ...invoice, expense_id, taxOnly: !pays, owed, later: undefined })
         await noteInvoiced(change, each)
       }
-      const vno = posted?.vno ?? first.purpose.held[0]?.vno ?? ''
+      const vno = posted?.vno ?? first.purpose.items[0]?.vno ?? ''
       await audit(change, '发票入账', `${now.length} 张 ${vno}`)
       return { created: now.length, vno, total, msg: '' }
     },
@@ -100,18 +100,18 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
  * Its goods cost just that, or are still to come, or it can only be an expense, or somebody has left it for later. Whoever sells
  * goods may have sent an invoice for some that nobody has entered yet, or one for far less, as the order's price was mistyped.
  */
-const isSure = ({ invoice, own, cents, purposes, purpose: { key, held } }: Proposed) =>
-  (purposes.length < 3 && (invoice.category !== '' || !own.ids.length)) ||
+const isSure = ({ invoice, seller, cents, purposes, purpose: { key, items } }: Proposal) =>
+  (purposes.length < 3 && (invoice.category !== '' || !seller.ids.length)) ||
   key === 'awaited' ||
   key === 'later' ||
-  (!key.startsWith('part') && held.some(({ doc }) => doc) && costOf(held) === cents)
+  (!key.startsWith('part') && items.some(({ doc }) => doc) && costOf(items) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
-async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, ahead }: Proposed) {
-  const { held, isPaid } = purpose
-  const costs = held.map(({ cents }) => cents)
+async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, advance }: Proposal) {
+  const { items, isPaid } = purpose
+  const costs = items.map(({ cents }) => cents)
   const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
-  const all: Partial<Held>[] = [...held, { ...ahead }]
+  const all: Partial<OpenItem>[] = [...items, { ...advance }]
   for (const [at, { doc, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
     const record = doc ?? voucher
     const more = atHub ? shares[at]! : 0
@@ -148,22 +148,22 @@ async function toBook(
   { uses, paid = {}, month = thisMonth() }: Pick<InvoicesToBook, 'uses' | 'paid' | 'month'>,
 ) {
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
-  const known = await knownOf(reading, invoices, month)
-  const { all, taken } = proposalsFor(invoices, known, uses)
+  const facts = await factsFor(reading, invoices, month)
+  const { all, taken } = proposalsFor(invoices, facts, uses)
   const payments = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
     seller,
-    ...paymentsTo(own, known, taken, paid[seller]),
+    ...paymentsTo(own, facts, taken, paid[seller]),
   }))
   const now = all.filter(({ purpose }) => !purpose.waits)
-  const entered = [
-    ...all.flatMap(({ purposes }) => purposes.flatMap(({ held }) => held.map(({ voucher = 0 }) => voucher))),
-    ...payments.flatMap((each) => each.payments.map(({ ahead }) => ahead?.voucher ?? 0)),
+  const offered = [
+    ...all.flatMap(({ purposes }) => purposes.flatMap(({ items }) => items)),
+    ...payments.flatMap((each) => each.payments.map(({ advance }) => advance)),
   ]
   return {
     all,
     now,
     payments,
-    newest: Math.max(0, ...entered),
+    newest: Math.max(0, ...offered.map((each) => each?.voucher ?? 0)),
     pays: toYuan(sum(now, (each) => each.pays)),
     tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),
     waiting: all.length - now.length,

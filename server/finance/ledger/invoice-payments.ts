@@ -1,31 +1,32 @@
 /** Whether a seller's invoices are paid: now, already or not yet. Their account tells it, and the accountant may choose otherwise. */
 import type { Choice } from '../../../api/finance/ledger/invoices'
 import { PREPAID } from '../../../api/finance/ledger/subjects'
-import { common, sum } from '../../../api/money'
+import { sum, takenInTurn } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { type Advance, costOf, isPayable, type Known } from './invoice-facts'
-import { daysTo, inYuan, NEAR, nearest, type Proposed, type Taken, without } from './invoice-purposes'
+import { type Advance, costOf, isPayable, type Facts } from './invoice-facts'
+import { daysTo, inYuan, NEAR, nearest, type Proposal, type Taken, without } from './invoice-purposes'
 
 /** So much leaves the bank now, or was paid ahead by a voucher. The rest stays a debt. */
 interface Payment extends Choice {
   pays: number
-  ahead?: Advance
+  advance?: Advance
 }
 
 /** All ways to pay one seller's invoices, the likeliest first. Each of them gets its part of the chosen one. */
-export function paymentsTo(all: readonly Proposed[], { advances }: Known, taken: Taken, chosen = '') {
-  const [{ own, invoice }] = all as [Proposed]
+export function paymentsTo(all: readonly Proposal[], { advances }: Facts, taken: Taken, chosen = '') {
+  const [{ seller, invoice }] = all as [Proposal]
   const total = sum(all, dueOf)
-  const { unpaid, isOwed } = stillDue(all, total, taken)
-  const ahead = advances
+  const { unpaid, isOwed } = unpaidOf(all, total, taken)
+  const byHand = advances
     .filter(({ cents, day }) => cents === unpaid && daysTo(day, invoice) <= NEAR)
-    .map((each) => ({ key: each.key, text: `已付：${each.text}`, pays: 0, ahead: each }))
-  const bank = byBank('bank', unpaid || total)
-  const settled = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
-  const later = unpaid ? { key: 'owed', text: '还没付，记应付', pays: 0 } : settled
-  const { days } = own
+    .map((advance) => ({ key: advance.key, text: `已付：${advance.text}`, pays: 0, advance }))
+  const now = byBank('bank', unpaid || total)
+  const later = { key: 'owed', text: '还没付，记应付', pays: 0 }
+  const before = { key: 'paid', text: total < 0 ? '冲减应付' : '已付', pays: 0 }
+  const { days } = seller
   const isOnCredit = days === undefined ? isOwed : all.some((each) => daysTo(dayText(), each.invoice) < days)
-  const payments: Payment[] = [...ahead, ...(!unpaid || isOnCredit ? [later, bank] : [bank, later])]
+  const usual = !unpaid ? [before, now] : isOnCredit ? [later, now] : [now, later]
+  const payments: Payment[] = [...byHand, ...usual]
   // The accountant may type another amount, also what is paid before a red invoice lowers it.
   const [, typed] = /^bank (\d+)$/.exec(chosen) ?? []
   const most = total < 0 ? total : sum(all, (each) => Math.max(0, dueOf(each)))
@@ -37,16 +38,19 @@ export function paymentsTo(all: readonly Proposed[], { advances }: Known, taken:
   return { payments: total ? payments : [], paid, pays, isSure: paid === 'owed' || pays === total }
 }
 
-/** Goods without an invoice are owed, but for what was paid before. Unless that fits the other goods better, it was for these. */
-function stillDue(all: readonly Proposed[], total: number, taken: Taken) {
-  const [{ own }] = all as [Proposed]
-  const others = sum(without(own.open, taken), ({ cents }) => Math.max(0, cents))
-  const before = sum(all, onAccount) + others + own.ahead - own.owed
-  const rest = before - others
-  const isForOthers = rest >= 0 && rest < Math.abs(total - before)
-  const unpaid = Math.max(0, Math.min(total, total - (isForOthers ? rest : before)))
+/**
+ * Had nobody paid, the seller's account would hold the price of these invoices' goods, and of all others that have come. What it lacks
+ * was paid: for these, unless that fits the others better.
+ */
+function unpaidOf(all: readonly Proposal[], total: number, taken: Taken) {
+  const [{ seller }] = all as [Proposal]
+  const others = sum(without(seller.open, taken), ({ cents }) => Math.max(0, cents))
+  const paid = sum(all, onAccount) + others + seller.ahead - seller.owed
+  const beyondOthers = paid - others
+  const isForOthers = beyondOthers >= 0 && beyondOthers < Math.abs(total - paid)
+  const unpaid = Math.max(0, Math.min(total, total - (isForOthers ? beyondOthers : paid)))
   // Where earlier invoices are unpaid, or somebody has noted the debt, these aren't paid either.
-  return { unpaid, isOwed: before < 0 || all.some(({ purpose }) => purpose.held[0]?.debt) }
+  return { unpaid, isOwed: paid < 0 || all.some(({ purpose }) => purpose.items[0]?.debt) }
 }
 
 const byBank = (key: string, pays: number): Payment => {
@@ -54,38 +58,52 @@ const byBank = (key: string, pays: number): Payment => {
 }
 
 /** Each invoice gets its part of what is paid now, and of what was paid ahead. */
-function shareOut(all: readonly Proposed[], { key, pays, ahead }: Payment, total: number, unpaid: number) {
-  const [{ own }] = all as [Proposed]
-  const left = total - pays
-  const room = Math.max(0, Math.min(own.ahead, left, left + own.owed - sum(all, onAccount)))
-  const from = ahead ?? { code: PREPAID, party: own.ids[0], who: own.name, cents: room }
-  let [money, advance] = [pays, from.cents]
-  // First those that cost just what is paid now, or by now, then what is paid whole: only goods are paid in parts.
-  const paid = total - unpaid + pays
-  const parts = all
-    .toSorted((one, other) => one.purpose.held.length - other.purpose.held.length)
-    .map((each) => ({ each, cents: dueOf(each) }))
-  const exact = [pays, paid].map((cents) => ({ cents, some: nearest(parts, cents) }))
-  const just = exact.flatMap(({ cents, some }) => (costOf(some) === cents ? some : []))
-  const likely = parts.filter(({ each, cents }) => cents <= pays || each.purpose.held.length)
-  for (const { each, cents: due } of new Set([...just, ...likely, ...parts])) {
-    const isAtHub = !each.purpose.isPaid && each.purpose.held.some(({ atHub }) => atHub)
-    each.pays = common(money, due)
-    const cents = common(advance, due - each.pays)
-    if (cents) each.ahead = { ...from, cents }
+function shareOut(all: readonly Proposal[], { key, pays, advance }: Payment, total: number, unpaid: number) {
+  const inTurn = paidFirst(all, [pays, total - unpaid + pays])
+  const dues = inTurn.map(dueOf)
+  const paid = takenInTurn(pays, dues)
+  const ahead = advance ?? paidAhead(all, total - pays)
+  const covered = takenInTurn(
+    ahead.cents,
+    dues.map((due, at) => due - paid[at]!),
+  )
+  for (const [at, each] of inTurn.entries()) {
+    const [due, cents] = [dues[at]!, covered[at]!]
+    const isAtHub = !each.purpose.isPaid && each.purpose.items.some(({ atHub }) => atHub)
+    each.pays = paid[at]!
+    if (cents) each.advance = { ...ahead, cents }
     each.isOwed = isAtHub || (key !== 'paid' && due > 0 && !each.pays && !cents)
-    money -= each.pays
-    advance -= cents
   }
 }
 
-/** So much of it is to be paid with this sheet, unless it is paid already: nothing of what 采购付款 pays, or somebody has paid at once. */
-function dueOf({ cents, purpose: { held, isPaid, waits } }: Proposed) {
-  const [first] = held
+/** Those that cost just what is paid now, or by now, then what is paid whole: only goods are paid in parts. */
+function paidFirst(all: readonly Proposal[], amounts: readonly [now: number, byNow: number]) {
+  const parts = all
+    .toSorted((one, other) => one.purpose.items.length - other.purpose.items.length)
+    .map((each) => ({ each, cents: dueOf(each) }))
+  const exact = amounts.flatMap((amount) => {
+    const some = nearest(parts, amount)
+    return costOf(some) === amount ? some : []
+  })
+  const likely = parts.filter(({ each, cents }) => cents <= amounts[0] || each.purpose.items.length)
+  return [...new Set([...exact, ...likely, ...parts])].map(({ each }) => each)
+}
+
+/** What the seller was paid ahead covers the `rest` of these invoices, as far as their account owes it then. */
+function paidAhead(all: readonly Proposal[], rest: number): Advance {
+  const [{ seller }] = all as [Proposal]
+  const owed = seller.owed - sum(all, onAccount) + rest
+  const cents = Math.max(0, Math.min(seller.ahead, rest, owed))
+  return { code: PREPAID, party: seller.ids[0], who: seller.name, cents }
+}
+
+/** So much of it is to be paid with this sheet: nothing of what 采购付款 pays, or somebody has paid at once. */
+function dueOf({ cents, purpose: { items, isPaid, waits } }: Proposal) {
+  const [first] = items
   if (isPaid || waits || first?.atHub) return 0
-  return first && !first.doc && !first.debt ? cents - costOf(held) : cents
+  return first && !first.doc && !first.debt ? cents - costOf(items) : cents
 }
 
 /** So much of its price stands on the seller's account already. */
-const onAccount = ({ purpose: { held, isPaid } }: Proposed) =>
-  isPaid ? 0 : costOf(held.filter(({ doc, debt }) => doc || isPayable(debt)))
+const onAccount = ({ purpose: { items, isPaid } }: Proposal) =>
+  isPaid ? 0 : costOf(items.filter(({ doc, debt }) => doc || isPayable(debt)))

@@ -1,7 +1,7 @@
 /** Each invoice is booked for what it is for: paid once, its tax deducted once, whatever else is open. */
 import { afterEach, expect, test, vi } from 'vitest'
 import type { InvoiceToBook } from '../../../api/finance/ledger/invoices'
-import { dayText, thisMonth } from '../../../api/times'
+import { dayText, shortDay, thisMonth } from '../../../api/times'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -77,6 +77,23 @@ test('two invoices that were paid by hand one by one deduct their taxes and are 
   expect(await ends()).toEqual({ 6602: 200, 6601: 200, 2221: -52, 1002: -452 })
 })
 
+test('a bill that was paid by hand for two departments, with its tax, is not paid again', async () => {
+  const { post, enter, offers, book, ends } = await opened()
+  const items = [
+    { code: '6602', debit: 100, credit: 0 },
+    { code: '6601', debit: 200, credit: 0 },
+    { code: '2221', debit: 39, credit: 0 },
+    { code: '1002', debit: 0, credit: 339 },
+  ]
+  const voucher = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '付电信', items }
+  await post('/fin/voucher', voucher)
+  const id = await enter('电信', 300, 39, '办公费')
+  expect(await offers()).toEqual([['已付：付电信', '费用 办公费']])
+  await book([id])
+  expect(await ends()).toEqual({ 6602: 100, 6601: 200, 2221: -39, 1002: -339 })
+  expect(await offers()).toEqual([])
+})
+
 test('a payment of seven weeks ago is not made again while other goods of the supplier are unpaid', async () => {
   const { voucher, enter, offers, book, ends, months, ...books } = await opened()
   const { sku } = await books.post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
@@ -87,7 +104,7 @@ test('a payment of seven weeks ago is not made again while other goods of the su
   on(`${months[1]}-20`)
   await books.buy(steel, sku, 20, 113)
   const id = await enter('金桥钢材', 1000, 130)
-  expect(await offers()).toEqual([[`${months[0]!.slice(5)}-03 钢板 的货款`, '费用']])
+  expect(await offers()).toEqual([[`${shortDay(`${months[0]}-03`)} 钢板 的货款`, '费用']])
   await book([id])
   expect(await ends()).toEqual({ 1403: 3260, 2202: 2260, 2221: -130, 1002: -1130 })
   // Two more for the rest, with one tap. The second finds what the first has left.

@@ -212,15 +212,8 @@ function faultsOf(invoice: InvoiceFields): Verdict {
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {
   const type_name = TYPES.get(fields.itype)!
-  return {
-    ...fields,
-    id: newId(),
-    type_name,
-    status: INVOICE.waiting,
-    verify_at: '',
-    verify_msg: '',
-    expense_id: 0,
-  }
+  const unchecked = { status: INVOICE.waiting, verify_at: '', verify_msg: '' }
+  return { ...fields, ...unchecked, id: newId(), type_name, expense_id: 0 }
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {

@@ -33,7 +33,7 @@ export interface PartyBalance {
   end: number
 }
 
-interface Known {
+interface Party {
   id: string
   name: string
 }
@@ -42,7 +42,7 @@ const OF_CUSTOMERS = [RECEIVABLE, BILLS_HELD, RECEIVED_AHEAD] as const
 const OF_SUPPLIERS = [PAYABLE, BILLS_GIVEN, PREPAID] as const
 
 /** Whom an account's lines may name. */
-async function partiesOn(reading: InCompany, code: string): Promise<readonly Known[]> {
+async function partiesOn(reading: InCompany, code: string): Promise<readonly Party[]> {
   if (OF_CUSTOMERS.some((each) => each === code)) return CUSTOMERS.all(reading)
   if (OF_SUPPLIERS.some((each) => each === code))
     return [...(await SUPPLIERS.all(reading)), ...(await VENDORS.all(reading))]
@@ -57,7 +57,7 @@ async function knownOn(reading: InCompany, code: SubjectCode) {
 }
 
 /** The only party whose name stands in the text. */
-function namedIn(text: string, known: readonly Known[]) {
+function namedIn(text: string, known: readonly Party[]) {
   const found = known.filter(({ name }) => text.includes(name))
   // A short name may be a part of a longer one.
   const [longest] = found.toSorted((one, other) => other.name.length - one.name.length)

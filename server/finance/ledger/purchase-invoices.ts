@@ -8,7 +8,7 @@ import { boughtWithTax, forgetInvoice, noteInvoice, type Told } from '../../ware
 import { noteUnbooked } from '../../warehouse/costs/values'
 import { postPurchase } from './automatic'
 import { costOf } from './invoice-facts'
-import type { Proposed, Purpose } from './invoice-purposes'
+import type { Proposal, Purpose } from './invoice-purposes'
 import { correctCosts } from './later-costs'
 import { balancesByParty } from './parties'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
@@ -17,43 +17,51 @@ import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
  * the seller, whose account it leaves as far as it is paid.
  */
-export async function linesFor(
-  change: Posting,
-  { invoice, cents: total, own: { name: who, ids }, purpose, pays, ahead }: Proposed,
-): Promise<VoucherLine[]> {
-  const { held, on, isPaid } = purpose
-  const tax = taxOf(invoice, purpose)
-  const before = isPaid ? total : costOf(held)
-  const cents = total - tax - before
+export async function linesFor(change: Posting, proposal: Proposal): Promise<VoucherLine[]> {
+  const { invoice, cents: total, seller, purpose, pays, advance } = proposal
+  const { items, bookedOn, isPaid } = purpose
+  const [more, tax] = [isPaid ? 0 : total - costOf(items), taxOf(invoice, purpose)]
+  const [cost, settled] = [more - tax, pays + (advance?.cents ?? 0)]
+  if (!bookedOn) await noteGoods(change, proposal, cost)
   // The money for goods goes to their seller, also where they are dearer than ordered and only their tax is left to be borne.
-  const [more, settled] = [total - before, pays + (ahead?.cents ?? 0)]
-  const owed = on ? [more - settled] : [more, -settled]
-  const debt = held[0]?.debt ?? { code: PAYABLE, party: ids[0], who }
-  const goods = held.filter(({ doc }) => doc)
-  if (!on) {
-    const docs = goods.length ? goods.map(({ doc }) => doc!) : undefined
-    const bought = docs ? costOf(goods) : total
-    const own = { voucher: invoice.id, cents, bought, isOther: bought !== total, docs, vids: ids }
-    const summary = `发票 ${invoice.number} 已领用物料的成本`
-    await bear(change, invoice.id, await noteInvoice(change, own), { date: dayOf(change), summary })
-  }
+  const owed = bookedOn ? [more - settled] : [more, -settled]
+  const debt = items[0]?.debt ?? { code: PAYABLE, party: seller.ids[0], who: seller.name }
   const lines: VoucherLine[] = [
-    { ...debt, debit: sum(owed, (each) => Math.max(0, -each)) },
-    on ? { ...on, debit: cents } : { code: MATERIAL, debit: Math.max(0, cents), credit: Math.max(0, -cents) },
+    { ...debt, debit: sum(owed, (cents) => Math.max(0, -cents)) },
+    bookedOn
+      ? { ...bookedOn, debit: cost }
+      : { code: MATERIAL, debit: Math.max(0, cost), credit: Math.max(0, -cost) },
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
-    { ...debt, credit: sum(owed, (each) => Math.max(0, each)) },
-    ...(ahead ? [{ code: ahead.code, credit: ahead.cents, party: ahead.party, who: ahead.who }] : []),
+    { ...debt, credit: sum(owed, (cents) => Math.max(0, cents)) },
+    ...(advance
+      ? [{ code: advance.code, credit: advance.cents, party: advance.party, who: advance.who }]
+      : []),
     { code: '1002', credit: pays },
   ]
   const own = lines.filter(({ debit, credit }) => debit || credit)
   // Also where it changes nothing, the voucher shows that the goods have their invoice.
-  if (!own.length && !on) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
+  if (!own.length && !bookedOn) own.push({ code: MATERIAL, debit: total }, { code: MATERIAL, credit: total })
   return own.map((line) => ({ ...line, invoice: invoice.id }))
 }
 
 /** The tax that its voucher deducts, in cents: none where the books have deducted it with the price. */
-export const taxOf = (invoice: FinanceInvoice, { held }: Purpose) =>
-  held.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
+export const taxOf = (invoice: FinanceInvoice, { items }: Purpose) =>
+  items.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
+
+/** By its invoice, goods have cost so many cents more. */
+async function noteGoods(
+  change: Posting,
+  { invoice, cents: total, seller, purpose }: Proposal,
+  cents: number,
+) {
+  const { id: voucher, number } = invoice
+  const goods = purpose.items.filter(({ doc }) => doc)
+  const docs = goods.length ? goods.map(({ doc }) => doc!) : undefined
+  const bought = docs ? costOf(goods) : total
+  const own = { voucher, cents, bought, isOther: bought !== total, docs, vids: seller.ids }
+  const summary = `发票 ${number} 已领用物料的成本`
+  await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
+}
 
 /**
  * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much

@@ -84,14 +84,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         at: '—',
         anomaly: fieldAnomaly(loc, body.unlocated, group.coord, earlier.length),
       })
-      await notify(
-        change,
-        head.id,
-        `🛵 ${me.name} 提交外勤打卡待确认`,
-        `单号 ${punch.no} · ${reason} · ${hm}`,
-        '外勤',
-        punch.no,
-      )
+      const title = `🛵 ${me.name} 提交外勤打卡待确认`
+      await notify(change, head.id, title, `单号 ${punch.no} · ${reason} · ${hm}`, '外勤', punch.no)
       return punch
     },
   },
@@ -162,14 +156,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { period } = change.body
       const date = await checkedFix(change, me, change.body)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
-      await notify(
-        change,
-        await fixersOf(change, me),
-        `🩹 ${me.name} 申请补卡，请审批`,
-        `${date} ${period} · ${reason}`,
-        '补卡',
-        id,
-      )
+      const title = `🩹 ${me.name} 申请补卡，请审批`
+      await notify(change, await fixersOf(change, me), title, `${date} ${period} · ${reason}`, '补卡', id)
       return FIX_CARDS.put(change, { id, ...personOf(me), date, period, reason, st: '待审批' })
     },
   },
@@ -189,14 +177,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         await tellIfPaid(change, card, [card.date])
       }
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
-      await notify(
-        change,
-        to,
-        `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`,
-        card.period,
-        '补卡',
-        no,
-      )
+      const title = `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`
+      await notify(change, to, title, card.period, '补卡', no)
     },
   },
 
@@ -245,15 +227,11 @@ async function vouchAnew(change: InCompany, emp: string, day: string) {
   const punches = (await FIELD_PUNCHES.all(change, { of: emp })).filter(
     (punch) => punch.day === day && FIELD_PUNCH_STATES[punch.st].passed,
   )
-  const vouched = [...cards.map(({ period }) => period), ...punches.map(({ kind }) => kind)]
-  const came = vouched.some((each) => each.startsWith('上'))
-  await vouch(
-    change,
-    emp,
-    day,
-    came,
-    vouched.some((each) => each.includes('下班')),
-  )
+  const came =
+    cards.some(({ period }) => period !== '下班卡') || punches.some(({ kind }) => kind === '上班打卡')
+  const went =
+    cards.some(({ period }) => period !== '上班卡') || punches.some(({ kind }) => kind === '下班打卡')
+  await vouch(change, emp, day, came, went)
 }
 
 const filerOf = async (reading: InCompany, row?: { emp: string }) =>
@@ -303,14 +281,14 @@ async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
   return seeingTo(nearest.length ? nearest : others, EDIT)
 }
 
-/** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
-function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
+/** The hints by which the head judges a field punch. `earlier` counts the person's others of the day. */
+function fieldAnomaly(loc: string, unlocated: boolean, plant: string, earlier: number) {
   const metres = isCoord(loc) ? metresBetween(loc, plant) : -1
   return [
     unlocated && '未能定位，位置为厂区默认坐标',
     !isCoord(loc) && '位置无坐标',
     metres > 5000 && `距厂区 ${Math.round(metres / 1000)} km`,
-    others >= 2 && `当日外勤 ${others + 1} 次`,
+    earlier >= 2 && `当日外勤 ${earlier + 1} 次`,
   ].filter((hint) => hint !== false)
 }
 

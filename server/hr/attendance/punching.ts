@@ -75,14 +75,7 @@ export const punching: Endpoints<AttendanceApi> = {
       const whereabouts = insideFence(group, change.body.coord)
       const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)
-      // A field punch or fix card has begun the shift as well as a punch, also while it waits for the supervisor.
-      const begun = before?.came
-        ? `已于 ${before.came} 打过上班卡`
-        : before?.vouched_in
-          ? '上班卡已经主管确认'
-          : beganInField(await FIELD_PUNCHES.all(change, { of: emp, newest: 20 }), day)
-            ? '外勤上班卡正在等待主管确认'
-            : ''
+      const begun = await howBegun(change, emp, day, before)
       if (before?.went) refuse('今日已完成上下班打卡')
       if (begun && !change.body.out) refuse(begun)
       if (!begun && change.body.out) refuse('本班次还没有打上班卡')
@@ -171,6 +164,14 @@ function insideFence({ coord, place, range }: Hours, position: string) {
       '请到打卡点范围内打卡，或使用下方「🛵 外勤打卡」',
     ].join('\n'),
   )
+}
+
+/** By what the shift has begun already: a punch, or a field punch or fix card, also while it waits for the supervisor. */
+async function howBegun(reading: InCompany, emp: string, day: string, punched?: Day) {
+  if (punched?.came) return `已于 ${punched.came} 打过上班卡`
+  if (punched?.vouched_in) return '上班卡已经主管确认'
+  const inField = await FIELD_PUNCHES.all(reading, { of: emp, newest: 20 })
+  return beganInField(inField, day) ? '外勤上班卡正在等待主管确认' : undefined
 }
 
 const beganInField = (punches: FieldPunch[], day: string) =>

@@ -60,23 +60,19 @@ export const tellOfPaidStay: Hears['stayChanged'] = async (change, { no, name, d
   const slips = await keptSlips(change, { from: day.slice(0, 7), no })
   const isFixed = await fixedSlips(change)
   const people = [...(await whoSeesTo(change, PAYING)), change.session.user]
-  let [overpaid, last] = [0, '']
+  let overpaid = 0
+  /** The last month that was paid. */
+  let last = ''
   const owed: string[] = []
   for (const slip of slips.filter(isFixed)) {
     const more = await paidTooMuch(change, slip)
-    await settleNoticesOf(change, '工资表', `${slip.month} ${no}`, LATER)
+    const record = `${slip.month} ${no}`
+    await settleNoticesOf(change, '工资表', record, LATER)
     if (more < 0) owed.push(slip.month)
     if (isOpen(slip)) {
+      const title = `💰 ${name} ${slip.month} 的工资算多了`
       const text = `最后工作日是 ${day}。请重新计算这张工资条，再提交核算`
-      if (more > 0)
-        await notify(
-          change,
-          people,
-          `💰 ${name} ${slip.month} 的工资算多了`,
-          text,
-          '工资表',
-          `${slip.month} ${no}`,
-        )
+      if (more > 0) await notify(change, people, title, text, '工资表', record)
       continue
     }
     last = slip.month
@@ -88,19 +84,8 @@ export const tellOfPaidStay: Hears['stayChanged'] = async (change, { no, name, d
   const next = slips.find((slip) => slip.month === month)
   const before = next?.overpaid ?? 0
   if (overpaid === before) return
-  const fresh = {
-    no,
-    name,
-    dept,
-    pos,
-    month,
-    st: '待发放' as const,
-    paidAt: '',
-    confirmAt: '',
-    note: '',
-    typed: {},
-  }
-  const { typed, ...slip }: KeptSlip = next ?? fresh
+  const unpaid = { st: '待发放' as const, paidAt: '', confirmAt: '', note: '', typed: {} }
+  const { typed, ...slip }: KeptSlip = next ?? { no, name, dept, pos, month, ...unpaid }
   // Whoever does the pay may have let them keep it.
   const deduct = Math.max(0, round((typed.deduct ?? 0) + overpaid - before))
   await keepSlip(change, {

@@ -17,6 +17,7 @@ import { type Caller, holds } from '../../base/caller'
 import { type Sql, newId } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import { timeText } from '../../../api/times'
 import { notify } from '../../messaging/notices'
 import { handOverCompany } from '../duties'
@@ -176,7 +177,7 @@ export const roles: Endpoints<RolesApi> = {
     async run({ sql, session, query }) {
       const rows = await sql<Omit<RoleChange, 'created_at'> & { created_at: number }>`
         select user_name, from_role, to_role, op_name, created_at from role_changes
-        where company = ${session.company} order by id desc limit ${limitOf(query.limit)}`
+        where company = ${session.company} order by id desc limit ${limitOf(query.limit, 500, 100)}`
       return rows.map((row) => ({ ...row, created_at: timeText(row.created_at) }))
     },
   },
@@ -188,7 +189,7 @@ export const roles: Endpoints<RolesApi> = {
       const rows = await sql<Omit<OrgLogEntry, 'created_at'> & { created_at: number }>`
         select module, action, target, detail, op_name, created_at from org_log
         where company = ${session.company} and (module = ${module} or ${module} = '')
-        order by id desc limit ${limitOf(query.limit)}`
+        order by id desc limit ${limitOf(query.limit, 500, 100)}`
       return rows.map((row) => ({ ...row, created_at: timeText(row.created_at) }))
     },
   },
@@ -212,8 +213,4 @@ async function memberWithRole(sql: Sql, company: number, user: number) {
 async function logChange(sql: Sql, { company, name }: Caller, member: string, from: string, to: string) {
   await sql`insert into role_changes (company, id, user_name, from_role, to_role, op_name, created_at)
     values (${company}, ${newId()}, ${member}, ${from}, ${to}, ${name}, ${Date.now()})`
-}
-
-function limitOf(asked: string | undefined) {
-  return Math.min(Math.max(Math.trunc(Number(asked)) || 100, 1), 500)
 }

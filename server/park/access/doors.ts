@@ -15,6 +15,7 @@ import { dayText, timeText } from '../../../api/times'
 import { type Database, type Sql, states, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import { decipher, encipher } from '../../base/secrets'
 import { checkedName } from '../../org/people'
 import {
@@ -78,7 +79,7 @@ export const doors: Endpoints<DoorsApi> = {
       select id, at, person_name, person_type, dept, card_no, door_name, direction, result, stopped, demo
       from access_passages
       where company = ${session.company} order by at desc, id desc
-      limit ${Math.min(500, Math.max(1, Math.trunc(Number(query.limit)) || 80))}`,
+      limit ${limitOf(query.limit, 500, 80)}`,
   },
 
   'POST /park/access/door/save': {

@@ -1,7 +1,7 @@
 /** Material for a step: asked for and issued, or taken from the stock with a quick report. */
 import { round, sum } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
-import { coveredBy, withIssued } from '../../../api/production/floor/issued'
+import { coveredBy, withIssued } from '../../../api/production/floor/material-in-hand'
 import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import {
   Issue,

@@ -1,7 +1,7 @@
 /** The material that a worker's report at a step takes from the stores, and what the worker had in hand already. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { coveredBy, usedOf, withIssued } from '../../../api/production/floor/issued'
+import { coveredBy, usedOf, withIssued } from '../../../api/production/floor/material-in-hand'
 import { isHandedOn, type NamedGoods, storeOf } from '../../../api/production/floor/needs'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
@@ -19,7 +19,7 @@ import { dropStepIssues, logStepIssue } from '../materials/records'
 import { eitherWorkOrder } from '../orders/chained'
 import { keepPick } from '../orders/progress'
 import { keepWorkMoves, type WorkMoves, workMovesOf } from '../work-done/work-moves'
-import type { Use } from './picked'
+import type { Use } from './picked-material'
 import { hand, lineOf, PICK_LOGS, rowServing } from './picks'
 import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
 

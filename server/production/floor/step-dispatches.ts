@@ -35,7 +35,7 @@ import {
   orderDispatchedTo,
   type AtStep,
   isLoggedAt,
-  type Meant,
+  type AnyOrder,
   piecesOf,
 } from '../orders/at-step'
 import { asOwn } from '../orders/chained'
@@ -43,7 +43,7 @@ import { WORKORDERS } from '../orders/records'
 import { seesWagesOf, PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS, LINE_DISPATCHES } from '../structure/records'
 import { bookWork } from '../work-done/book-work'
-import { pickedFor } from './picked'
+import { pickedFor } from './picked-material'
 import { reportedOn } from './progress'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import type { ReportColumns } from './reports'
@@ -223,7 +223,7 @@ const openAtLines = LINE_DISPATCHES.derived(({ wo, rt, steps, st }) =>
 async function standingAt(
   reading: InCompany,
   { routing, step }: AtStep,
-  meant: Meant,
+  meant: AnyOrder,
 ): Promise<Omit<StepOrder, 'isByRouting'>> {
   const unit = stepUnit(routing, step)
   const order = meant.order ?? asOwn(meant.chained!)

@@ -74,7 +74,7 @@ export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtS
 }
 
 /** A work order of production, or one of the sales chain. */
-export interface Meant {
+export interface AnyOrder {
   /** Its number. */
   wo?: string
   order?: Order
@@ -82,7 +82,10 @@ export interface Meant {
 }
 
 /** The work orders of production and of the sales chain on which a step's pieces can count. */
-export async function allOrdersAt(reading: InCompany, at: AtStep): Promise<(Meant & { isKnown: boolean })[]> {
+export async function allOrdersAt(
+  reading: InCompany,
+  at: AtStep,
+): Promise<(AnyOrder & { isKnown: boolean })[]> {
   const own = (await ordersAt(reading, at)).map((each) => ({ ...each, wo: each.order.no }))
   const open = (await CHAIN_WORK.open(reading)).toReversed()
   const routings = open.length ? await ROUTINGS.all(reading) : []
@@ -95,19 +98,19 @@ const fittingAt = async (reading: InCompany, at: AtStep) =>
   (await allOrdersAt(reading, at)).filter(({ isKnown }) => isKnown)
 
 /** The work order of that number, production's own or one of the sales chain. */
-export async function orderNamed(reading: InCompany, wo: string): Promise<Meant> {
+export async function orderNamed(reading: InCompany, wo: string): Promise<AnyOrder> {
   const chained = await chainedOf(reading, wo)
   return chained ? { wo, chained } : { wo, order: await workOrderOf(reading, wo) }
 }
 
 /** The only work order on which a step's pieces can count. */
-export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<Meant> {
+export async function onlyOrderAt(reading: InCompany, at: AtStep): Promise<AnyOrder> {
   const [only, another] = await fittingAt(reading, at)
   return (!another && only) || {}
 }
 
 /** The work order that somebody has chosen, or else the only one that fits. Of several, only the user knows. */
-export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<Meant> {
+export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined): Promise<AnyOrder> {
   if (wo === NO_ORDER) return {}
   if (wo) return orderChosen(change, at, wo)
   const [only, another] = await fittingAt(change, at)
@@ -116,7 +119,7 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
 }
 
 /** Refuses a work order that has nothing to do with the step. One that is full by now still takes the report, and it is paid. */
-async function orderChosen(change: InCompany, at: AtStep, wo: string): Promise<Meant> {
+async function orderChosen(change: InCompany, at: AtStep, wo: string): Promise<AnyOrder> {
   const { routing, step } = at
   const refuseOther = (prod: string) =>
     refuse(`工单 ${wo}（${prod}）没有工序「${step.name}」，请重新选择关联工单`)

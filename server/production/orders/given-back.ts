@@ -70,7 +70,7 @@ export const pickedGoods: Hears['handedOut'] = {
     return found
   },
 
-  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by, told }) {
+  async takeBack(change, no, { sku, name, qty, unit, wh, loc, by, keeperKnows }) {
     const workOrder = await eitherWorkOrder(change, no)
     if (!workOrder) return undefined
     const freed = Math.min(qty, await takenOffLine(change, no, sku))
@@ -79,7 +79,7 @@ export const pickedGoods: Hears['handedOut'] = {
       const { lines } = await bookStock(change, back, { as: 'hand', by, rel: `${no} 余料退回`, undo: 'hand' })
       const rest = round(qty - freed, 6)
       return rest
-        ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by, told })
+        ? this.takeBack(change, no, { sku, name, qty: rest, unit, wh, loc, by, keeperKnows })
         : lines[0]!.row
     }
     const held = await heldFor(change, no, { sku, unit })
@@ -95,8 +95,8 @@ export const pickedGoods: Hears['handedOut'] = {
       no: pick.no,
       by: pick.by,
       rel: `${no} 余料退回`,
-      serves: { kind: 'work', no, rest: told },
-      told,
+      serves: { kind: 'work', no, rest: keeperKnows },
+      keeperKnows,
       undo: `pick ${pick.no}`,
     })
     const { row, cost: booked } = lines.at(-1)!

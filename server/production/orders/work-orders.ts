@@ -198,7 +198,7 @@ export const steps: Endpoints<StepsApi> = {
         as: 'other',
         no: receipt.no,
         rel: `${no} 完工入库`,
-        told: true,
+        keeperKnows: true,
         serves: { kind: 'work', no, rest: true },
         undo: `made ${no}`,
       })

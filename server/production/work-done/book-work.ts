@@ -5,7 +5,7 @@
 import { round } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { isRunning } from '../../../api/production/orders/rules'
-import type { Consumed, Known, ProcessLog } from '../../../api/production/structure/process-logs'
+import type { Consumed, KnownPieces, ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   asksForHours,
   batchAt,
@@ -19,7 +19,7 @@ import { measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { askIfCorrected } from '../../warehouse/documents/entered-anew'
 import type { Booker } from '../../warehouse/stock/stock'
-import { takePicked, type Use, useAtLine } from '../floor/picked'
+import { takePicked, type Use, useAtLine } from '../floor/picked-material'
 import { countOnDispatches, plannedHours } from '../floor/progress'
 import { chargeOrder } from '../floor/report-picks'
 import { type AtStep, NOBODY } from '../orders/at-step'
@@ -80,7 +80,7 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
 /** What is left of the entered work once its user has said which pieces were reported before. */
 interface NewWork extends Entered {
   day: string
-  known?: Known
+  known?: KnownPieces
   within?: Earlier['within']
 }
 

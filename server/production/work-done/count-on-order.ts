@@ -1,6 +1,6 @@
 /** How reported pieces move the work order, or the other record, that they belong to. */
 import { exact, round, sum } from '../../../api/money'
-import type { Known, ProcessLog } from '../../../api/production/structure/process-logs'
+import type { KnownPieces, ProcessLog } from '../../../api/production/structure/process-logs'
 import { inOrderUnit, inStepUnit } from '../../../api/production/structure/routing-rules'
 import type { Stored } from '../../../api/records'
 import { type Amount, asTyped, inUnit, isSameUnit, measureOf, piecesIn } from '../../../api/warehouse/units'
@@ -21,7 +21,7 @@ type Place = Pick<Target, 'at' | 'op' | 'isGone' | 'name'>
 /** Pieces that were reported, and how many of them a report without a worker had counted before. */
 interface Reported extends Pick<Entered, 'qty' | 'bad' | 'unit' | 'corrects'> {
   day: string
-  known?: Known
+  known?: KnownPieces
 }
 
 /** What the report has counted on its work order, in its own unit. */
@@ -53,7 +53,7 @@ export async function countPieces(
 }
 
 /** Pieces of which only the order had heard before, by a report on the whole of it: at the step, they are new. */
-export const onlyOnOrder = (known?: Known) => (known ? known.onOrder - known.atStep : 0)
+export const onlyOnOrder = (known?: KnownPieces) => (known ? known.onOrder - known.atStep : 0)
 
 /** Never counts above the order's plan. */
 export async function countOnOrder(

@@ -41,14 +41,12 @@ import {
   dropWorkMoves,
   lackingSince,
   keepWorkMoves,
-  type Kept,
-  type WorkMoves,
+  type KeptMoves,
   workMovesOf,
   workMovesSince,
 } from './work-moves'
 
 type Log = Stored<'procLogs'>
-type Moves = Kept<WorkMoves>
 
 declare module '../../base/hears' {
   interface Hears {
@@ -121,14 +119,14 @@ async function takeBackRecord(change: Acting, log: Log) {
   return { qty: 0 }
 }
 
-const orderNumberOf = ({ order, wo }: Log, { dispatches }: Moves) =>
+const orderNumberOf = ({ order, wo }: Log, { dispatches }: KeptMoves) =>
   order ?? (wo in dispatches || wo === '—' ? NO_ORDER : wo)
 
 /** Whose work it really was, and how long it took, where that was mistyped. */
 type Corrected = Pick<Work, 'by' | 'hours'>
 
 /** Takes a report off all that it has moved, and enters the right one in its place, if any. */
-async function replace(change: Acting, log: Log, moves: Moves, qty: number, right: Corrected = {}) {
+async function replace(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected = {}) {
   const usedUp = await takeOffOrder(change, log, moves)
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
@@ -137,10 +135,10 @@ async function replace(change: Acting, log: Log, moves: Moves, qty: number, righ
 }
 
 /** Other reports may have found too little of its material at the line, or only paid for pieces that it had counted. */
-async function countOthersAgain(change: Acting, moves: Moves, order?: WorkOrder) {
+async function countOthersAgain(change: Acting, moves: KeptMoves, order?: WorkOrder) {
   const ofOrder = order ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const paying = ofOrder.filter(({ known }) => known).map(({ no }) => no)
-  const lies = async ({ sku }: Moves['line'][number]) => (await stockAt(change, sku, LINE_STORE))?.qty
+  const lies = async ({ sku }: KeptMoves['line'][number]) => (await stockAt(change, sku, LINE_STORE))?.qty
   for (const no of new Set([...(await lackingSince(change, moves)), ...paying])) {
     if (no === moves.report) continue
     // Those that lacked material find more only while some still lies there.
@@ -168,7 +166,7 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
     : settleReport(change, id, '已撤回')
 
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
-async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, right: Corrected) {
+async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const part = log.qty ? qty / log.qty : 1
   const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
@@ -203,7 +201,7 @@ async function enterAgain(change: Acting, log: Log, moves: Moves, qty: number, r
  * Takes it off its work order and its day. What colleagues have reported since may count now. Answers what lies at the line
  * again where that has opened the order.
  */
-async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
+async function takeOffOrder(change: Acting, log: Log, moves: KeptMoves) {
   const { counted, step, order: wo = log.wo } = log
   await payOnOrder(change, wo, { op: moves.op, step, wage: -log.wage, hours: -moves.hours })
   const { usedUp, own, others } = counted
@@ -216,7 +214,7 @@ async function takeOffOrder(change: Acting, log: Log, moves: Moves) {
 }
 
 /** What its worker has reported there since may have found no room, so it is counted once more. */
-async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
+async function takeOffDispatches(change: InCompany, log: Log, moves: KeptMoves) {
   const { rt, stepId, by } = log
   if (!Object.keys(moves.dispatches).length) return
   const free = []
@@ -237,7 +235,7 @@ async function takeOffDispatches(change: InCompany, log: Log, moves: Moves) {
 }
 
 /** Brings back the material that was taken with the report, as far as it hadn't been picked before. */
-async function bringBack(change: Acting, log: Log, moves: Moves, usedUp: WorkOrder['usedUp'] = []) {
+async function bringBack(change: Acting, log: Log, moves: KeptMoves, usedUp: WorkOrder['usedUp'] = []) {
   const wo = log.order ?? log.wo
   const order = await eitherWorkOrder(change, wo)
   const lines: StockLine[] = usedUp.map((share) => ({ ...share, wh: LINE_STORE, wo }))

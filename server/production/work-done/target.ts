@@ -16,7 +16,7 @@ import {
 import type { StepInput } from '../../../api/production/structure/routings'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
-import type { AtStep, Meant } from '../orders/at-step'
+import type { AtStep, AnyOrder } from '../orders/at-step'
 import { onlyOrderAt, orderMeant, orderNamed, routingsFor, stepOfOrder } from '../orders/at-step'
 import { WHOLE_ORDER } from './daily-output'
 import type { Pay } from './wages'
@@ -68,7 +68,7 @@ export interface Work extends Named {
 /** Work as it is entered: by whom, and with its pieces in the unit of its step. */
 export type Entered = Work & Required<Pick<Work, 'bad' | 'unit'>> & Teller
 
-export interface Target extends Meant {
+export interface Target extends AnyOrder {
   /** Its operation, where it is one of production's own. */
   op?: Operation
   /** That operation has left the work order since: its pieces are paid, and move the order no more. */
@@ -96,7 +96,7 @@ export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corr
 async function orderOf(
   change: InCompany,
   { at, wo, op, dispatch, record, corrects }: Named & Pick<Work, 'corrects'>,
-): Promise<Meant> {
+): Promise<AnyOrder> {
   if (record) return {}
   const isAtStep = typeof at === 'object'
   // An operation, a dispatch and an earlier report know their work order, in whatever state that is by now.

@@ -10,7 +10,7 @@
  */
 import type { Stored } from '../../../api/records'
 import { round, sum, takenInTurn } from '../../../api/money'
-import type { ProcessLog, Teller, Told } from '../../../api/production/structure/process-logs'
+import type { ProcessLog, Teller, ToldBy } from '../../../api/production/structure/process-logs'
 import { DAY } from '../../../api/times'
 import { firstIdAt } from '../../base/database'
 import type { InCompany } from '../../base/lists'
@@ -51,7 +51,7 @@ export function withTold(log: Log, { filedBy, road }: Teller, more: number, isUn
 }
 
 /** How many of a report's pieces others have told of. They all speak of the same ones. */
-export const mostTold = (told: readonly Told[] = []) => Math.max(0, ...told.map(({ qty }) => qty))
+export const mostTold = (told: readonly ToldBy[] = []) => Math.max(0, ...told.map(({ qty }) => qty))
 
 /** The number that was entered: what the report holds itself, and what stands in others. */
 export const enteredQty = ({ qty, within = {} }: Pick<ProcessLog, 'qty' | 'within'>) =>
@@ -93,7 +93,7 @@ export async function sharedAnew(
 async function keptAsTheirs(
   change: InCompany,
   log: Log,
-  { qty, most, others }: { qty: number; most: Told; others: readonly Log[] },
+  { qty, most, others }: { qty: number; most: ToldBy; others: readonly Log[] },
 ) {
   const meant = takenInTurn(
     most.qty - qty,
@@ -113,7 +113,7 @@ async function withinOthers(change: InCompany, log: Log, more: readonly Log[], r
   const within = { ...log.within }
   const kept = takenInTurn(right, Object.values(within))
   const lacking = takenInTurn(
-    right - enteredQty(log),
+    Math.max(0, right - enteredQty(log)),
     more.map((each) => untold(each, log)),
   )
   const changes = [

@@ -49,7 +49,7 @@ export interface WorkMoves {
 }
 
 /** As it is stored. The ids tell the order of the reports. */
-export type Kept<Moves> = Moves & { id: number; report: string }
+export type KeptMoves = WorkMoves & { id: number; report: string }
 
 export const pruneWorkMoves = pruning(
   (sql, now) => sql`delete from work_moves where id < ${firstIdAt(now - 366 * DAY)}`,
@@ -66,7 +66,7 @@ interface Row {
   report: string
   data: string
 }
-const movesIn = ({ data, ...kept }: Row): Kept<WorkMoves> => ({ ...JSON.parse(data), ...kept })
+const movesIn = ({ data, ...kept }: Row): KeptMoves => ({ ...JSON.parse(data), ...kept })
 
 export async function workMovesOf({ sql, session }: InCompany, report: string) {
   const [row] = await sql<Row>`
@@ -77,7 +77,7 @@ export async function workMovesOf({ sql, session }: InCompany, report: string) {
 /** What was reported for the same worker at the same step since, in its order. */
 export async function workMovesSince(
   { sql, session }: InCompany,
-  { id, step, worker }: Pick<Kept<WorkMoves>, 'id' | 'step' | 'worker'>,
+  { id, step, worker }: Pick<KeptMoves, 'id' | 'step' | 'worker'>,
 ) {
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and step = ${step} and worker = ${worker} and id > ${id} order by id`
@@ -85,7 +85,7 @@ export async function workMovesSince(
 }
 
 /** The later reports that found too little in the line-side store of what this one had taken there, in their order. */
-export async function lackingSince({ sql, session }: InCompany, { id, line }: Kept<WorkMoves>) {
+export async function lackingSince({ sql, session }: InCompany, { id, line }: KeptMoves) {
   const taken = new Set(line.flatMap(({ sku, qty, wo }) => (qty && !wo ? [sku] : [])))
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and id > ${id} and data like '%"lacked":%' order by id`

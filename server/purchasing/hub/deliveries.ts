@@ -216,14 +216,8 @@ export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
   const { order, receipts, payments } = await fileOf(change, po)
   const { supId: vid, sup: vendor } = order
   const serves = { kind: 'purchase', no: po } as const
-  await moveBack(change, papers, {
-    as: 'purchase',
-    vid,
-    vendor,
-    serves,
-    date,
-    summary: `撤回采购入库 ${grn} ${vendor}`,
-  })
+  const summary = `撤回采购入库 ${grn} ${vendor}`
+  await moveBack(change, papers, { as: 'purchase', vid, vendor, serves, date, summary })
   for (const { name, qty: total, ok: good } of lines) {
     const sku = order.items.find((item) => item.name === name)?.sku ?? ''
     await dropArrival(change, { po, sku, total, good })

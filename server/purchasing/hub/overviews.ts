@@ -101,17 +101,9 @@ async function accounts(reading: InCompany) {
   })
 }
 
-const blank = ({ supId, sup }: Pick<Account, 'supId' | 'sup'>): Account => ({
-  supId,
-  sup,
-  n: 0,
-  amt: 0,
-  recv: 0,
-  paid: 0,
-  transit: 0,
-  preBal: 0,
-  payable: 0,
-})
+const blank = ({ supId, sup }: Pick<Account, 'supId' | 'sup'>): Account => {
+  return { supId, sup, n: 0, amt: 0, recv: 0, paid: 0, transit: 0, preBal: 0, payable: 0 }
+}
 
 /** The database adds binary fractions; this drops their error from a row's sums. */
 function tidied<Row extends object>(row: Row) {

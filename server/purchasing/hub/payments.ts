@@ -176,21 +176,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       // The tax of the others is booked with 发票管理.
-      if (!paid.invoice.type.includes('专用'))
-        await noteInvoice(change, {
-          voucher: booked,
-          cents: 0,
-          bought: toCents(paid.amt),
-          vids: [paid.supId],
-        })
-      await notifyThoseWho(
-        change,
-        BUYERS,
-        '💳 供应商已付款',
-        `${paid.po} ${paid.sup} ${yuan(cash)}`,
-        '采购单',
-        paid.po,
-      )
+      const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), vids: [paid.supId] }
+      if (!paid.invoice.type.includes('专用')) await noteInvoice(change, untaxed)
+      const text = `${paid.po} ${paid.sup} ${yuan(cash)}`
+      await notifyThoseWho(change, BUYERS, '💳 供应商已付款', text, '采购单', paid.po)
       return paid
     },
   },

@@ -1,6 +1,6 @@
 /** What suppliers were paid ahead: it covers their later payment orders, or is paid back. */
 import { groupBy } from '../../../api/groups'
-import { round, yuan, sum } from '../../../api/money'
+import { round, sum, takenInTurn, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING } from '../../../api/purchasing/duties'
 import { cashOf, prepaymentFault } from '../../../api/purchasing/hub/checks'
@@ -194,11 +194,8 @@ export async function offsetBy(
 ) {
   for (const drawn of drawOn(prepayments, amt)) await PREPAYMENTS.put(change, drawn)
   await postOffset(change, { amount: amt, summary: offsetText(payment), party: payee(payment) })
-  return SUPPLIER_PAYMENTS.put(change, {
-    ...payment,
-    offset: round(payment.offset + amt),
-    offsetAt: dayText(),
-  })
+  const offset = round(payment.offset + amt)
+  return SUPPLIER_PAYMENTS.put(change, { ...payment, offset, offsetAt: dayText() })
 }
 
 /** So much of what prepayments had covered is theirs again, first of those for the same order. */
@@ -209,18 +206,13 @@ export async function giveBackOffset(change: InCompany, payment: Payment, amt: n
   // A refund is one below 0, and the prepayment that it pays back counts it among what was used.
   const drawnFrom = ({ no, used, refunds }: Prepayment) =>
     refunds ? 0 : round(used + sum(all, (each) => (each.refunds === no ? each.amt : 0)))
-  let left = amt
-  for (const each of [...all.filter(isOwn), ...all.filter((other) => !isOwn(other))]) {
-    const back = Math.min(drawnFrom(each), left)
-    if (back > 0) await PREPAYMENTS.put(change, { ...each, used: round(each.used - back) })
-    left = round(left - back)
-  }
-  await postOffset(change, {
-    amount: -amt,
-    date: await dayInBooks(change, payment.offsetAt ?? dayText()),
-    summary: `撤回${offsetText(payment)}`,
-    party: payee(payment),
-  })
+  const inTurn = [...all.filter(isOwn), ...all.filter((other) => !isOwn(other))]
+  const back = takenInTurn(amt, inTurn.map(drawnFrom))
+  for (const [at, each] of inTurn.entries())
+    if (back[at]) await PREPAYMENTS.put(change, { ...each, used: round(each.used - back[at]) })
+  const date = await dayInBooks(change, payment.offsetAt ?? dayText())
+  const summary = `撤回${offsetText(payment)}`
+  await postOffset(change, { amount: -amt, date, summary, party: payee(payment) })
   return { ...payment, offset: round(payment.offset - amt) }
 }
 

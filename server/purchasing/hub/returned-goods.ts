@@ -109,8 +109,6 @@ async function keepBack(
   )
   const dearer = round((order.dearer ?? 0) - worth)
   const credited = round((order.credited ?? 0) + credit)
-  await saveOrder(
-    change,
-    await followReceipts(change, { ...file, order: { ...order, items, dearer, credited } }),
-  )
+  const now = { ...file, order: { ...order, items, dearer, credited } }
+  await saveOrder(change, await followReceipts(change, now))
 }

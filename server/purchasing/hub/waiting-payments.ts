@@ -59,12 +59,8 @@ export async function followReceipts(change: Acting, file: OrderFile): Promise<O
     }
     news.push(`${no} 由 ${yuan(payment.amt)} 改为 ${yuan(amt)}`)
     const kept = await giveBackOffset(change, payment, round(payment.offset - amt))
-    const after = await SUPPLIER_PAYMENTS.put(change, {
-      ...kept,
-      amt,
-      asked: amt === asked ? undefined : asked,
-    })
-    payments.unshift(await offsetOwn(change, after))
+    const now = { ...kept, amt, asked: amt === asked ? undefined : asked }
+    payments.unshift(await offsetOwn(change, await SUPPLIER_PAYMENTS.put(change, now)))
   }
   const { no: po, sup } = file.order
   if (news.length)

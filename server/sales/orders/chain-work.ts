@@ -82,10 +82,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       // Its bill may have been entered since it was made.
       await CHAIN_WORK.put(change, work)
       const needs = (await toIssue(change, work)).filter(({ qty }) => qty)
-      const there = part ? await thereOf(change, needs, only) : []
-      const issued = there.length ? there : needs
+      const available = part ? await availableOf(change, needs, only) : []
+      const issued = available.length ? available : needs
       await issueAll(change, work, issued, only)
-      const label = `${work.wo_no} ${issued.length} 项${there.length ? '（部分）' : ''}`
+      const label = `${work.wo_no} ${issued.length} 项${available.length ? '（部分）' : ''}`
       await settleNoticesOf(change, '生产', work.wo_no)
       await audit(change, '工单领料', label)
       return { issued: issued.length }
@@ -164,15 +164,15 @@ export const tellMaterialIsIn: Hears['goodsIn'] = async (change, arrivals) => {
 
 type Needs = Awaited<ReturnType<typeof toIssue>>
 
-/** How much of what is needed is there. */
-async function thereOf(reading: InCompany, needs: Needs, only?: string) {
-  const there = []
+/** How much of what is needed the stores have. */
+async function availableOf(reading: InCompany, needs: Needs, only?: string) {
+  const available = []
   for (const need of needs) {
     const rows = (await usableRowsOf(reading, need.sku)).filter(({ wh }) => !only || wh === only)
     const qty = Math.min(need.qty, heldIn(rows))
-    if (qty) there.push({ ...need, qty })
+    if (qty) available.push({ ...need, qty })
   }
-  return there
+  return available
 }
 
 /** Takes these materials out of the stores, each from its `wh`: what isn't used returns there by itself. */

@@ -10,7 +10,7 @@ import {
   type Fitting,
   type OrderLine,
 } from '../../../api/sales/orders/chain'
-import { keptText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
+import { heldBackText, mayLeave, partOfLine } from '../../../api/sales/orders/goods'
 import { deliveredWorth, undeliveredOf, unmadeOf, unsentOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf } from '../../../api/times'
@@ -54,7 +54,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
 
       const own = await ownGoods(change, stored, wh)
-      const held = anew ? own.filter(({ kept }) => kept !== '别仓') : own
+      const held = anew ? own.filter(({ heldBack }) => heldBack !== '别仓') : own
       const order = asInStock(stored, held)
       const { order_no, party, billed = 0 } = order
       const again = madeAgain(stored, order)
@@ -65,7 +65,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const isSending = sum(leaving) > 0
       if (!isSending && !isToBill(order) && !close) {
         if (goods) refuse('没有可发的货，已出库的也都已结算')
-        if (!again) refuse(keptText(held) || `该订单状态为「${state}」，还没有可发的货`)
+        if (!again) refuse(heldBackText(held) || `该订单状态为「${state}」，还没有可发的货`)
         await storeOrder(change, order)
         return { amount: 0, again }
       }
@@ -241,7 +241,7 @@ async function questionOf(reading: InCompany, { order_no }: ChainOrder, own: rea
     [...work.map(({ no }) => ['workOrder', no] as const), ['salesOrder', order_no]],
     '结单后以上事项一并结束，有关的同事会收到通知。确认结单？',
   )
-  const onRoad = keptText(own.filter(({ kept }) => kept === '在途'))
+  const onRoad = heldBackText(own.filter(({ heldBack }) => heldBack === '在途'))
   if (!onRoad) return hanging
   const lost = '结单后不再发给客户，也不生成应收账款。'
   return { question: `${onRoad}。\n${lost}\n\n${hanging?.question ?? '仍要结单？'}` }

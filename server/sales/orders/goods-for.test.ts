@@ -95,7 +95,7 @@ test('goods that were taken to a dealer are waited for there, and another order�
     toLoc: '',
     note: '',
   })
-  expect((await first.detail()).goods).toMatchObject([{ qty: 120, ordered: 5, kept: '在途' }])
+  expect((await first.detail()).goods).toMatchObject([{ qty: 120, ordered: 5, heldBack: '在途' }])
   await post('/wms/move/receive', { no })
   await expect(first.deliver()).rejects.toThrow('经销商仓有 面霜 120 瓶，要从那里发货，请先选择该仓')
   await second.deliver()
@@ -107,7 +107,7 @@ test('what production has made too many of is offered for the next order of the 
   const { post, get, other, order, report } = await openCosmetics()
   const first = await order(10)
   const receive = await report(first.order_no, 10)
-  expect((await first.detail()).goods).toMatchObject([{ ordered: 10, store: '车间', kept: '待入库' }])
+  expect((await first.detail()).goods).toMatchObject([{ ordered: 10, store: '车间', heldBack: '待入库' }])
   await receive(10)
   await first.deliver({ goods: [7] })
   const next = await order(5)
@@ -136,7 +136,7 @@ test.each(['撤回', '出库'])(
     const book = (kind: '入库' | '出库', wh: string) =>
       post('/wms/doc/book', { kind, sku, wh, qty: 600, loc: '', rel: '', by: '' })
     await book('入库', 'WH-01')
-    const lying = { name: '面霜', store: '原料仓', kept: '非成品仓' }
+    const lying = { name: '面霜', store: '原料仓', heldBack: '非成品仓' }
     expect((await detail()).goods).toMatchObject([
       { ...lying, ordered: 100 },
       { ...lying, qty: 500 },
@@ -176,10 +176,10 @@ test('an order is never offered its own goods, nor any that came back and failed
     order: no,
   })
   const next = await order(10, '瓶', 'C')
-  expect(await next.detail()).toMatchObject({ goods: [{ qty: 4, kept: '待检' }] })
+  expect(await next.detail()).toMatchObject({ goods: [{ qty: 4, heldBack: '待检' }] })
   await inspect('1', '3')
   expect(await next.detail()).toMatchObject({
-    goods: [{ qty: 1 }, { qty: 3, kept: '不合格' }],
+    goods: [{ qty: 1 }, { qty: 3, heldBack: '不合格' }],
   })
   // Nobody is sent to another store for them.
   const { id: toWh } = await post('/wms/warehouse/save', newStore('召回隔离仓', '成品'))
@@ -192,7 +192,7 @@ test('an order is never offered its own goods, nor any that came back and failed
     note: '',
   })
   await post('/wms/move/receive', { no: move })
-  expect((await next.detail()).goods).toMatchObject([{ qty: 1 }, { qty: 3, wh: toWh, kept: '不合格' }])
+  expect((await next.detail()).goods).toMatchObject([{ qty: 1 }, { qty: 3, wh: toWh, heldBack: '不合格' }])
   expect(await get('/qc/rejected')).toHaveLength(1)
   await drop('C', 3, toWh)
   expect(await get('/qc/rejected')).toEqual([])
@@ -234,7 +234,10 @@ test('goods that a dealer has, or that were recalled, are named and leave only w
   await shelve('C', dealer, 80)
   const { id, offers, detail } = await order(2, '箱(24瓶)', 'C')
   expect(await offers()).toEqual([])
-  expect((await detail()).goods).toMatchObject([{ qty: 48, ordered: 2, store: '经销商仓', kept: '别仓' }, {}])
+  expect((await detail()).goods).toMatchObject([
+    { qty: 48, ordered: 2, store: '经销商仓', heldBack: '别仓' },
+    {},
+  ])
   expect(offersFrom(await get(`/so/detail?id=${id}&wh=${dealer}`))).toMatchObject([{ qty: 48, amount: 20 }])
 })
 
@@ -287,7 +290,7 @@ test('a month of orders takes what lies nearest, makes the rest, and agrees with
   const jars = await order(60, '瓶', 'C', other)
   await make(jars, 60)
   await inspect(60, 4)
-  expect((await jars.detail()).goods).toMatchObject([{ qty: 56 }, { qty: 4, kept: '不合格' }])
+  expect((await jars.detail()).goods).toMatchObject([{ qty: 56 }, { qty: 4, heldBack: '不合格' }])
   await jars.deliver({ goods: [56] })
   await drop('C', 4)
   await expect(jars.deliver()).rejects.toThrow('要从那里发货，请先选择该仓')

@@ -84,7 +84,7 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
     let ordered = unmadeOf(line)
     for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
       const lots = shelves.get(sku) ?? (await shelfFor(reading, order, sku, chosen))
-      const inTurn = lots.toSorted((a, b) => Number(!!a.kept) - Number(!!b.kept))
+      const inTurn = lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
       const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
       const [wanted, over] = parted(inTurn, needed)
       shelves.set(sku, over)
@@ -115,7 +115,7 @@ async function unstored(reading: InCompany, { order_no: of, items }: ChainOrder)
     const qty = round(done - (receipt?.qty ?? 0), 6)
     const ordered = round(qty * perPiece(items[item]!), 6)
     return qty > 0
-      ? { sku: '', name, qty, unit, wh: '', store: '车间', item, ordered, of, kept: '待入库' }
+      ? { sku: '', name, qty, unit, wh: '', store: '车间', item, ordered, of, heldBack: '待入库' }
       : []
   })
 }
@@ -132,10 +132,10 @@ function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 
 }
 
 /** Only an order's own goods leave uninspected or rejected. Others are kept by that, whichever store is chosen. */
-const asFree = <Some extends Lot>(lot: Some): Some => ({ ...lot, kept: lot.doubtful ?? lot.kept })
+const asFree = <Some extends Lot>(lot: Some): Some => ({ ...lot, heldBack: lot.doubtful ?? lot.heldBack })
 
 /** Anybody may have them, and they can leave. */
-const isFree = ({ of, kept }: Lot) => !of && !kept
+const isFree = ({ of, heldBack }: Lot) => !of && !heldBack
 
 const isFrom = (works: readonly string[], { work = '' }: Lot) => works.includes(work)
 
@@ -147,7 +147,9 @@ async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chos
   const isOwn = (lot: Lot) => Number(isFrom(works, lot))
   let free = (await lotsOf(reading, sku))
     // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
-    .map((lot): Lot => (mayLeave(lot) && !isNear(lot) ? { ...lot, kept: '别仓', doubtful: lot.kept } : lot))
+    .map((lot): Lot =>
+      mayLeave(lot) && !isNear(lot) ? { ...lot, heldBack: '别仓', doubtful: lot.heldBack } : lot,
+    )
     .toSorted((a, b) => isOwn(a) - isOwn(b))
   const promised: Lot[] = []
   for (const { of, whose, qty, works: theirs } of free[0]
@@ -160,8 +162,8 @@ async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chos
     free = rest
   }
   const turnOf = (lot: Lot) => {
-    if (!lot.kept && lot.wh === chosen) return 0
-    return (!lot.kept ? 2 : mayLeave(lot) ? 4 : 6) - isOwn(lot)
+    if (!lot.heldBack && lot.wh === chosen) return 0
+    return (!lot.heldBack ? 2 : mayLeave(lot) ? 4 : 6) - isOwn(lot)
   }
   return [...free.toSorted((a, b) => turnOf(a) - turnOf(b)), ...promised]
 }

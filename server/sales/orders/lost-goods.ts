@@ -13,7 +13,7 @@ import { costOfGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from './records'
 
-export const missGoods: Hears['goodsLeft'] = async (change, skus, { record, bearer }) => {
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { rel, record, bearer }) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -45,9 +45,10 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { record, bear
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
+    // What went out to be painted comes back, and isn't made again.
     const [title, text] = [
       '⚠️ 订单的货不够了',
-      `${order_no} ${customer_name} · ${lost.join('、')} 已不在库，请重新安排生产`,
+      `${order_no} ${customer_name} · ${lost.join('、')} 已出库（${rel}），不会再回来的请重新安排生产`,
     ]
     if (byId) await notify(change, byId, title, text, '订单', order_no)
     else await notifyThoseWho(change, SELLING, title, text, '订单', order_no)

@@ -12,7 +12,7 @@ import { usableRowsOf } from '../../warehouse/stock/usable'
 import { WAREHOUSES } from '../../warehouse/masters/warehouses'
 
 /** Goods that lie together, and the work order that has made them. Those in 别仓 may be `doubtful` as well. */
-export type Lot = Omit<Fitting, 'item' | 'ordered'> & { work?: string; doubtful?: Fitting['kept'] }
+export type Lot = Omit<Fitting, 'item' | 'ordered'> & { work?: string; doubtful?: Fitting['heldBack'] }
 
 /** Those that can leave first, and of these the ones in 成品仓. */
 export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
@@ -20,8 +20,8 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   const rows = await usableRowsOf(reading, sku)
   const origins = rows.length ? await originsLeft(reading, sku) : []
   /** What lies at one place, by the work orders that have made it. What is missing there has left by its age. */
-  function lying(place: string, { name, unit, wh, qty }: StockRow, kept?: Fitting['kept']) {
-    const lot = { sku, name, unit, wh, store: kept === '在途' ? '路上' : stores.get(wh)!.name, kept }
+  function lying(place: string, { name, unit, wh, qty }: StockRow, heldBack?: Fitting['heldBack']) {
+    const lot = { sku, name, unit, wh, store: heldBack === '在途' ? '路上' : stores.get(wh)!.name, heldBack }
     let left = qty
     const made = origins.flatMap((part): Lot[] => {
       const own = part.wh === place ? Math.min(part.qty, left) : 0
@@ -38,7 +38,7 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
     const inTurn = good.toSorted((a, b) => near(a) - near(b))
     const isMeant = ({ work }: Lot) => source_type === 'return' || work === source_no
     const [doubtful, others] = parted(inTurn, left, isMeant)
-    kept.push(...doubtful.map((lot) => ({ ...lot, kept: waiting ? '待检' : '不合格' }) as const))
+    kept.push(...doubtful.map((lot) => ({ ...lot, heldBack: waiting ? '待检' : '不合格' }) as const))
     good = others
   }
   for (const transfer of rows[0] ? await STOCK_TRANSFERS.open(reading) : []) {

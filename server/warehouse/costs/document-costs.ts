@@ -73,9 +73,7 @@ export const costingOf = (
 export const gainOf = ({ moved, cost }: Costing) => (moved < 0 ? -cost : cost) * 100
 
 /** What customers have sent back of an order's goods, at their share of what production had cost for it. */
-export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<
-  Costing & { sku: string }
->`
+export const returnedTo = ({ sql, session: { company } }: InCompany, order: string) => sql<Paper>`
   select * from stock_docs where company = ${company} and order_no = ${order} and share <> 0 and moved > 0`
 
 export const setCost = ({ sql, session: { company } }: InCompany, { id, no }: Costing, cost: number) =>

@@ -3,85 +3,12 @@
  * deducted. Who has used the goods by then is found by `reprice`.
  */
 import { TAX_RATES } from '../../../api/finance/ledger/invoices'
-import { common, sharedBy, sum } from '../../../api/money'
+import { sharedBy, sum, takenInTurn } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
-import { madeIn } from '../../base/made-in'
 import type { More } from './repriced'
 import type { Paper } from './document-costs'
-
-export const invoicedTables = [
-  ...madeIn(
-    4,
-    `create table stock_corrected (
-      company bigint not null, id bigint not null, voucher bigint not null, vid text not null, sku text not null,
-      place text not null, bought double precision not null, cents bigint not null, drawn text not null default '',
-      primary key (company, id));
-    create index stock_corrected_by_voucher on stock_corrected (company, voucher)`,
-    `create index stock_corrected_by_goods on stock_corrected (company, place, sku, vid)`,
-    `create table stock_uninvoiced (
-      company bigint not null, vid text not null, sku text not null, place text not null,
-      drawn text not null default '', cents double precision not null, primary key (company, sku, place, vid, drawn));
-    create index stock_uninvoiced_by_supplier on stock_uninvoiced (company, vid);
-    create index stock_uninvoiced_by_place on stock_uninvoiced (company, place)`,
-  ),
-  // What papers have moved of the stock's value, by which price, and who bears that. `owed` is what of a purchase's price has no
-  // invoice yet, in cents, and `stock_invoiced` what the vouchers of the others have changed in their cost. `stock_line_uses` holds
-  // what no paper tells, but a report.
-  `alter table stock_docs add column owed bigint not null default 0;
-  alter table stock_docs add column moved double precision not null default 0;
-  alter table stock_docs add column priced text not null default '';
-  alter table stock_docs add column reason text not null default '';
-  alter table stock_docs add column order_no text not null default '';
-  alter table stock_docs add column record text not null default '';
-  create table stock_invoiced (
-    company bigint not null, id bigint not null, voucher bigint not null, doc bigint not null, vid text not null,
-    sku text not null, bought bigint not null, cents bigint not null, primary key (company, id));
-  create index stock_invoiced_by_voucher on stock_invoiced (company, voucher);
-  create index stock_invoiced_by_doc on stock_invoiced (company, doc);
-  create table stock_line_uses (
-    company bigint not null, id bigint not null, no text not null, sku text not null, at text not null,
-    reason text not null, order_no text not null, record text not null, moved double precision not null,
-    cost double precision not null, priced text not null, primary key (company, id));
-  create index stock_line_uses_by_sku on stock_line_uses (company, sku, id);
-  update stock_docs set
-    moved = case when kind in ('入库', '盘盈') then qty when kind in ('出库', '盘亏') then -qty else 0 end,
-    reason = case when vid <> '' then 'purchase' when kind in ('盘盈', '盘亏') then 'count'
-      when undo like 'shipment %' or undo like 'delivery %' or undo like 'return %' then 'sale'
-      when undo like 'pick %' or undo like 'request %' or undo like 'laid %' or undo like 'report %' then 'issue'
-      when undo like 'assembled %' or undo like 'made %' or undo like 'finish %' then 'other' else 'hand' end,
-    priced = case when vid <> '' or undo like 'return %' then 'own' else '' end
-  where qty > 0 and (cost > 0 or (kind in ('入库', '盘盈') and exists (select 1 from stock_values as held
-    where held.company = stock_docs.company and held.sku = stock_docs.sku and unpriced > 0)));
-  update stock_docs set priced = 'master' where moved > 0 and reason in ('hand', 'count') and not exists (
-    select 1 from stock_docs as earlier where earlier.company = stock_docs.company and earlier.sku = stock_docs.sku
-      and earlier.id < stock_docs.id and earlier.cost > 0);
-  alter table stock_values drop column unpriced;
-  update stock_docs set owed = case when held - newer >= price then price else held - newer end
-  from (
-    select company, id, price, round(coalesce(sum(price) over (
-        partition by company, vid, sku order by id desc rows between unbounded preceding and 1 preceding), 0)) as newer,
-      round((select sum(cents) from stock_uninvoiced as own
-        where own.company = bought.company and own.sku = bought.sku and own.vid in (bought.vid, ''))) as held
-    from (select company, id, vid, sku, round(cost * 100) as price from stock_docs where vid <> '' and moved > 0) as bought
-  ) as purchase
-  where purchase.company = stock_docs.company and purchase.id = stock_docs.id and held > newer;
-  create index stock_docs_owed on stock_docs (company, id) where owed <> 0;
-  insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
-    select company, id, voucher, case when place = 'awaited' then 0 else coalesce((
-        select max(id) from stock_docs as paper where paper.company = old.company and paper.sku = old.sku
-          and paper.vid = old.vid and moved > 0 and paper.id < old.id), 0) end, vid, sku, round(bought), cents
-    from stock_corrected as old where sku <> '';
-  drop table stock_uninvoiced;
-  drop table stock_corrected`,
-  `alter table stock_docs add column share double precision not null default 0;
-  create index stock_docs_returned on stock_docs (company, order_no) where share <> 0`,
-  `alter table stock_invoiced add column told integer not null default 0`,
-  // Until this step, it said only whether the invoice has another price than the order.
-  `alter table stock_invoiced drop column told;
-  alter table stock_invoiced add column told bigint not null default 0`,
-]
 
 /** What an invoice has told of goods: they were bought for so much, and have cost so much more, in cents. */
 interface Invoiced {
@@ -98,11 +25,48 @@ interface Invoiced {
   told: number
 }
 
+export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+  /** It has another price than the order. */
+  isOther?: boolean
+  /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
+  docs?: readonly number[]
+  /** Those who may have delivered the goods; anybody without it. */
+  vids?: readonly string[]
+}
+
+/** By how many cents goods cost more. What nobody finds has cost the `rest`. */
+export interface Told {
+  corrections: ReadonlyMap<string, More>
+  rest: number
+}
+
+/** An invoice has come. It is for deliveries that cost just that, or else for the first ones. */
+export async function noteInvoice(
+  change: InCompany,
+  { voucher, bought, cents, isOther, docs, vids }: Invoice,
+): Promise<Told> {
+  const open = await uninvoiced(change, { docs, vids })
+  const exact = neighboursOf(open, (total) => total === bought)
+  const goods = exact ?? open
+  const prices = goods.map(({ owed }) => owed)
+  const parts = exact ? prices : takenInTurn(bought, prices)
+  // What it has beyond the deliveries that it names is their price. Else goods that nobody finds bear their share.
+  const isKnown = docs && parts.some(Boolean)
+  const known = isKnown ? cents : bought && Math.round((cents * sum(parts)) / bought)
+  const shares = sharedBy(known, parts)
+  const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
+    const part = parts[at]!
+    return { voucher, doc, vid, sku, bought: part, cents: shares[at]!, told: isOther ? part : 0 }
+  })
+  const found = rows.filter((row) => row.bought)
+  const rest = cents - known
+  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told: 0 })
+  for (const row of found) await note(change, row)
+  return { corrections: correctionsIn(found), rest }
+}
+
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */
-export interface Delivery extends Pick<
-  Paper,
-  'id' | 'no' | 'mat' | 'sku' | 'qty' | 'unit' | 'rel' | 'at' | 'vid'
-> {
+export type Delivery = Pick<Paper, 'id' | 'no' | 'mat' | 'sku' | 'qty' | 'unit' | 'rel' | 'at' | 'vid'> & {
   /** In cents. */
   owed: number
 }
@@ -119,54 +83,10 @@ const awaitedGoods = ({ sql, session: { company } }: InCompany) => sql<Owed>`
 
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 
-const uninvoiced = async (reading: InCompany): Promise<Owed[]> => [
-  ...(await openDeliveries(reading)),
-  ...(await awaitedGoods(reading)),
-]
-
-export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
-  /** It has another price than the order. */
-  isOther?: boolean
-  /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
-  docs?: readonly number[]
-  /** Those who may have delivered the goods; anybody without it. */
-  vids?: readonly string[]
-}
-
-/** By how many cents goods cost more. What nobody finds has cost the `rest`. */
-export interface Told {
-  corrections: ReadonlyMap<string, More>
-  rest: number
-}
-
-/** An invoice has come. */
-export async function noteInvoice(
-  change: InCompany,
-  { voucher, bought, cents, isOther, docs, vids }: Invoice,
-): Promise<Told> {
-  const open = (await uninvoiced(change)).filter(({ id, vid }) =>
-    docs ? docs.includes(id) : !vids || vids.includes(vid),
-  )
-  let left = bought
-  const exact = neighboursOf(open, (total) => total === bought)
-  const parts = (exact ?? open).map(({ owed }) => {
-    const part = exact ? owed : common(left, owed)
-    left -= part
-    return part
-  })
-  // What it has beyond the deliveries that it names is their price.
-  const isKnown = docs && parts.some(Boolean)
-  const known = isKnown ? cents : bought && Math.round((cents * (bought - left)) / bought)
-  const shares = sharedBy(known, parts)
-  const found = (exact ?? open).flatMap(({ id: doc, vid, sku }, at): Invoiced[] =>
-    parts[at]
-      ? [{ voucher, doc, vid, sku, bought: parts[at], cents: shares[at]!, told: isOther ? parts[at] : 0 }]
-      : [],
-  )
-  const rest = cents - known
-  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told: 0 })
-  for (const row of found) await note(change, row)
-  return { corrections: costing(found), rest }
+/** All that such an invoice may be for. */
+async function uninvoiced(reading: InCompany, { docs, vids }: Pick<Invoice, 'docs' | 'vids'>) {
+  const all: Owed[] = [...(await openDeliveries(reading)), ...(await awaitedGoods(reading))]
+  return all.filter(({ id, vid }) => (docs ? docs.includes(id) : !vids || vids.includes(vid)))
 }
 
 /** So many deliveries an invoice may be for. A company that enters none has thousands without one. */
@@ -188,7 +108,7 @@ function neighboursOf(all: readonly Owed[], isRight: (total: number) => boolean)
  * tax is that of deliveries, or else the one that nearly all pay.
  */
 export async function boughtWithTax(reading: InCompany, tax: number, vids?: readonly string[]) {
-  const open = (await uninvoiced(reading)).filter(({ vid }) => !vids || vids.includes(vid))
+  const open = await uninvoiced(reading, { vids })
   for (const rate of TAX_RATES) {
     const own = neighboursOf(open, (total) => Math.round((total * rate) / (100 + rate)) === tax)
     if (own) return sum(own, ({ owed }) => owed)
@@ -204,7 +124,7 @@ async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
 }
 
 /** By material and document: how much more the goods have cost. */
-function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
+function correctionsIn(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More> {
   const found = new Map<string, Map<number, number>>()
   for (const { doc, sku, cents } of rows) {
     if (doc <= 0 || !cents) continue
@@ -215,9 +135,9 @@ function costing(rows: readonly Invoiced[], times = 1): ReadonlyMap<string, More
 }
 
 /**
- * These goods cost `times` as much by their order, whose price was mistyped. What their invoice has told by now stays, but it may be for
- * others, too, and each has its share by the right prices. Answers what that changes in their cost, and by how much too little is owed
- * for those that are entered anew: their order's price went back in full, and less of it had been left.
+ * The price of these goods was mistyped on their order, and is `times` as much. What their invoice has told stays: where it is for others,
+ * too, each gets its share by the right prices. Answers what that changes in their cost, and how much `more` is owed for those that were
+ * taken back and are entered anew: their order's price went back in full, and less of it had been left.
  */
 export async function shareInvoice(
   { sql, session: { company } }: InCompany,
@@ -235,10 +155,9 @@ export async function shareInvoice(
   for (const [at, { id }] of rows.entries())
     await sql`update stock_invoiced set bought = ${prices[at]!}, cents = ${costs[at]! - prices[at]!}
       where company = ${company} and id = ${id}`
-  return {
-    corrections: costing(rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))),
-    more: sum(rows.map(({ doc: own, bought }, at) => (own < 0 ? bought - prices[at]! : 0))),
-  }
+  const changed = rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))
+  const anew = rows.map((row, at) => (row.doc < 0 ? row.bought - prices[at]! : 0))
+  return { corrections: correctionsIn(changed), more: sum(anew) }
 }
 
 /** That voucher is out of the books. Answers the cents that it had added to what goods cost, and by how much `less` is owed for them. */
@@ -248,7 +167,7 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
   for (const { doc, bought } of rows)
     await sql`update stock_docs set owed = owed + ${bought} where company = ${company} and id = ${doc}`
   return {
-    corrections: costing(rows, -1),
+    corrections: correctionsIn(rows, -1),
     rest: -sum(rows, ({ sku, cents }) => (sku ? 0 : cents)),
     cents: sum(rows, ({ cents }) => cents),
     // By the order's price, which was put right since.
@@ -274,14 +193,18 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     where company = ${session.company} and doc <= 0 and vid = ${vid} and sku = ${sku} returning *`
   const all = sum(rows, ({ bought }) => bought)
   const share = all > owed ? owed / all : 1
-  const shareOf = (cents: number) => Math.round(cents * share)
+  let more = 0
   for (const row of rows) {
-    const [bought, cents, told] = [shareOf(row.bought), shareOf(row.cents), shareOf(row.told)]
-    await note(change, { ...row, doc, bought, cents, told })
-    const left = { bought: row.bought - bought, cents: row.cents - cents, told: row.told - told }
-    if (share < 1) await note(change, { ...row, ...left })
+    const [came, toCome] = [{ ...row, doc }, { ...row }]
+    for (const figure of ['bought', 'cents', 'told'] as const) {
+      came[figure] = Math.round(row[figure] * share)
+      toCome[figure] -= came[figure]
+    }
+    await note(change, came)
+    if (share < 1) await note(change, toCome)
+    more += came.cents
   }
-  return sum(rows, ({ cents }) => shareOf(cents))
+  return more
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */

@@ -62,14 +62,14 @@ export const ledger: Endpoints<LedgerApi> = {
   },
 }
 
-type Held = readonly Pick<StockRow, 'sku' | 'qty'>[]
+type Quantities = readonly Pick<StockRow, 'sku' | 'qty'>[]
 
 /** The rows' worth, or nothing for a caller who may not see prices. */
-export const stockValue = (reading: Acting, rows: Held) =>
+export const stockValue = (reading: Acting, rows: Quantities) =>
   reading.session.seesPrices ? worthOf(reading, rows) : undefined
 
 /** What the rows are worth at the master's prices. */
-async function worthOf(reading: InCompany, rows: Held) {
+async function worthOf(reading: InCompany, rows: Quantities) {
   const materials = await materialsByCode(reading)
   return round(sum(rows, ({ sku, qty }) => qty * (materials.get(sku)?.price ?? 0)))
 }

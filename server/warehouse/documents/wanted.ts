@@ -27,7 +27,7 @@ export interface Returned extends Pick<StockRow, 'sku' | 'name' | 'qty' | 'unit'
   loc?: string
   by: string
   /** They come back by themselves, and the store's keeper hears of it by the caller. */
-  told?: true
+  keeperKnows?: true
 }
 
 interface Orders {

@@ -3,7 +3,7 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { type batchesOf, drawBatches, moveBatches, receiveBatch, takeOffBatch } from './batches'
-import { BEFORE, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
+import { UNKNOWN_ORIGIN, moveOrigins, noteArrival, noteLeaving, noteUndone } from './origins'
 import { shelvesOf } from './shelves'
 import { rowsOf } from './rows'
 import type { Booker, Movement, StockLine } from './movement'
@@ -66,7 +66,7 @@ async function noteOrigin(
   }
   const isBrought = serves?.kind === 'purchase' || serves?.kind === 'work'
   const isDemo = as === 'opening' && change.session.company === DEMO_COMPANY
-  const origin = isDemo ? BEFORE : isBrought ? record : ''
+  const origin = isDemo ? UNKNOWN_ORIGIN : isBrought ? record : ''
   return noteArrival(change, { ...goods, origin, batch_no: made })
 }
 

@@ -119,7 +119,7 @@ interface Leaving extends Cause {
   batch?: number
   usable?: number
   /** What `batchesOf` has answered, where the caller has asked already. */
-  held?: readonly Held[]
+  held?: readonly HeldBatch[]
 }
 
 /**
@@ -134,7 +134,7 @@ export async function drawBatches(change: Booker, leaving: Leaving) {
   const there = wh === undefined ? all : [wh, ''].flatMap((place) => all.filter((each) => each.wh === place))
   const own = there.filter(({ id }) => id === batch)
   if (batch) return takeFrom(change, own, qty, cause)
-  const isNamed = ({ batch_no }: Held) => names(cause.rel, batch_no)
+  const isNamed = ({ batch_no }: HeldBatch) => names(cause.rel, batch_no)
   const others = there.filter((each) => !isNamed(each))
   const good = [...there.filter(isNamed), ...others.filter(({ spoilt }) => !spoilt)]
   const used = await takeFrom(change, good, qty, cause)
@@ -159,9 +159,14 @@ export async function moveBatches(change: InCompany, sku: string, shelves: reado
 }
 
 /** A part of a batch joins what lies of it there already. */
-async function movePart({ sql, session }: InCompany, batch: Held, held: Held[], { wh, loc, qty }: Shelf) {
+async function movePart(
+  { sql, session }: InCompany,
+  batch: HeldBatch,
+  held: HeldBatch[],
+  { wh, loc, qty }: Shelf,
+) {
   const { company } = session
-  const setQty = (each: Held, now: number) => {
+  const setQty = (each: HeldBatch, now: number) => {
     each.qty = round(now, 6)
     return sql`update batches set qty = ${each.qty} where company = ${company} and id = ${each.id}`
   }
@@ -199,7 +204,7 @@ export async function leftOfBatch(
   return Math.min(own.qty, Math.max(round(stored - others, 6), 0))
 }
 
-interface Held extends Pick<
+interface HeldBatch extends Pick<
   BatchRow,
   'id' | 'age' | 'sku' | 'batch_no' | 'qty' | 'price' | 'wh' | 'exp_date'
 > {
@@ -208,13 +213,13 @@ interface Held extends Pick<
 }
 
 /** As they are used: what expires first, then the oldest of those without a date, and last what has expired already. */
-export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<Held>`
+export const batchesOf = ({ sql, session }: InCompany, sku: string) => sql<HeldBatch>`
   select id, age, sku, batch_no, qty, price, wh, exp_date,
     case when exp_date <> '' and exp_date < ${dayText()} and disposal = '' then 1 else 0 end as spoilt
   from batches where company = ${session.company} and sku = ${sku} and qty > 0
   order by spoilt, exp_date = '', exp_date, age, id`
 
-async function takeFrom(change: Booker, held: readonly Held[], wanted: number, cause: Cause) {
+async function takeFrom(change: Booker, held: readonly HeldBatch[], wanted: number, cause: Cause) {
   const { sql, session } = change
   const used = []
   let missing = wanted

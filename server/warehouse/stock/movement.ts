@@ -101,7 +101,7 @@ export interface Movement
   /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
   shipment?: string
   /** The caller notifies the store's keeper by itself. */
-  told?: true
+  keeperKnows?: true
   /** The record that gets the goods, brings them or gives them back, where neither `shipment` nor `serves` names it. */
   record?: string
   /** Whoever takes its documents back, by the name given to `onUndo`, and the record: "arrival QC-1126". */

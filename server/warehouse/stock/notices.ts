@@ -12,20 +12,24 @@ import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 declare module '../../base/hears' {
   interface Hears {
     /**
-     * Goods of these codes have left their stores. `record` is the order or the work order that they have left for, and
-     * `bearer` the sales order that bears their cost, if any.
+     * Goods of these codes have left their stores. `rel` says what for, `record` is the order or the work order that they have
+     * left for, and `bearer` the sales order that bears their cost, if any.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: { record?: string; bearer?: string },
+      left: { rel: string; record?: string; bearer?: string },
     ): Promise<unknown>
     /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
     goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
   }
 }
 
-export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], { serves, order }: Movement) {
+export async function tellGoodsLeft(
+  change: Booker,
+  booked: readonly Booked[],
+  { rel, serves, order }: Movement,
+) {
   const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
   if (!left.length) return
   const stores = new Set((await WAREHOUSES.all(change)).filter(holdsGoods).map(({ id }) => id))
@@ -33,7 +37,7 @@ export async function tellGoodsLeft(change: Booker, booked: readonly Booked[], {
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
   if (skus.size)
     for (const listener of heard('goodsLeft'))
-      await listener(change, [...skus], { record: serves?.no, bearer })
+      await listener(change, [...skus], { rel, record: serves?.no, bearer })
 }
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {

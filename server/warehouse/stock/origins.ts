@@ -10,7 +10,7 @@ import { madeIn } from '../../base/made-in'
 import { displaced, type Shelf } from './shelves'
 
 /** The origin of what lay in the stores before anybody noted it. */
-export const BEFORE = '?'
+export const UNKNOWN_ORIGIN = '?'
 
 export const originTables = [
   ...madeIn(
@@ -194,7 +194,7 @@ export async function originsFor(
     where company = ${session.company} and used_by = ${usedBy} and sku = ${sku} and qty > 0 order by id`
   const own = uses.filter((use) => use.paper === paper)
   const origins = new Set((own.length ? own : uses).map(({ origin }) => origin))
-  return origins.has(BEFORE) ? [] : [...origins]
+  return origins.has(UNKNOWN_ORIGIN) ? [] : [...origins]
 }
 
 /** What is left of some goods, the newest first, with the store of each part and who has brought or made it. */

@@ -69,7 +69,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (!stays && !movement.undoes) await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
-  if (log && !movement.told) await tellKeepers(change, handed, { ...movement, no })
+  if (log && !movement.keeperKnows) await tellKeepers(change, handed, { ...movement, no })
   return { lines: booked, vno: voucher?.vno, replaced: settled }
 }
 
@@ -123,7 +123,12 @@ async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Move
     return { sku, wh, unit, qty: -qty, batched: 'undone', short }
   })
   const as = reason as Movement['as']
-  await bookStock({ ...change, entry: undefined }, lines, { as, order, rel: `并入 ${rel}`, told: true })
+  await bookStock({ ...change, entry: undefined }, lines, {
+    as,
+    order,
+    rel: `并入 ${rel}`,
+    keeperKnows: true,
+  })
 }
 
 /** What goes between the line and a store is in the store's document already. */

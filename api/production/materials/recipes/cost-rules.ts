@@ -7,13 +7,13 @@ import type { AssemblyRouting, FinishedGood } from '../assembly/routings'
 import { hourlyFigures, LABOUR_RATE, partsOf } from '../assembly/rules'
 import type { CostCard, CostLine, RollUp, SemiGood } from './costs'
 
-type Known = Pick<StepInput, 'sku' | 'name'>
+type Goods = Pick<StepInput, 'sku' | 'name'>
 
 export interface CostBook {
   routings: readonly Routing[]
   register: readonly SemiGood[]
   /** Yuan for a material that is bought, in the input's unit. */
-  price(input: Known & { unit: string }): number
+  price(input: Goods & { unit: string }): number
 }
 
 /** Goods further down than this count nothing, which also ends a cycle. */
@@ -26,7 +26,7 @@ const NOTHING = { unit: 0, raw: 0, labor: 0, energy: 0, subSemi: 0 }
  */
 export function semiCostOf(
   book: CostBook,
-  good: Known,
+  good: Goods,
   depth = 0,
   unitCosts = new Map<string, number>(),
 ): RollUp {
@@ -36,7 +36,7 @@ export function semiCostOf(
   const routing = book.routings.find(({ steps }) => steps.some(makes))
   if (!routing) return { ...NOTHING, unit: entry?.cost ?? 0 }
 
-  const unitOf = (input: Known) => {
+  const unitOf = (input: Goods) => {
     const key = `${depth} ${input.sku} ${input.name}`
     if (!unitCosts.has(key)) unitCosts.set(key, semiCostOf(book, input, depth + 1, unitCosts).unit)
     return unitCosts.get(key)!
@@ -66,23 +66,23 @@ export function semiCostOf(
 }
 
 /** Goods that were typed into the routing editor have no code, and are known by their name. */
-function putsOut({ outSku, outName, outQty }: RoutingStep, { sku, name }: Known) {
+function putsOut({ outSku, outName, outQty }: RoutingStep, { sku, name }: Goods) {
   return outQty > 0 && (sku && outSku ? outSku === sku : outName === name)
 }
 
-function byCodeOrName<Entry extends Known>(entries: readonly Entry[], { sku, name }: Known) {
+function byCodeOrName<Entry extends Goods>(entries: readonly Entry[], { sku, name }: Goods) {
   return entries.find((entry) => entry.sku === sku) ?? entries.find((entry) => entry.name === name)
 }
 
 /** `price` is that of one `unit`, which weighs `kg`. */
-type Priced = Known & { price?: number; unit?: string; kg?: number }
+type Priced = Goods & { price?: number; unit?: string; kg?: number }
 
 /**
  * The price of a material in the unit in which it is used; 0 when the list lacks it, or its unit can't be converted.
  */
 export function listedPrice(
   prices: readonly Priced[],
-  { unit: used, ...material }: Known & { unit: string },
+  { unit: used, ...material }: Goods & { unit: string },
 ) {
   const { price = 0, unit = used, kg } = byCodeOrName(prices, material) ?? {}
   const each = inUnit(1, unit, used, kg)
@@ -93,7 +93,7 @@ export function listedPrice(
 export function rawPrice(
   costPrices: ReadonlyMap<string, number>,
   prices: readonly Priced[],
-  material: Known,
+  material: Goods,
 ) {
   const { sku, name } = material
   const guess = name.includes('袋') ? 0.08 : name.includes('油墨') ? 80 : name.includes('纸') ? 4 : 0

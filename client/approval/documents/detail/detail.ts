@@ -31,7 +31,7 @@ export async function vDocDetail(no?: string) {
     apiGet(`/approval/people?no=${encodeURIComponent(no)}`),
   )
   // The panel outlives an added signer, so that the opinion and the signature stay.
-  const panel = isMyTurn(doc, me()) && decisionPanel(() => doc, people, draw)
+  const deciding = isMyTurn(doc, me()) && decisionPanel(() => doc, people, draw)
 
   function draw(changed = doc) {
     doc = changed
@@ -55,7 +55,7 @@ export async function vDocDetail(no?: string) {
       card('审批流转', route(doc)),
       confirmations(doc),
       doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
-      panel && isMyTurn(doc, me()) ? panel() : nothing,
+      deciding && isMyTurn(doc, me()) ? deciding() : nothing,
       stateOf(doc.st).waits ? nothing : result(doc),
     )
   }

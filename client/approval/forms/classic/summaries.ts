@@ -75,7 +75,7 @@ export async function vCondMgr() {
     return saveDesign(request, '条件审批设置已保存', (ok) => (ok && entered.clear(), draw()))
   }
 
-  function panel(flow: (typeof FLOWS)[number]) {
+  function summaryCard(flow: (typeof FLOWS)[number]) {
     const { type, cond: stored } = flow
     const toNodes = button('流程设计', () => show('vFlowDesign', type), 'small')
     if (!stored && !entered.has(type)) {
@@ -111,7 +111,7 @@ export async function vCondMgr() {
     drawPage(
       { back: TO_GALLERY, title: '条件审批设置', sub: '满足条件自动加签上级' },
       note('要让条件生效，请点「流程设计」。下面填的只是给同事看的说明，不改变单据怎么走。'),
-      html`<div id="${entry.id}-all" class="two">${FLOWS.map(panel)}</div>`,
+      html`<div id="${entry.id}-all" class="two">${FLOWS.map(summaryCard)}</div>`,
       actionBar(button('保存条件设置', saveConditions, 'main')),
       note(
         '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',

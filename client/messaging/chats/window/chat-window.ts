@@ -270,7 +270,8 @@ async function leadTo(chat: Chat, sought: Sought) {
   last = list[at + SPAN]
   draw()
   chatWindow.querySelector('.found')?.scrollIntoView({ block: 'center' })
-  lastTop = logOf().scrollTop
+  // Where all of it fits on the screen, nothing scrolls, and its end is in sight.
+  scrolled()
 }
 
 /** Draws what was said before, without moving what the user reads. */

@@ -7,7 +7,7 @@ import { printPage } from '../../../kit/print'
 import { qrCanvas } from '../../../kit/qr'
 import { ready } from '../../../shell/requests/service'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { gone } from '../../structure/pieces'
+import { drawGone } from '../../structure/pieces'
 import { routingOf, ROUTINGS } from '../../structure/records'
 import { capacityOf, rateOf, stepTitle } from '../pieces'
 import { downloads } from './downloads'
@@ -16,7 +16,7 @@ export async function vStepQR(rtCode: string, id: number) {
   await ready([ROUTINGS])
   const routing = routingOf(rtCode)
   const step = routing?.steps.find((each) => each.id === id)
-  if (!routing || !step) return gone(routing ? '工序' : '工艺')
+  if (!routing || !step) return drawGone(routing ? '工序' : '工艺')
   const code = stepCode(rtCode, step)
   const files = downloads()
   drawPage(
@@ -52,7 +52,7 @@ export async function vStepQR(rtCode: string, id: number) {
 export async function vStepQRAll(rtCode: string) {
   await ready([ROUTINGS])
   const routing = routingOf(rtCode)
-  if (!routing) return gone('工艺')
+  if (!routing) return drawGone('工艺')
   const files = downloads()
   const codes = () =>
     html`<div class="floor-codes">

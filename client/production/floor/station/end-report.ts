@@ -19,7 +19,7 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { formSaved } from '../../../shell/routing/giving-way'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { ROUTINGS } from '../../structure/records'
-import { gone, stack } from '../../structure/pieces'
+import { drawGone, stack } from '../../structure/pieces'
 import { clockOf, listed, quantity, wrapping } from '../pieces'
 import { loadWorkers, WORKERS } from '../people'
 import { type Station, stepAt } from '../records'
@@ -35,7 +35,7 @@ export async function vStepEndReport(code: string, worker: string) {
   )
   const station = stepAt(code)
   const shift = open.list.findLast((each) => each.worker === worker)
-  return station ? drawReport(station, worker, shift, open) : gone('工序')
+  return station ? drawReport(station, worker, shift, open) : drawGone('工序')
 }
 
 function drawReport(

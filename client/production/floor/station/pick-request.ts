@@ -11,7 +11,7 @@ import { drawPage, redraw } from '../../../shell/routing/routing'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
-import { gone } from '../../structure/pieces'
+import { drawGone } from '../../structure/pieces'
 import { listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
 import { loadOrdersAt, orderChosen, orderField } from '../order-field'
 import { loadWorkers } from '../people'
@@ -27,7 +27,7 @@ export async function vStepPick(code: string) {
     loadWorkers(),
   )
   const station = stepAt(code)
-  if (!station) return gone('工序')
+  if (!station) return drawGone('工序')
   const { routing, step } = station
   const who = form({ worker: workerField('领料人'), wo: orderField(() => orders) })
   const asked = quantities(

@@ -1,7 +1,7 @@
 /** The quick report on a step's page: a quantity and hours, with the materials that they have used up. */
 import { html, nothing } from 'lit-html'
 import { exact, round } from '../../../../api/money'
-import { coveredBy } from '../../../../api/production/floor/issued'
+import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { neededOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'

@@ -1,7 +1,7 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
 import { html, nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
-import { coveredBy } from '../../../../api/production/floor/issued'
+import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { isHandedOn, servingRow } from '../../../../api/production/floor/needs'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
@@ -17,7 +17,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { heldFor, WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
-import { gone, stack } from '../../structure/pieces'
+import { drawGone, stack } from '../../structure/pieces'
 import { quantity, wrapping } from '../pieces'
 import { loadOrdersAt } from '../order-field'
 import { loadWorkers, WORKERS } from '../people'
@@ -39,7 +39,7 @@ const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
 export async function vStepStartCheck(code: string, worker: string) {
   const [orders] = await ready([ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS], loadOrdersAt(code), loadWorkers())
   const station = stepAt(code)
-  if (!station) return gone('工序')
+  if (!station) return drawGone('工序')
   const refusal = startRefusal(station, worker)
   if (!refusal) return drawCheck(station, worker, orders)
   toast(refusal, false)

@@ -14,7 +14,7 @@ import { drawPage, here, show, to } from '../../../shell/routing/routing'
 import { WAREHOUSES, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
-import { gone } from '../../structure/pieces'
+import { drawGone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
 import { loadOrdersAt } from '../order-field'
 import { loadWorkers } from '../people'
@@ -31,7 +31,7 @@ export async function vStepScan(code: string) {
     loadWorkers(),
   )
   const station = stepAt(code)
-  return station ? drawStep(station, dispatched, orders, newest) : gone('工序')
+  return station ? drawStep(station, dispatched, orders, newest) : drawGone('工序')
 }
 
 /** The page opens without them too, where there is no network. */

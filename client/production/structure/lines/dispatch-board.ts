@@ -18,7 +18,7 @@ import { ready } from '../../../shell/requests/service'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, noLines, pair, tags } from '../pieces'
+import { drawGone, noLines, pair, tags } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
@@ -103,7 +103,7 @@ const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 
 export async function vLineDispatchDetail(id: string) {
   const [{ rows: own }] = await ready([LINES], windowOf('lineDispatches', { of: id }), loadWorkers())
   const line = lineOf(id)
-  if (!line) return gone('产线')
+  if (!line) return drawGone('产线')
   const { name, type, cap, unit, leader, steps, members } = line
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),

@@ -20,7 +20,7 @@ import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { dispatchOrders } from '../../floor/order-field'
 import { apartNote, hoursField } from '../../floor/pieces'
 import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
-import { gone, stack } from '../pieces'
+import { drawGone, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
 const quantity = (label: string, missing: string) =>
@@ -193,7 +193,7 @@ export async function vDpReport(no: string) {
     loadWorkers(),
     newestIn('procLogs'),
   )
-  if (!dispatch) return gone('派工单')
+  if (!dispatch) return drawGone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
   const routing = routingOf(dispatch.rt)
   const choices = steps.map(

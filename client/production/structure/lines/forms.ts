@@ -10,7 +10,7 @@ import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
-import { gone } from '../pieces'
+import { drawGone } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
@@ -47,7 +47,7 @@ export async function vLineNew() {
 export async function vLineEdit(id: string) {
   await ready([LINES], loadWorkers())
   const before = lineOf(id)
-  if (!before) return gone('产线')
+  if (!before) return drawGone('产线')
   const line = form({
     name: field.text('产线名称', { value: before.name, required: '请输入产线名称', max: 40 }),
     machines: field.text(worded('配置机台'), { value: before.machines.join(',') }),

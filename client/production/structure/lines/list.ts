@@ -21,7 +21,7 @@ import { simulated } from '../../../shell/session/simulated'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone } from '../pieces'
+import { drawGone } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {
@@ -91,7 +91,7 @@ export async function vLineDetail(id: string) {
   const path = `/line/work-order?id=${encodeURIComponent(id)}` as const
   const [running] = await ready([LINES], apiGet(path), loadWorkers())
   const line = lineOf(id)
-  if (!line) return gone('产线')
+  if (!line) return drawGone('产线')
   const { name, type, leader, team, machines, st, util, cap, unit, out, wo } = line
   const { runs } = LINE_STATES[st]
   drawPage(

@@ -12,7 +12,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../../shell/routing/routing'
 import { loadWorkers, nameNow, namesOf, peopleFields, typedName } from '../../floor/people'
-import { gone, pair, tags } from '../pieces'
+import { drawGone, pair, tags } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vLineSetup() {
@@ -98,7 +98,7 @@ const next = () => show('vLineSetup')
 export async function vWsEdit(id = '') {
   await ready([WORKSHOPS], loadWorkers())
   const before = workshopOf(id)
-  if (id && !before) return gone('车间')
+  if (id && !before) return drawGone('车间')
   const workshop = form({
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
     mgr: field.text('负责人', { value: before && typedName(before.mgr), max: 40 }),
@@ -126,7 +126,7 @@ export async function vWsEdit(id = '') {
 export async function vLnEdit(id = '') {
   await ready([WORKSHOPS, LINES], loadWorkers())
   const before = lineOf(id)
-  if (id && !before) return gone('产线')
+  if (id && !before) return drawGone('产线')
   const workshops = WORKSHOPS.map((each) => [each.id, each.name] as const)
   const line = form({
     name: field.text('产线名称', {

@@ -12,7 +12,7 @@ import { inTrade } from '../../../shell/words/industry-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { gone, stack } from '../pieces'
+import { drawGone, stack } from '../pieces'
 import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 interface Speeds {
@@ -29,7 +29,7 @@ type StepRow = ReturnType<typeof stepRow>
 export async function vStepCfg(id: string) {
   await ready([WORKSHOPS, LINES])
   const line = lineOf(id)
-  if (!line) return gone('产线')
+  if (!line) return drawGone('产线')
   const stored = line.steps.map(({ id, name, speed, unit }) => ({ id, name, speed, unit }))
   const rows = stored.map((step) => stepRow(step, () => draw(speeds)))
   const speeds: Speeds = { line, stored, rows, added: newStepForm(), editor: new Editor() }

@@ -16,14 +16,14 @@ import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { cells, gone, note, stack, subheading, tags } from '../pieces'
+import { cells, drawGone, note, stack, subheading, tags } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { routingFacts } from './pieces'
 
 export async function vRoutingDetail(code: string) {
   await ready([ROUTINGS, WSTOCK])
   const routing = routingOf(code)
-  if (!routing) return gone('工艺')
+  if (!routing) return drawGone('工艺')
   drawPage(
     { back: backTo('返回工艺路线', 'vRouting'), title: routing.prod, sub: routingFacts(routing) },
     routing.steps.map(withNames).map((step, at) => {

@@ -20,7 +20,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { gone, stack } from '../pieces'
+import { drawGone, stack } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { stepCard, type StepCard } from './step-card'
 
@@ -31,7 +31,7 @@ export const vRoutingNew = () => vRtEdit()
 export async function vRtEdit(code = '') {
   await ready([ROUTINGS, WSTOCK])
   const before = routingOf(code)
-  if (code && !before) return gone('工艺')
+  if (code && !before) return drawGone('工艺')
   const head = {
     back: backTo('返回工艺路线', 'vRouting'),
     title: before ? '编辑工艺路线' : '新增工艺路线',

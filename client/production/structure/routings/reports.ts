@@ -31,7 +31,7 @@ import { withNames } from '../../goods'
 import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
 import { apartNote, hoursField } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
-import { gone } from '../pieces'
+import { drawGone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { correctReport, undoColumn } from '../../mistyped'
 import { logColumns, ownReportsOnly } from './pieces'
@@ -39,7 +39,7 @@ import { logColumns, ownReportsOnly } from './pieces'
 export async function vProcReport(code: string) {
   const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
   const routing = routingOf(code)
-  if (!routing) return gone('工艺')
+  if (!routing) return drawGone('工艺')
   const ordersOf = (id: number) => loadOrdersAt(stepCode(code, { id }))
   let { data: orders } = await here(ordersOf(routing.steps[0]!.id))
   let at = routing.steps[0]!.id

@@ -53,10 +53,10 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
 
 function opportunityRow(opp: Opportunity, next: Reload) {
   const { id, title, customer_name, expect_date, amount, win_rate } = opp
-  const moveTo = async (stage: Stage) => {
+  const moveTo = (stage: Stage) => {
     const edit = editOf<{ stage: Stage }>({ stage: opp.stage }, { stage })
     // After a refusal, the list shows the stage that a colleague has chosen.
-    if (!(await saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next }))) await next()
+    return saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next, refused: next })
   }
   const following = isOpen(opp) && STAGE_KEYS[STAGE_KEYS.indexOf(opp.stage) + 1]
   const lookOf = (stage: Stage) => (stage === following ? 'small main' : 'small')

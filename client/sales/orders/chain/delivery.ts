@@ -3,7 +3,7 @@ import { nothing } from 'lit-html'
 import type { BodyOf, DataOf } from '../../../../api/contract'
 import { round, sum, yuan } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
-import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
+import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { deliveredWorth } from '../../../../api/sales/orders/rules'
 import { amountsText } from '../../../kit/amounts'
 import { button, ways, callout, note } from '../../../kit/page'
@@ -29,12 +29,12 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   const { order, items, goods, stopped, unbilled } = detail
   const own = goods.filter(({ of }) => of === order.order_no)
   const leaving = items.map((_, item) => partOfLine(own.filter(mayLeave), item))
-  const good = own.filter(({ kept }) => !kept || kept === '待检')
+  const good = own.filter(({ heldBack }) => !heldBack || heldBack === '待检')
   const hasOthers = goodsStores().length > 1
   const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
   if (!leaving.some(Boolean))
-    return own.some(({ kept }) => kept === '别仓')
+    return own.some(({ heldBack }) => heldBack === '别仓')
       ? fromStore(
           own,
           (chosen) => deliverOrder(listed, next, chosen),
@@ -56,13 +56,13 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   )
   const chosen = () => leaving.map((_, item) => entry.draft[item] ?? 0)
   const offer = may('erp.edit') ? offersFrom(detail).find(({ of }) => !of) : undefined
-  const kept = keptText(own)
+  const heldBack = heldBackText(own)
   sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
     const done = () => (box.close(), next())
     return [
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
-      kept ? callout(kept, 'amber') : nothing,
+      heldBack ? callout(heldBack, 'amber') : nothing,
       missing.length ? note(`还差 ${amountsText(missing)} 没有完工入库，入库后再发。`) : nothing,
       back.length
         ? note(`客户退回的 ${amountsText(back)} 要补发的，请先在订单上点「补发」，否则会少发。`)
@@ -87,7 +87,9 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
 
 /** The stores of finished goods in which they lie. */
 const storesOf = (goods: readonly Fitting[]) => [
-  ...new Map(goods.flatMap(({ wh, store, kept }) => (!kept || kept === '别仓' ? [[wh, store]] : []))),
+  ...new Map(
+    goods.flatMap(({ wh, store, heldBack }) => (!heldBack || heldBack === '别仓' ? [[wh, store]] : [])),
+  ),
 ]
 
 /** A dealer's store, or another one, gives its goods only where somebody chooses it. */
@@ -96,7 +98,7 @@ export async function fromStore(
   go: (wh: string) => unknown,
   anew?: () => unknown,
 ) {
-  const wh = await askWhich(`${keptText(goods)}\n\n从哪个仓库发货？`.trim(), [
+  const wh = await askWhich(`${heldBackText(goods)}\n\n从哪个仓库发货？`.trim(), [
     ...storesOf(goods),
     ...(anew ? [['', '那里的货不动，重新生产'] as const] : []),
   ])

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
-import { keptText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
+import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { amountsText } from '../../../kit/amounts'
 import { adding, button, card, empty, note, dotted, toast } from '../../../kit/page'
@@ -170,7 +170,7 @@ async function showOrder(id: number) {
     const { product_name, product_code, produced_qty, delivered_qty, unit, amount, qty, price } = line
     const { replaced = 0 } = line
     const unstored = partOfLine(
-      goods.filter(({ kept }) => kept === '待入库'),
+      goods.filter(({ heldBack }) => heldBack === '待入库'),
       items.indexOf(line),
     )
     const paid = round(qty - replaced, 6)
@@ -198,7 +198,7 @@ async function showOrder(id: number) {
   sheet(order.customer_name || '—', (box) => [
     note(`${order.order_no} · ${SO_STATES[order.status].name}`),
     card('产品明细', lines),
-    note(keptText(goods.filter(({ of }) => of === order.order_no))),
+    note(heldBackText(goods.filter(({ of }) => of === order.order_no))),
     wos.length ? card('关联工单', work) : nothing,
     isSent
       ? [
@@ -219,7 +219,7 @@ async function isToBeMade(order: ListedOrder, next: Reload) {
   const { data } = await settled(apiGet(`/so/detail?id=${order.id}`))
   if (!data) return ask(TO_PRODUCTION)
   const there = offersFrom(data).filter(({ of }) => !of)
-  const lying = [...there.map(({ text }) => text), keptText(data.goods)].filter(Boolean).join('\n')
+  const lying = [...there.map(({ text }) => text), heldBackText(data.goods)].filter(Boolean).join('\n')
   const question = `${lying}\n\n${TO_PRODUCTION}`.trim()
   if (!may('erp.edit') || (!there.length && !data.goods.some(isElsewhere))) return ask(question)
   const way = await askWhich(question, [
@@ -241,12 +241,12 @@ async function shipFromStock(order: ListedOrder, next: Reload, wh = ''): Promise
   // Before another order's goods leave, those of another store do.
   if ((!offer || offer.of) && !wh && goods.some(isElsewhere))
     return fromStore(goods, (chosen) => shipFromStock(order, next, chosen))
-  if (!offer) return toast(keptText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
+  if (!offer) return toast(heldBackText(goods) || '成品仓里还没有这张订单的货，请先生产', false)
   if (offer.of && !(await ask(`${offer.text}。\n先发给这张订单？那边会重新安排生产。`))) return undefined
   return show('vShipNew', offer)
 }
 
-const isElsewhere = ({ kept, of }: Fitting) => kept === '别仓' && !of
+const isElsewhere = ({ heldBack, of }: Fitting) => heldBack === '别仓' && !of
 
 async function makeWorkOrders(order: ListedOrder, next: Reload) {
   if (await isToBeMade(order, next))

@@ -243,7 +243,7 @@ interface Sent extends Pick<Shipped, 'no' | 'order_id' | 'billers' | 'beyond'> {
 async function leadOn({ no, customer, amount, order, order_id, billers = [], beyond, wanted }: Sent) {
   const detail = wanted && (await settled(apiGet(`/so/detail?id=${wanted.id}`))).data
   const next = detail && offersFrom(detail).find(({ of }) => !of)
-  const isElsewhere = !next && detail?.goods.some(({ kept }) => kept === '别仓')
+  const isElsewhere = !next && detail?.goods.some(({ heldBack }) => heldBack === '别仓')
   const place = order_id ? '在「业务全链路」结算' : '在「应收账款」登记'
   const others = billers.length ? `由 ${billers.join('、')} ${place}。` : ''
   const ways = [

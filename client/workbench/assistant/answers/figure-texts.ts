@@ -79,13 +79,15 @@ function month(figures: DayFigures): Lines {
   ]
 }
 
-const leaves = ({ leave }: DayFigures): Lines => [
+const leaves = ({ leave, dept = '' }: DayFigures): Lines => [
   leave ? `🌴 请假：${leave.pending} 单待审批` : '🌴 请假：查不到',
-  leave && leave.away > 0 && `　　今天有 ${leave.away} 人请假`,
+  leave && leave.away > 0 && `　　今天${dept}有 ${leave.away} 人请假`,
 ]
 
 /** Who asks how many are on leave gets an answer, also when nobody is. */
-const nobodyAway = ({ leave }: DayFigures): Lines => [leave?.away === 0 && '　　今天没有人请假']
+const nobodyAway = ({ leave, dept = '' }: DayFigures): Lines => [
+  leave?.away === 0 && `　　今天${dept}没有人请假`,
+]
 
 function otherWork(figures: DayFigures): Lines {
   const { ops, stock, appr, leave } = figures

@@ -35,7 +35,7 @@ export const materialOfChainWork = dependOn('workOrder', {
 
   async end(change, { no, goods }) {
     for (const each of goods)
-      await takeBackGoods(change, no, { ...each, by: change.session.name, told: true })
+      await takeBackGoods(change, no, { ...each, by: change.session.name, keeperKnows: true })
   },
 })
 

@@ -5,8 +5,8 @@
  */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { Issued } from '../../../api/production/floor/issued'
-import { withIssued } from '../../../api/production/floor/issued'
+import type { Issued } from '../../../api/production/floor/material-in-hand'
+import { withIssued } from '../../../api/production/floor/material-in-hand'
 import { type NamedGoods, rowsOf } from '../../../api/production/floor/needs'
 import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
