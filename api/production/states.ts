@@ -64,10 +64,16 @@ export const LINE_DISPATCH_STATES: Record<LineDispatchState, Work<LineDispatchSt
 }
 
 export type LineState = '运行' | '待机' | '停机维护'
-export const LINE_STATES: Record<LineState, { tone: Tone; runs?: true }> = {
+interface LineMeaning {
+  tone: Tone
+  runs?: true
+  /** Somebody has to start it again. */
+  stopped?: true
+}
+export const LINE_STATES: Record<LineState, LineMeaning> = {
   运行: { tone: 'blue', runs: true },
   待机: { tone: 'gray' },
-  停机维护: { tone: 'red' },
+  停机维护: { tone: 'red', stopped: true },
 }
 
 interface Request {

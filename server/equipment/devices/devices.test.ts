@@ -57,6 +57,9 @@ test('a fault stops device and line, its repair takes spares that are there, and
     title: '✅ 设备已修复',
     content: 'FX-2208 #01 胶印机',
   })
+  // The line's other machine is broken still.
+  await post('/device/repair/done', { id: 'FX-2209' })
+  expect((await newestNotice(app.staff)).content).toBe('FX-2209 #02 胶印机\n一号胶印线还停着，可在产线页启动')
   expect(await rowOf('lines', 'L-01')).toMatchObject({ st: '停机维护' })
   expect((await assign('FX-2208', 'SP-01')).msg).toBe('FX-2208 已修复，无需再处理')
 })

@@ -29,7 +29,7 @@ import { dependOn } from '../../org/endings'
 import { activeMembers, checkedName, headsOf, memberById, whoSeesTo } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { bookStock } from '../../warehouse/stock/stock'
-import { startAgain, stopLineOf } from './lines'
+import { lineToStart, startAgain, stopLineOf } from './lines'
 import {
   DEVICE_CHECKS,
   deviceNames,
@@ -165,13 +165,14 @@ export const repairs: Endpoints<RepairsApi> = {
       const broken = await DEVICES.get(change, repair.dev)
       const isMended = !(await REPAIRS.open(change)).some(({ dev }) => dev === repair.dev)
       const device = broken && isMended ? await move(change, broken, 'repair') : broken
+      const idle = device && isMended ? await lineToStart(change, device) : undefined
       await audit(change, '设备修复', repair.id)
       await notify(
         change,
         // The workshop can plan with the device again.
         [repair.byId ?? [], isMended ? await whoSeesTo(change, PLANNING) : []].flat(),
         '✅ 设备已修复',
-        `${repair.id} ${device?.name ?? repair.dev}`,
+        `${repair.id} ${device?.name ?? repair.dev}${idle ? `\n${idle.name}还停着，可在产线页启动` : ''}`,
         '设备',
         repair.dev,
       )
