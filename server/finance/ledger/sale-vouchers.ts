@@ -91,12 +91,12 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
   return cost
 }
 
-/** They had left by mistake: production holds what they have cost again. */
+/** They are back, or had left by mistake: production holds what they have cost again. */
 export const takeBackCostOfLost = (change: Posting, order: string, cents: number, date: string) =>
   postUnlessEmpty(change, {
     source: 'sale_cost',
     date,
-    summary: `撤回出库，转回 ${order} 的材料成本`,
+    summary: `另行出库的货已回库，转回 ${order} 的材料成本`,
     lines: [
       { code: SOLD_COST, debit: -cents },
       { code: IN_WORK, credit: -cents, memo: order },
