@@ -14,8 +14,8 @@ import type { Check } from '../base/subsystem'
 import { type Entry, isSame } from '../base/twins'
 import { settleNoticesOf } from '../messaging/notices'
 import { CUSTOMERS } from '../sales/customers/parties'
-import { type Bill, billLabel, receivableRows } from '../sales/orders/bill-rows'
-import { changeBill, lowerBills, raiseReceivable } from '../sales/orders/bills'
+import { type Bill, billLabel, receivableRows } from '../sales/orders/receivables/bill-rows'
+import { changeBill, lowerBills, raiseReceivable } from '../sales/orders/receivables/bills'
 
 interface Done {
   id: number

@@ -6,7 +6,7 @@ import { openCompany } from '../testing/company'
 import { FAN } from '../testing/devices'
 import { material } from '../testing/materials'
 import { stockShelf } from '../testing/shelf'
-import { PRODUCT_BILLS } from '../sales/orders/product-bills'
+import { PRODUCT_BILLS } from '../sales/orders/materials/product-bills'
 import { MATERIALS } from '../warehouse/masters/materials'
 
 const app = await shareTestApp()

@@ -1,7 +1,7 @@
 import type { WorkOrder } from '../../api/production/orders/work-orders'
 import type { Database } from '../base/database'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
-import { PRODUCT_BILLS } from '../sales/orders/product-bills'
+import { PRODUCT_BILLS } from '../sales/orders/materials/product-bills'
 import type { AccessSamples, Call } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
 import { stockShelf } from '../testing/shelf'

@@ -31,7 +31,7 @@ import type { Details as MeetingDetails } from '../meetings/centre/session-recor
 import type { Settings as OfficeSettings } from '../outside/office/driver'
 import type { Pay } from '../production/work-done/wages'
 import type { WorkMoves } from '../production/work-done/work-moves'
-import type { Reckoned as StoredPlan } from '../sales/orders/mrp'
+import type { Reckoned as StoredPlan } from '../sales/orders/materials/mrp'
 
 /** Only the compiler ever asks for the value. */
 const as = <Data>() => null! as Data

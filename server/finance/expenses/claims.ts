@@ -28,7 +28,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { isClosed } from '../ledger/balances'
-import { claimKey, invoiceBehind, movedKey } from '../ledger/invoice-uses'
+import { claimKey, invoiceBehind, movedKey } from '../ledger/invoices/uses'
 import { postVoucher } from '../ledger/vouchers'
 import type { Posting, VoucherLine } from '../ledger/voucher-draft'
 import {

@@ -9,7 +9,7 @@ import { filledIn } from '../../approval/documents/claim-figures'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postReimbursement } from '../ledger/automatic'
 import { voucherOf } from '../ledger/vouchers'
-import { claimKey, bookedInvoice } from '../ledger/invoice-uses'
+import { claimKey, bookedInvoice } from '../ledger/invoices/uses'
 import { ITEMS, nextClaim } from './records'
 import { isClaimDocument } from '../../../api/approval/templates'
 

@@ -19,7 +19,7 @@ import {
   PRODUCTS,
   VISITS,
 } from './records'
-import { unbilledOf } from '../orders/credit'
+import { unbilledOf } from '../orders/receivables/credit'
 import { dealingsOf } from './trade'
 
 export const READ = { module: 'crm' } as const

@@ -12,9 +12,9 @@ import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
 import { documentsNaming } from '../../approval/documents/related'
 import type { Acting } from '../../base/lists'
 import { purchased } from '../../purchasing/orders/orders'
-import { orderSummary } from '../orders/chain-orders'
+import { orderSummary } from '../orders/chain/orders'
 import { ordered, ordersOf } from '../orders/orders'
-import { receivablesOf } from '../orders/bill-rows'
+import { receivablesOf } from '../orders/receivables/bill-rows'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
 /** For a caller who may see the customer: that includes the amounts of its orders. */

@@ -17,9 +17,9 @@ import { checkedName } from '../../org/people'
 import { inRowNames } from '../customers/former-names'
 import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
-import { agesByCustomer } from './owed'
-import { invoicedByOrder } from './invoices'
-import { goodsOf } from './chain-store'
+import { agesByCustomer } from './receivables/owed'
+import { invoicedByOrder } from './receivables/invoices'
+import { goodsOf } from './chain/store'
 import { CHAIN_ORDERS, ERP, ERP_EDIT, shippedTo } from './records'
 
 type Own =

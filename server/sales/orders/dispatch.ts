@@ -24,7 +24,7 @@ import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { calledAlike } from '../../warehouse/stock/moved-lately'
 import { weightOf } from '../../warehouse/stock/weights'
-import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain-store'
+import { goodsOf, productOf, storeMade, storeNotMade, storeOrder, withProduced } from './chain/store'
 import { ORDERS } from './orders'
 import { addToTotals, CHAIN_WORK, chainOrderOf, SHIPMENTS } from './records'
 

@@ -10,7 +10,7 @@ import { whoSeesTo } from '../../org/people'
 import { goodsToCome } from '../../purchasing/goods-to-come'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { usableLevels } from '../../warehouse/stock/levels'
-import { openDemand } from './demand'
+import { openDemand } from './materials/demand'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
 /** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */

@@ -12,10 +12,10 @@ import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
 import type { Papers } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
-import { takeBackBill } from './bills'
-import { shareOfSold } from './cost-share'
+import { takeBackBill } from './receivables/bills'
+import { shareOfSold } from './chain/cost-share'
 import { billedOf, reopen } from './dispatch'
-import { awaitGoods, invoicedByOrder } from './invoices'
+import { awaitGoods, invoicedByOrder } from './receivables/invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
 
 export const shipmentUndo = onUndo('shipment', async (change, no, papers) => {

@@ -21,11 +21,11 @@ import { stockValue } from '../../warehouse/documents/ledger'
 import { lowLevels } from '../../warehouse/stock/levels'
 import { stockRows } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
-import { earnedBy, madeShare } from './chain-store'
+import { earnedBy, madeShare } from './chain/store'
 import { withMade } from './dispatch'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { owedInAll } from './owed'
+import { owedInAll } from './receivables/owed'
 import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, chainOrderOf, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)

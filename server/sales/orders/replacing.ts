@@ -5,7 +5,7 @@ import { ByOrder, type ChainOrdersApi } from '../../../api/sales/orders/chain'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { notifyThoseWho } from '../../messaging/notices'
-import { orderOf, productOf, storeOrder, toReplace, withProduced } from './chain-store'
+import { orderOf, productOf, storeOrder, toReplace, withProduced } from './chain/store'
 import { reopen } from './dispatch'
 import { CHAIN_EDIT } from './records'
 

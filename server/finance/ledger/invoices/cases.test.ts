@@ -1,0 +1,315 @@
+/** Whatever order an invoice, its goods and their payment come in, the seller's account nets itself. */
+import { afterEach, expect, test, vi } from 'vitest'
+import type { Choice, InvoiceToBook } from '../../../../api/finance/ledger/invoices'
+import { foldedName } from '../../../../api/names'
+import { dayText, instantOf, thisMonth } from '../../../../api/times'
+import { PURCHASES } from '../../../purchasing/orders/orders'
+import { shareTestApp } from '../../../testing/app'
+import { on, openBooks } from '../../../testing/hand-kept'
+import { material, newSupplier } from '../../../testing/materials'
+
+const app = await shareTestApp()
+afterEach(() => void vi.useRealTimers())
+
+let company = 930
+let numbers = 50_000_000
+
+async function opened() {
+  const books = await openBooks(app, ++company)
+  const { post, get, months } = books
+  on(`${months[1]}-20`)
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '公斤', price: 10 }))
+  const steel = await books.supplier('金桥钢材')
+  async function enter(total: number, category = '', seller = '金桥钢材', itype = 'special', idate = '') {
+    const blank = { code: '', idate, seller_taxno: '', check_code: '', applicant: '' }
+    const amount = Math.round((total / 1.13) * 100) / 100
+    const tax = Math.round((total - amount) * 100) / 100
+    const paper = {
+      ...blank,
+      id: 0,
+      itype,
+      number: String(++numbers),
+      seller,
+      amount,
+      tax,
+      total: '',
+    }
+    return (await post('/fin/invoice/save', { ...paper, category })).id as number
+  }
+  const offer = async () => (await get('/fin/invoice/to-book')).list[0] as InvoiceToBook
+  async function book(id: number, uses?: string, how?: string) {
+    const { seller } = (await offer()) ?? {}
+    const paid = how && { [foldedName(seller)]: how }
+    return post('/fin/invoice/to-voucher', { ids: [id], uses: uses && { [id]: uses }, paid })
+  }
+  async function ends() {
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    const all = list.map(({ code, end }: { code: string; end: number }) => [code, end])
+    return Object.fromEntries(all.filter(([, end]: [string, number]) => end))
+  }
+  return { ...books, sku, steel, enter, offer, book, ends }
+}
+
+test('goods on credit stay owed, and so do the next ones, until somebody pays them', async () => {
+  const { sku, steel, enter, book, ends, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  const first = await enter(1130)
+  const [{ payments }] = (await get('/fin/invoice/to-book')).sellers
+  expect(payments.map(({ key }: Choice) => key)).toEqual(['bank', 'owed'])
+  expect(await book(first, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
+  await books.buy(steel, sku, 200, 11.3)
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 0 })
+  await books.voucher('2202', '1002', 3390, '付金桥钢材货款')
+  expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
+})
+
+test('an invoice bears its seller’s full name, and the books a short one', async () => {
+  const { sku, steel, enter, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '上海金桥钢材有限公司'))).toMatchObject({ created: 1, total: 1130 })
+  expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
+})
+
+test('goods that came after all may be dearer than those that came first', async () => {
+  const { sku, steel, enter, book, ends, inside, post, ...books } = await opened()
+  const items = [{ sku, qty: 100, price: 10 }]
+  const { id, waits } = await post('/pur/order/save', {
+    supplier_id: steel,
+    expect_date: dayText(),
+    wh: 'WH-02',
+    items,
+  })
+  if (waits) await post('/pur/order/status', { id, status: 1 })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  await post('/pur/receipt/create', { iid, total: 60, good: 60, why: '其他', wh: 'WH-02', loc: '' })
+  expect(await book(await enter(600))).toMatchObject({ created: 1, total: 600 })
+  await post('/pur/order/end', { iid })
+  await books.buy(steel, sku, 40, 10)
+  expect(await book(await enter(440))).toMatchObject({ created: 1, total: 440 })
+  expect(await ends()).toMatchObject({ 1002: -1040, 1403: 920.35 })
+})
+
+test('a price that was typed ten times too high is put right by the invoice', async () => {
+  const { sku, steel, enter, offer, book, ends, get, post, ...books } = await opened()
+  await books.buy(steel, sku, 50, 200)
+  await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 20, loc: '', rel: '', by: '' })
+  const id = await enter(1130)
+  const { purposes, isSure } = await offer()
+  expect(isSure).toBe(false)
+  const cheaper = purposes.find(({ text }) => text.includes('降价'))!
+  await book(id, cheaper.key)
+  expect(await ends()).toMatchObject({ 1002: -1130, 2221: -130 })
+  expect((await ends())[2202]).toBeUndefined()
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 600 })
+})
+
+test.each([0, 100])(
+  'an invoice that comes four months after its payment is not paid again, with %s kg used',
+  async (used) => {
+    const { sku, steel, enter, book, months, post, ...books } = await opened()
+    on(dayText(-125, instantOf(`${months[1]}-20`)))
+    await books.buy(steel, sku, 100, 11.3)
+    await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+    await books.voucher('6602', '1002', 226, '付清源物业水费')
+    const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+    if (used) await post('/wms/doc/book', { ...paper, qty: used })
+    on(`${months[1]}-20`)
+    await books.buy(steel, sku, 200, 11.3)
+    expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
+    expect(await book(await enter(226, '办公费', '清源物业'))).toMatchObject({ created: 1, total: 0 })
+  },
+)
+
+test.each(['2241', '2202'])('an accrual by hand on %s is no second cost', async (account) => {
+  const { enter, offer, book, ends, ...books } = await opened()
+  await books.voucher('6602', account, 1130, '计提本月金桥钢材加工费')
+  const id = await enter(1130, '加工费')
+  expect((await offer()).purposes[0]!.text).toContain('已挂账')
+  await book(id, undefined, 'owed')
+  expect(await ends()).toEqual({ 6602: 1000, [account]: 1130, 2221: -130 })
+})
+
+test.each([
+  [[130, 100, 70], 1130],
+  [[70, 40, 10], 0],
+])(
+  'rent that was paid %s days ago without invoices leaves ¥%s of the new bill to pay',
+  async (days, left) => {
+    const { enter, book, months, voucher } = await opened()
+    for (const ago of days) {
+      on(dayText(-ago, instantOf(`${months[1]}-20`)))
+      await voucher('6602', '1002', 1130, '付清源物业房租')
+    }
+    on(`${months[1]}-20`)
+    expect(await book(await enter(1130, '房租', '清源物业'))).toMatchObject({ created: 1, total: left })
+  },
+)
+
+test('a red invoice takes back the tax of goods that went back, or lowers an expense', async () => {
+  const { sku, steel, enter, offer, book, ends, get, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [purchase] = await inside((change) => PURCHASES.all(change))
+  const { no } = purchase!
+  const back = { kind: '出库', sku, qty: 10, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  const red = await enter(-113)
+  expect((await offer()).purposes[0]!.text).toContain('钢板 的货款')
+  expect(await book(red)).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 900, 2202: -113, 2221: -117 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 900, gap: 0 })
+  await book(await enter(226, '办公费', '电信'))
+  await book(await enter(-113, '办公费', '电信'), undefined, 'bank')
+  expect(await ends()).toEqual({ 1002: -1243, 1403: 900, 2202: -113, 2221: -130, 6602: 100 })
+})
+
+test('an invoice takes its tax off its own delivery alone', async () => {
+  const { sku, steel, enter, book, get, post, ...books } = await opened()
+  const { sku: other } = await post('/mat/save', material({ name: '铜板', unit: '公斤', price: 10 }))
+  await books.buy(steel, sku, 100, 11.3)
+  await books.buy(steel, other, 300, 11.3)
+  await post('/wms/doc/book', { kind: '出库', sku: other, wh: 'WH-02', qty: 300, loc: '', rel: '', by: '' })
+  await book(await enter(1130))
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000 })
+})
+
+test('of two equal deliveries, the first is paid, and so is its invoice', async () => {
+  const { sku, steel, enter, book, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+  await books.buy(steel, sku, 100, 11.3)
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
+})
+
+test('goods that went back may have several red invoices, and one without such goods is asked about', async () => {
+  const { sku, steel, enter, offer, book, ends, inside, post, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const [purchase] = await inside((change) => PURCHASES.all(change))
+  const { no } = purchase!
+  const back = { kind: '出库', sku, qty: 20, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
+  await post('/wms/doc/book', back)
+  for (let half = 0; half < 2; half++) await book(await enter(-113))
+  expect(await ends()).toEqual({ 1002: -1130, 1403: 800, 2202: -226, 2221: -104 })
+  await enter(-113)
+  expect(await offer()).toMatchObject({ chosen: 'expense', isSure: false })
+})
+
+test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
+  const { sku, steel, enter, book, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 10)
+  await books.voucher('2202', '1002', 1000, '付金桥钢材货款')
+  expect(await book(await enter(1100))).toMatchObject({ total: 100 })
+  const { cf } = await get(`/fin/report?period=${thisMonth()}`)
+  expect(cf.find(({ key }: { key: string }) => key === 'cf_goods').value).toBe(1100)
+})
+
+test('an invoice may be for any of the deliveries', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  for (const qty of [100, 250, 130]) await books.buy(steel, sku, qty, 11.3)
+  const id = await enter(230 * 11.3)
+  const [first, , last] = (await offer()).deliveries
+  expect(await book(id, `goods ${first!.key} ${last!.key}`)).toMatchObject({ created: 1, total: 2599 })
+  expect(await ends()).toMatchObject({ 2202: 2825, 1403: 5125 })
+  expect((await offer())?.deliveries).toBeUndefined()
+})
+
+test('goods whose invoice deducts nothing have it, too', async () => {
+  const { sku, steel, enter, offer, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  const id = await enter(1130, '', '金桥钢材', 'normal')
+  expect(await book(id, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await offer()).toBeUndefined()
+  expect(await ends()).toEqual({ 1403: 1130, 2202: 1130 })
+  await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
+  expect(await ends()).toEqual({ 1403: 1130, 1002: -1130 })
+})
+
+test.each([1017, 1130])('what the seller has waived is not paid, with an invoice of ¥%s', async (total) => {
+  const { sku, steel, enter, book, ends, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1403', 113, '金桥钢材 折让')
+  expect(await book(await enter(total))).toMatchObject({ created: 1, total: 1017 })
+  expect((await ends())[2202]).toBeUndefined()
+  // The next delivery is another matter.
+  await books.buy(steel, sku, 200, 11.3)
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 2260 })
+  expect((await ends())[1002]).toBe(-3277)
+})
+
+test('whom the company pays after 30 days, by their record, is proposed as owed until then', async () => {
+  const { sku, enter, book, ends, post, ...books } = await opened()
+  const { id } = await post('/pur/vendor/save', newSupplier({ name: '南坡五金', term: '月结 30 天' }))
+  await books.buy(id, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
+  expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
+  await books.buy(id, sku, 100, 11.3)
+  expect(await book(await enter(1130, '', '南坡五金', 'special', dayText(-31)))).toMatchObject({
+    total: 1130,
+  })
+})
+
+test('whoever pays by hand what was owed to a seller without a record owes the next bill again', async () => {
+  const { enter, book, ends, voucher } = await opened()
+  const bill = () => enter(226, '电话费', '清源电信')
+  expect(await book(await bill(), undefined, 'owed')).toMatchObject({ total: 0 })
+  await voucher('2202', '1002', 226, '付清源电信电话费')
+  expect(await book(await bill())).toMatchObject({ created: 1, total: 226 })
+  expect(await ends()).toEqual({ 6602: 400, 2221: -52, 1002: -452 })
+})
+
+test('whoever sells goods may have sent an invoice for some that nobody has entered, and that is asked', async () => {
+  const { sku, steel, enter, offer, book, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  for (const total of [226, -113]) {
+    const id = await enter(total)
+    expect(await offer()).toMatchObject({ id, isSure: false })
+    await books.post('/fin/invoice/del', { id })
+  }
+  await enter(226, '运费')
+  expect(await offer()).toMatchObject({ isSure: true })
+})
+
+test('an invoice that is left for later stays so, until somebody takes it up again', async () => {
+  const { enter, offer, book, ends, get } = await opened()
+  const id = await enter(113, '办公费', '电信')
+  expect(await book(id, 'later')).toMatchObject({ created: 0 })
+  expect(await offer()).toMatchObject({ id, chosen: 'later' })
+  expect(await book(id)).toMatchObject({ created: 0 })
+  const { items } = await get('/fin/health')
+  const check = items.find(({ name }: { name: string }) => name === '发票入账')
+  expect(check).toMatchObject({ state: 'ok', hint: '1 张暂不入账，其余都已入账' })
+  expect(await book(id, 'expense')).toMatchObject({ created: 1, total: 113 })
+  expect(await ends()).toEqual({ 6602: 100, 2221: -13, 1002: -113 })
+})
+
+test('an invoice of last month is booked into it while that is open', async () => {
+  const { sku, steel, enter, post, get, months, ...books } = await opened()
+  const [month, next] = months
+  on(`${month}-20`)
+  await books.buy(steel, sku, 100, 11.3)
+  const id = await enter(1130, '', '金桥钢材', 'special', `${month}-20`)
+  on(`${next}-05`)
+  await books.buy(steel, sku, 100, 11.3)
+  const own = await enter(1130, '', '金桥钢材', 'special', `${next}-05`)
+  expect((await get('/fin/invoice/to-book')).lastMonth).toBe(month)
+  const { list } = await get(`/fin/invoice/to-book?month=${month}`)
+  expect(list).toMatchObject([{ id, deliveries: [{}] }])
+  // One whose goods came later waits for this month.
+  const early = await enter(1130, '', '金桥钢材', 'special', `${month}-21`)
+  expect(await post('/fin/invoice/to-voucher', { ids: [id, own, early], month })).toMatchObject({
+    created: 1,
+  })
+  const endOf = async (code: string) =>
+    (await get(`/fin/trial?period=${month}`)).list.find((each: { code: string }) => each.code === code).end
+  expect([await endOf('1403'), await endOf('2221'), await endOf('1002')]).toEqual([1000, -130, -1130])
+  on(`${month}-28`)
+  await books.voucher('6602', '1002', 10, '付快递费')
+  await books.voucher('4103', '6602', 10, '结转损益')
+  on(`${next}-05`)
+  expect((await get('/fin/invoice/to-book')).lastMonth).toBeUndefined()
+  await expect(post('/fin/invoice/to-voucher', { ids: [own], month })).rejects.toThrow('已结转损益')
+})

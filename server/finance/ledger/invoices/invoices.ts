@@ -1,0 +1,336 @@
+/** The register of received invoices: checking, verifying and booking them. No tax authority is asked. */
+import { isEdit } from '../../../../api/edits'
+import { type Finding, judged } from '../../../../api/finance/ledger/health'
+import {
+  ByIds,
+  CheckedInvoice,
+  deductible,
+  type FinanceInvoice,
+  type FinanceInvoicesApi,
+  InvoiceDraft,
+  type InvoiceFields,
+  isBooked,
+  TAX_RATES,
+  type Verdict,
+} from '../../../../api/finance/ledger/invoices'
+import { INVOICE, type InvoiceStatus } from '../../../../api/finance/ledger/states'
+import { round, sum, toCents, toYuan } from '../../../../api/money'
+import { narrow } from '../../../../api/narrow'
+import { ById, Id, Saving } from '../../../../api/schemas'
+import { dayText, instantOf, timeText } from '../../../../api/times'
+import { edited } from '../../../base/edits'
+import { type Endpoints, refuse, audit } from '../../../base/endpoints'
+import { newId } from '../../../base/database'
+import { limitOf } from '../../../base/input'
+import type { InCompany } from '../../../base/lists'
+import type { Check } from '../../../base/subsystem'
+import { madeIn } from '../../../base/made-in'
+import { ITEMS } from '../../expenses/records'
+import { invoiceUses } from './uses'
+import { EDIT, figureOf, READ } from '../requests'
+
+export const invoiceTables = [
+  ...madeIn(
+    6,
+    `create table fin_invoices (
+      company bigint not null, id bigint not null, number text not null, voucher bigint not null, data text not null,
+      status bigint not null default 0, total_cents bigint not null default 0, tax_cents bigint not null default 0,
+      paid_by bigint not null default 0, paid_cents bigint not null default 0, primary key (company, id));
+    create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
+    // Two invoices may share 8 digits when their codes differ.
+    `create index fin_invoices_by_digits on fin_invoices (company, number)`,
+    // All years are summed and searched by this index alone.
+    `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
+  ),
+  // What an invoice is for: so much of a stock document, or of a voucher that was there before, which cost `more` by it at the `hub`.
+  `create table fin_invoiced (
+    company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
+    hub text not null default '', more bigint not null default 0,
+    primary key (company, invoice, record));
+  create index fin_invoiced_by_record on fin_invoiced (company, record, cents);
+  insert into fin_invoiced (company, invoice, record, cents)
+    select company, id, paid_by, paid_cents from fin_invoices where paid_by <> 0;
+  alter table fin_invoices drop column paid_by;
+  alter table fin_invoices drop column paid_cents`,
+]
+
+const TYPES = new Map([
+  ['special', '增值税专用发票'],
+  ['normal', '增值税普通发票'],
+  ['electronic', '增值税电子普通发票'],
+  ['digital_special', '数电专票'],
+  ['digital', '数电普票'],
+  ['other', '其他票据'],
+])
+const isTaxDue = (invoice: FinanceInvoice, { payment, claim }: Pick<FinanceInvoice, 'payment' | 'claim'>) =>
+  Boolean((payment || claim) && !invoice.expense_id && !invoice.taxedByHand && deductible(invoice))
+
+type Booking = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
+
+export const invoices: Endpoints<Omit<FinanceInvoicesApi, Booking>> = {
+  'GET /fin/invoice/list': {
+    right: READ,
+    async run(reading) {
+      const { month = '', newest } = reading.query
+      const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
+        where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
+      return {
+        list: await invoicesOf(reading, limitOf(newest, Number.MAX_SAFE_INTEGER), month),
+        sum: await invoiceSums(reading),
+        dated: month ? await datedSums(reading, month) : undefined,
+        waiting: waiting.map(({ id }) => id),
+      }
+    },
+  },
+
+  'GET /fin/invoice/types': { right: READ, run: async () => ({ types: Object.fromEntries(TYPES) }) },
+
+  'POST /fin/invoice/check': {
+    right: READ,
+    body: CheckedInvoice,
+    async run(change) {
+      const fields = fieldsOf(change.body)
+      const verdict = await verdictOn(change, change.body.id, fields)
+      const { payment, claim } = (await invoiceUses(change, [fields]))(fields)
+      if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里入账只抵扣专票税额`)
+      if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里入账只抵扣专票税额`)
+      return verdict
+    },
+  },
+
+  'POST /fin/invoice/save': {
+    right: EDIT,
+    body: Saving({ id: Id }, InvoiceDraft),
+    async run(change) {
+      const { body } = change
+      const old = isEdit(body) ? await invoiceOf(change, body.id) : undefined
+      const fields = fieldsOf(isEdit(body) ? edited<InvoiceDraft>(InvoiceDraft, old!, body) : body)
+      const { errs } = await verdictOn(change, old?.id ?? 0, fields)
+      if (errs.length) refuse(errs.join('\n'))
+      const differs = (name: keyof InvoiceFields) => old?.[name] !== fields[name]
+      if (old?.expense_id && (['itype', 'number', 'amount', 'tax'] as const).some(differs))
+        refuse('发票已入账，类型、号码和金额不能修改，请先删除它的凭证')
+      // A changed invoice has to be verified again.
+      const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
+      const kept = old && { id: old.id, expense_id: old.expense_id, taxOnly: old.taxOnly }
+      const invoice = { ...unverified(fields), itemId, ...kept }
+      if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
+      await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
+      return { id: invoice.id }
+    },
+  },
+
+  'POST /fin/invoice/del': {
+    right: EDIT,
+    body: ById,
+    async run(change) {
+      const { id, number, expense_id } = await invoiceOf(change, change.body.id)
+      if (expense_id) refuse('发票已入账，请先删除它的凭证')
+      await change.sql`delete from fin_invoices where company = ${change.session.company} and id = ${id}`
+      await audit(change, '删除发票', number)
+    },
+  },
+
+  'POST /fin/invoice/verify': {
+    right: EDIT,
+    body: ByIds,
+    async run(change) {
+      const results: { status: InvoiceStatus }[] = []
+      for (const invoice of await chosen(change, change.body.ids)) {
+        const { errs, warns } = faultsOf(invoice)
+        const faults = [...errs, ...warns].join('；')
+        const status = faults ? INVOICE.failed : INVOICE.verified
+        const verify_msg = faults || '本地校验通过（号码、查重、金额勾稽、税率），未向税局查验真伪'
+        await putInvoice(change, { ...invoice, status, verify_at: timeText(), verify_msg })
+        results.push({ status })
+      }
+      if (results.length) await audit(change, '查验发票', `${results.length} 张`)
+      return { results, channel: 'local' }
+    },
+  },
+}
+
+function fieldsOf(typed: InvoiceDraft): InvoiceFields {
+  const plain = (text: string) => narrow(text).replace(/\s/g, '').toUpperCase()
+  // What is no number becomes what the check refuses.
+  const yuan = (figure: number, wrong = 0) => (Number.isNaN(figure) ? wrong : round(figure))
+  const amount = yuan(figureOf(typed.amount))
+  const tax = yuan(figureOf(typed.tax), -amount)
+  return {
+    itype: typed.itype,
+    code: plain(typed.code),
+    number: plain(typed.number),
+    idate: typed.idate,
+    amount,
+    tax,
+    total: yuan(figureOf(typed.total, amount + tax)),
+    seller: typed.seller.trim(),
+    seller_taxno: plain(typed.seller_taxno),
+    check_code: plain(typed.check_code),
+    category: typed.category.trim(),
+    applicant: typed.applicant.trim(),
+  }
+}
+
+async function verdictOn({ sql, session }: InCompany, id: number, fields: InvoiceFields) {
+  const verdict = faultsOf(fields)
+  const alike = await sql<Stored>`select voucher, data from fin_invoices
+    where company = ${session.company} and number = ${fields.number} and id <> ${id}`
+  if (alike.map(fromRow).some((each) => isSameInvoice(each, fields)))
+    verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
+  return verdict
+}
+
+/** Of the old kind with 8 digits, only number and code together name an invoice. */
+const isSameInvoice = (one: InvoiceFields, other: InvoiceFields) =>
+  one.number.length > 8 || !one.code || !other.code || one.code === other.code
+
+function faultsOf(invoice: InvoiceFields): Verdict {
+  const { code, number, idate, amount, tax, total, seller_taxno, check_code } = invoice
+  // The tax of an invoice with many lines may be off by a few cents.
+  const hasUsualRate = TAX_RATES.some((rate) => Math.abs((amount * rate) / 100 - tax) < 0.065)
+  const errs = [
+    !TYPES.has(invoice.itype) && '请选择发票类型',
+    !/^(\d{8}|\d{20})$/.test(number) && '发票号码应为 8 或 20 位数字',
+    !/^(\d{10}|\d{12})?$/.test(code) && '发票代码应为 10 或 12 位数字',
+    idate && !instantOf(idate) && '开票日期不是有效的日期',
+    instantOf(idate) && idate > dayText() && '开票日期不能晚于今天',
+    !amount && '请填写金额；红字发票填负数',
+    tax * amount < 0 && '税额请填数字，正负与金额一致',
+    round(amount + tax) !== total && `金额 + 税额 = ${round(amount + tax).toFixed(2)}，与价税合计不符`,
+  ]
+  const warns = [
+    amount > 0 && tax > 0 && !hasUsualRate && `税率 ${round((tax / amount) * 100)}% 不是常见税率`,
+    !idate && '未填开票日期',
+    number.length === 8 && !code && '8 位号码的发票应有发票代码',
+    !/^([0-9A-Z]{18})?$/.test(seller_taxno) && '销方税号应为 18 位',
+    !/^(\d{20})?$/.test(check_code) && '校验码应为 20 位数字',
+  ]
+  const named = (faults: unknown[]) => faults.filter((fault): fault is string => Boolean(fault))
+  return { errs: named(errs), warns: named(warns) }
+}
+
+export function unverified(fields: InvoiceFields): FinanceInvoice {
+  const type_name = TYPES.get(fields.itype)!
+  const unchecked = { status: INVOICE.waiting, verify_at: '', verify_msg: '' }
+  return { ...fields, ...unchecked, id: newId(), type_name, expense_id: 0 }
+}
+
+export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined, taxDue: undefined })
+  await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
+      ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
+    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
+      status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
+}
+
+export async function booksInvoices({ sql, session }: InCompany, voucher: number) {
+  const rows = await sql`
+    select id from fin_invoices where company = ${session.company} and voucher = ${voucher} limit 1`
+  return rows.length > 0
+}
+
+type Stored = { voucher: number; data: string }
+function fromRow({ voucher, data }: Stored): FinanceInvoice {
+  const invoice: FinanceInvoice = JSON.parse(data)
+  return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
+}
+
+export const invoiceChecks: Check = async (reading) => {
+  const { count, wait, bad } = await invoiceSums(reading)
+  const open = await openInvoices(reading)
+  const unbooked = open.filter((invoice) => !isBooked(invoice) && !invoice.later).length
+  const later = open.filter((invoice) => invoice.later).length
+  const twice = open.find(({ expense_id, payment, taxOnly }) => expense_id && payment && !taxOnly)
+  const unused: Finding | false = !count && ['na', '还没有录入发票']
+  return {
+    发票查验: judged(
+      `${count} 张都已通过本地校验`,
+      unused,
+      bad && ['missing', `${bad} 张查验不符`],
+      wait && ['part', `${wait} 张待查验`],
+    ),
+    发票入账: judged(
+      later ? `${later} 张暂不入账，其余都已入账` : '都已入账',
+      unused,
+      !!twice && [
+        'missing',
+        `发票 ${twice.number} 已入账，又用于付款单 ${twice.payment}，请删除它的发票凭证`,
+      ],
+      unbooked && ['part', `${unbooked} 张还没有入账`],
+    ),
+  }
+}
+
+async function invoiceSums({ sql, session }: InCompany) {
+  const states = await sql<{ status: InvoiceStatus } & Record<'count' | 'cents' | 'taxCents', number>>`
+    select status, count(*) as count, cast(sum(total_cents) as bigint) as cents,
+      cast(sum(tax_cents) as bigint) as "taxCents"
+    from fin_invoices where company = ${session.company} group by status`
+  const countOf = (wanted: InvoiceStatus) => states.find(({ status }) => status === wanted)?.count ?? 0
+  return {
+    count: sum(states, ({ count }) => count),
+    total: sum(states, ({ cents }) => toYuan(cents)),
+    tax: sum(states, ({ taxCents }) => toYuan(taxCents)),
+    wait: countOf(INVOICE.waiting),
+    verified: countOf(INVOICE.verified),
+    bad: countOf(INVOICE.failed),
+  }
+}
+
+/** Finds invoices by the month of their date; all without one. */
+const dated = (month: string) => (/^\d{4}-\d\d$/.test(month) ? `%"idate":"${month}-%` : '%')
+
+/** Of a month's invoices: how many there are, and the tax that can be deducted. */
+async function datedSums(reading: InCompany, month: string) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${reading.session.company} and data like ${dated(month)}`
+  const own = rows.map(fromRow)
+  const [total, tax] = [sum(own, (each) => each.total), toYuan(sum(own, deductible))]
+  return { count: own.length, total, tax }
+}
+
+/** The newest so many of those that are dated in the month, or of all. */
+async function invoicesOf(reading: InCompany, newest: number, month: string) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices
+    where company = ${reading.session.company} and data like ${dated(month)} order by id desc limit ${newest}`
+  return withUses(reading, rows)
+}
+
+/** Those without a voucher of their own, and all that a document uses. Newest first. */
+export async function openInvoices(reading: InCompany) {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices as own
+    where company = ${reading.session.company} and (voucher = 0 or exists (
+      select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
+    order by id desc`
+  return withUses(reading, rows)
+}
+
+async function withUses(reading: InCompany, rows: readonly Stored[]): Promise<FinanceInvoice[]> {
+  const invoices = rows.map(fromRow)
+  const usesOf = await invoiceUses(reading, invoices)
+  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
+  return invoices.map((invoice) => {
+    const uses = usesOf(invoice)
+    // An expense item may have another name by now.
+    const category = items.get(invoice.itemId ?? 0) ?? invoice.category
+    return { ...invoice, category, ...uses, taxDue: isTaxDue(invoice, uses) }
+  })
+}
+
+const invoiceOf = async (reading: InCompany, id: number) =>
+  (await chosen(reading, [id]))[0] ?? refuse('发票不存在，可能已被删除')
+
+/** The invoices of these ids that are still there, newest first. */
+export async function chosen(reading: InCompany, ids: number[]) {
+  const wanted = new Set(ids)
+  const inTurn = ids.toSorted((one, other) => one - other)
+  const rows = await reading.sql<Stored & { id: number }>`
+    select id, voucher, data from fin_invoices where company = ${reading.session.company}
+      and id between ${inTurn[0] ?? 0} and ${inTurn.at(-1) ?? 0} order by id desc`
+  const own = rows.filter(({ id }) => wanted.has(id))
+  return withUses(reading, own)
+}

@@ -1,0 +1,94 @@
+/** What has booked a received invoice already. Posting it from the register would then pay it a second time. */
+import { plainInvoiceNo } from '../../../../api/approval/documents/invoices'
+import type { FinanceInvoice } from '../../../../api/finance/ledger/invoices'
+import type { SubjectCode } from '../../../../api/finance/ledger/subjects'
+import { groupBy } from '../../../../api/groups'
+import { toCents, toYuan } from '../../../../api/money'
+import type { InCompany } from '../../../base/lists'
+import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
+
+/** Under this key, the payout of an expense claim is booked. */
+export const claimKey = (no: string) => `payout ${no}`
+
+/** A claim of the hub is booked under this key; with a number behind it, what moved a claim's cost. */
+export const movedKey = (no: string) => `claim ${no}`
+
+interface Use {
+  number: string
+  amt: number
+  by: Pick<FinanceInvoice, 'payment' | 'claim'>
+}
+
+const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Use => ({
+  number: invoice?.no,
+  amt: invoice?.amt,
+  by: { payment },
+}))
+
+/** By number: the payment orders and paid reimbursements of these invoices. */
+async function usesOf(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
+  const { sql, session } = reading
+  const asked = new Set(invoices.map(({ number }) => number))
+  const inTurn = [...asked].toSorted()
+  const paid = await sql<{ number: string; cents: number; claim: string }>`
+    select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
+    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+    join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
+    where figures.company = ${session.company} and invoice_no <> ''
+      and invoice_no between ${inTurn[0] ?? ''} and ${inTurn.at(-1) ?? ''}`
+  const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
+  const all = [...claims, ...(await usedByPurchases(reading))]
+  return groupBy(
+    all.filter(({ number }) => asked.has(number)),
+    ({ number }) => number,
+  )
+}
+
+/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
+export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
+  const uses = await usesOf(reading, invoices)
+  // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
+  const shared = await reading.sql<{ number: string }>`select number from fin_invoices
+    where company = ${reading.session.company} group by number having count(*) > 1`
+  const ambiguous = new Set(shared.map(({ number }) => number))
+  return ({ number, total }: Pick<FinanceInvoice, 'number' | 'total'>): Use['by'] =>
+    uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
+}
+
+/** The payment orders and reimbursements whose invoice is in the register. */
+export async function payersOfRegistered(reading: InCompany) {
+  const registered = await reading.sql<{ number: string }>`
+    select number from fin_invoices where company = ${reading.session.company}`
+  const uses = [...(await usesOf(reading, registered)).values()].flat()
+  return new Set(uses.map(({ by }) => by.payment ?? by.claim))
+}
+
+/** An invoice that was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
+export async function bookedInvoice({ sql, session }: InCompany, { no, amt }: { no: string; amt: number }) {
+  const number = plainInvoiceNo(no)
+  const isUnique = number.length > 8 ? 1 : 0
+  const [booked] = await sql<{ data: string }>`select data from fin_invoices
+    where company = ${session.company} and number = ${number} and voucher <> 0
+      and (${isUnique} = 1 or total_cents = ${toCents(amt)}) limit 1`
+  return booked && (JSON.parse(booked.data) as FinanceInvoice)
+}
+
+/** Where a reimbursement stands in the books, with the tax of its invoice: also after it went over to another account. */
+export async function expenseOf({ sql, session }: InCompany, claim: string) {
+  const [expense] = await sql<{ code: SubjectCode; dept: string; memo: string }>`
+    select code, dept, memo from fin_lines as line
+    join fin_vouchers as voucher on voucher.company = line.company and voucher.id = line.voucher
+    where voucher.company = ${session.company} and (source_key = ${claimKey(claim)}
+      or (source_key >= ${`${movedKey(claim)} `} and source_key < ${`${movedKey(claim)}!`}))
+    group by code, dept, memo having sum(debit) > 0 order by sum(debit) desc limit 1`
+  return expense!
+}
+
+/** The posted invoice that backs a reimbursement: its voucher may hold the expense, or the tax that was taken off it. */
+export async function invoiceBehind(reading: InCompany, claim: string) {
+  const [backing] = await reading.sql<{ no: string; cents: number }>`
+    select invoice_no as no, backed_cents as cents from claim_figures as figures
+    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+    where figures.company = ${reading.session.company} and doc.no = ${claim} and invoice_no <> ''`
+  return backing && bookedInvoice(reading, { no: backing.no, amt: toYuan(backing.cents) })
+}

@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest'
+import type { DataOf } from '../../../../api/contract'
+import { thisMonth } from '../../../../api/times'
+import { shareTestApp } from '../../../testing/app'
+import { openPlant, WORKER } from '../../../testing/plant'
+
+const app = await shareTestApp()
+let companies = 9600
+const STEEL = { sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }
+
+/** An order of 100 shelves, whose steel costs ¥8 a piece. */
+async function openOrder(ins?: object[], ...others: string[]) {
+  const steps = [ins ? { ins } : {}, ...others.map((name) => ({ name, ins }))]
+  return newOrder(await openPlant(app, ++companies, '货架', steps), ins)
+}
+
+async function newOrder(
+  plant: Awaited<ReturnType<typeof openPlant>>,
+  ins?: object[],
+  { qty, unit } = { qty: 100, unit: '件' },
+) {
+  const { post, get, pick, rt } = plant
+  const items = [{ product_code: 'G-1', product_name: '货架', unit, qty, price: 50 }]
+  const head = { customer_id: 0, customer_name: '店', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const plan = {
+    order: order_no,
+    rt: ins && rt,
+    qty,
+    unit,
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  }
+  const { no } = await post('/prod/wo/save', plan)
+  return {
+    ...plant,
+    plant,
+    no,
+    pick: (qty: number) => pick(no, qty),
+    report: (qty: number) => post('/prod/wo/report', { no, qty }),
+    receive: (qty: number) => post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' }),
+    deliver: (qty: number) => post('/so/deliver', { order_id, goods: [qty] }),
+    /** What the deliveries have cost so far. */
+    async sold() {
+      const { list }: DataOf<'GET /fin/voucher/list'> = await get(`/fin/voucher/list?period=${thisMonth()}`)
+      const lines = list.toReversed().flatMap(({ items }) => items)
+      return lines.flatMap(({ subject_code, debit }) => (subject_code === '6401' ? debit : []))
+    },
+  }
+}
+
+test('equal deliveries cost the same, though their material is drawn bit by bit, and no bill names it', async () => {
+  const { pick, report, receive, deliver, sold } = await openOrder()
+  for (const _ of [1, 2, 3, 4]) {
+    await pick(25)
+    await report(25)
+    await receive(25)
+    await deliver(25)
+  }
+  expect(await sold()).toEqual([200, 200, 200, 200])
+})
+
+test.each([
+  // What the first order took for 100 pieces, in which unit it counted them, and what the second one makes of as many kilograms.
+  [100, '件', 100, '件', 100],
+  [103, '件', 100, '件', 100],
+  [97, '件', 100, '件', 100],
+  [100, '个', 100, '件', 100],
+  [103, '件', 8, '箱(10件)', 80],
+])(
+  'after %i kg for 100 %s, equal deliveries of %i %s cost the same, with all %i kg drawn at the start',
+  async (took, counted, qty, unit, drawn) => {
+    const plant = await openPlant(app, ++companies)
+    const first = await newOrder(plant, undefined, { qty: 100, unit: counted })
+    await first.pick(took)
+    await first.report(100)
+    const { pick, report, receive, deliver, sold } = await newOrder(plant, undefined, { qty, unit })
+    await pick(drawn)
+    for (const _ of [1, 2, 3, 4]) {
+      await report(qty / 4)
+      await receive(qty / 4)
+      await deliver(qty / 4)
+    }
+    expect(await sold()).toEqual(Array(4).fill(drawn * 2))
+  },
+)
+
+test('where the routing names the material, the first delivery leaves the others what was drawn for them', async () => {
+  const { pick, report, receive, deliver, sold } = await openOrder([STEEL])
+  await pick(100)
+  await report(25)
+  await receive(25)
+  await deliver(25)
+  expect(await sold()).toEqual([200])
+})
+
+test('pieces that have passed the first step alone keep the material that was drawn for them', async () => {
+  const { pick, post, rt, no, receive, deliver, sold } = await openOrder(
+    [{ ...STEEL, sku: '', name: '螺丝' }],
+    '装配',
+  )
+  await pick(100)
+  await post('/proc/report', { rt, step: 1, qty: 100, wo: no, by: WORKER })
+  for (const _ of [1, 2, 3, 4]) {
+    await post('/proc/report', { rt, step: 2, qty: 25, wo: no, by: WORKER })
+    await receive(25)
+    await deliver(25)
+  }
+  expect(await sold()).toEqual([200, 200, 200, 200])
+})
+
+test('goods that were received without a report bear their part of the cost', async () => {
+  const { pick, receive, deliver, sold, post, no, operation } = await openOrder([
+    { ...STEEL, sku: '', name: '螺丝' },
+  ])
+  await pick(125)
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 40 })
+  await post('/prod/op/done', { no, id })
+  await receive(100)
+  await deliver(50)
+  expect(await sold()).toEqual([500])
+})
+
+test('equal deliveries cost the same, though more was made than ordered', async () => {
+  const { pick, report, receive, deliver, sold } = await openOrder()
+  await pick(120)
+  await report(100)
+  await receive(120)
+  for (const _ of [1, 2]) await deliver(50)
+  expect(await sold()).toEqual([480, 480])
+})

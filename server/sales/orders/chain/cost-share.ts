@@ -1,0 +1,163 @@
+/** A delivery costs what its own goods have taken in production, not its part of all that the order has taken so far. */
+import { groupBy } from '../../../../api/groups'
+import { sum } from '../../../../api/money'
+import { neededOf } from '../../../../api/production/floor/needs'
+import { pricedPieces } from '../../../../api/production/orders/cost-rules'
+import { plannedAt, sharesOf } from '../../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../../api/production/states'
+import { batchAt, inStepUnit, routingsOfOrder } from '../../../../api/production/structure/routing-rules'
+import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import { perPiece } from '../../../../api/sales/orders/rules'
+import { inUnit } from '../../../../api/warehouse/units'
+import type { InCompany } from '../../../base/lists'
+import { heldInWork } from '../../../finance/ledger/sale-vouchers'
+import { asOwn, dispatchedFor } from '../../../production/orders/chained'
+import { heldFor } from '../../../production/orders/given-back'
+import { lastFinished, PICKS } from '../../../production/orders/records'
+import { ROUTINGS } from '../../../production/structure/records'
+import { stockRowOf } from '../../../warehouse/stock/rows'
+import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { billedOf } from '../dispatch'
+import { type Need, needsOf } from '../materials/product-bills'
+import { CHAIN_WORK } from '../records'
+
+/** How many of the newest finished work orders are looked through for the same product. */
+const LATELY = 200
+
+/**
+ * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
+ * after that. It is the `usual` one where no work order says what it has taken.
+ */
+export async function shareOfBill(
+  change: InCompany,
+  order: ChainOrder,
+  sent: readonly OrderLine[],
+  usual: number,
+) {
+  const own = (await costShare(change, order, sent)) ?? usual
+  const brought = sum(sent, (line) => line.brought?.cents ?? 0)
+  const held = brought && (await heldInWork(change, order.order_no))
+  // What was made for other orders and sent on this one leaves whole: of ¥100 in production, ¥20 were brought. Where half of
+  // the order's own leaves, that is 20 + 40, or 60 %.
+  return held ? Math.min(1, (brought + (held - brought) * own) / held) : own
+}
+
+async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
+  let [leaving, held] = [0, 0]
+  for (const { item, pieces, perOne } of await costsOf(reading, order)) {
+    const { delivered_qty, lost_qty = 0, brought } = sent[item]!
+    const billed_qty = billedOf(order, order.items[item]!)
+    const left = Math.max(0, delivered_qty - billed_qty - (brought?.qty ?? 0))
+    leaving += perOne * left
+    held += perOne * Math.max(left, pieces - billed_qty - lost_qty)
+  }
+  return held ? leaving / held : undefined
+}
+
+/** The share of what an order's billed goods have cost in production that so much of each line has taken. */
+export async function shareOfSold(reading: InCompany, order: ChainOrder, goods: readonly number[]) {
+  const billed = order.items.map((line) => billedOf(order, line))
+  const cost = await costOfGoods(reading, order, billed)
+  if (cost) return (await costOfGoods(reading, order, goods)) / cost
+  const worth = (parts: readonly number[]) => sum(order.items.map(({ price }, item) => price * parts[item]!))
+  return worth(billed) && worth(goods) / worth(billed)
+}
+
+/** What so much of each of the order's lines has taken in production, in yuan. */
+export const costOfGoods = async (reading: InCompany, order: ChainOrder, goods: readonly number[]) =>
+  sum(await costsOf(reading, order), ({ item, perOne }) => perOne * goods[item]!)
+
+/** For each line and material, the pieces that the material is for, and what it has cost for one of them. */
+async function costsOf(reading: InCompany, order: ChainOrder) {
+  return [...groupBy(await materialsOf(reading, order), ({ item, sku }) => `${item} ${sku}`).values()].map(
+    (own) => {
+      const { item } = own[0]!
+      const { qty, lost_qty = 0 } = order.items[item]!
+      // What was made beyond the order costs those that are sent on it, unless it leaves for something else.
+      const pieces = Math.min(
+        sum(own, (each) => each.pieces),
+        qty + lost_qty,
+      )
+      return { item, pieces, perOne: sum(own, ({ cost }) => cost) / pieces }
+    },
+  )
+}
+
+/** What the order's work orders have drawn of each material, with its cost and the pieces that it is for, in the unit of their line. */
+async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrder) {
+  const chained = (await CHAIN_WORK.all(reading, { of: id })).map(asOwn)
+  const needsFor = await needsOf(reading)
+  const found = []
+  for (const work of [...chained, ...(await dispatchedFor(reading, order_no))]) {
+    const { no, item = 0, st } = work
+    const line = items[item]
+    if (!line) continue
+    const isOpen = WORK_ORDER_STATES[st].open
+    const all = pricedPieces(work) * perPiece(line)
+    const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen
+      ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
+      : []
+    const begun = begunOf(work) * perPiece(line)
+    const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
+    for (const sku of new Set(picked.map((item) => item.sku))) {
+      const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
+      const { qty, cost } = await heldFor(reading, no, { sku, unit })
+      const named = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
+      const before = !named && isOpen && (await takenBefore(reading, work, { sku, unit }))
+      const need = named || before
+      // A part of the material is for as many pieces, and the others have taken none yet. Where no bill, no routing and no earlier
+      // work order tells how much they need, what was drawn so far is for those that were begun so far.
+      const enough = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
+      const pieces = before ? meantFor(enough, { begun: Math.min(begun, all), all }) : enough
+      if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
+    }
+  }
+  return found
+}
+
+/**
+ * What an earlier work order took is an estimate: it may have used a little more. So what is nearly enough for all pieces was
+ * drawn for all, and what is nearly enough for those that were begun was drawn for them.
+ */
+function meantFor(enough: number, { begun, all }: { begun: number; all: number }) {
+  const likely = enough <= begun ? begun : enough > (begun + all) / 2 ? all : enough
+  return Math.abs(likely - enough) < all / 10 ? likely : enough
+}
+
+/** What the last finished work order for the same product has taken of a material, for as many pieces. */
+async function takenBefore(
+  reading: InCompany,
+  { prod, unit, qty }: WorkOrder,
+  goods: Parameters<typeof heldFor>[2],
+) {
+  const madeBy = (each: WorkOrder) => (each.prod === prod && inUnit(each.done, each.unit, unit)) || 0
+  const last = (await lastFinished(reading, LATELY)).find(madeBy)
+  return last && ((await heldFor(reading, last.no, goods)).qty * qty) / madeBy(last)
+}
+
+/** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
+function begunOf(work: WorkOrder) {
+  const passed = work.ops.map((op) => {
+    const made = sum(sharesOf(work, op), ({ done }) => done)
+    return made && (made * work.qty) / plannedAt(work, op)
+  })
+  return Math.max(work.done, work.receipt?.qty ?? 0, ...passed)
+}
+
+/** What the steps of its routing use for a whole work order, as far as they name goods of the stock. */
+async function needsByRouting(reading: InCompany, work: WorkOrder) {
+  const [routing] = routingsOfOrder(await ROUTINGS.all(reading), work)
+  const needs = []
+  for (const step of routing?.steps ?? []) {
+    const at = { routing: routing!, step }
+    const made = inStepUnit(at, work.qty, work.unit)
+    for (const input of step.ins) {
+      const row = input.kind === '半成品' || !input.sku ? undefined : await stockRowOf(reading, input.sku)
+      const qty = row && made && neededOf(input, batchAt(at), { qty: made })
+      const needed = qty && (await inStockUnitIfKnown(reading, { ...input, qty }, row))
+      if (needed) needs.push({ sku: input.sku, qty: needed })
+    }
+  }
+  return needs
+}

@@ -1,0 +1,204 @@
+/**
+ * Which goods can go to the customer of an order, where they lie, and what keeps the others from it. 发货, 转生产 and what they
+ * say when there are none all ask here.
+ */
+import { round, sum } from '../../../../api/money'
+import type { ChainOrder, Fitting } from '../../../../api/sales/orders/chain'
+import { mayLeave, offersFrom } from '../../../../api/sales/orders/goods'
+import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { GOODS_STORE } from '../../../../api/warehouse/rules'
+import type { InCompany } from '../../../base/lists'
+import { dispatchedFor } from '../../../production/orders/chained'
+import { storesOfWork } from '../../../warehouse/documents/document-log'
+import { codesNamed } from '../../../warehouse/stock/rows'
+import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
+import { goodsOf } from './store'
+import { type Lot, lotsOf, parted } from './lots'
+import { madeFor } from './made-for'
+import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
+
+/** What the orders so far have left of each code. */
+export type Shelves = Map<string, Lot[]>
+
+/**
+ * What was made for the order and hasn't left yet, in the turn in which it leaves: from the store that somebody has `chosen`,
+ * from where the order's goods came in, and from 成品仓. The rest stays in 别仓 until that is chosen.
+ */
+export async function ownGoods(
+  reading: InCompany,
+  order: ChainOrder,
+  chosen?: string,
+  shelves: Shelves = new Map(),
+) {
+  for (const [item, line] of order.items.entries()) {
+    const { sku } = goodsOf(order, item)
+    if (undeliveredOf(line)) shelves.set(sku, await shelfFor(reading, order, sku, chosen))
+  }
+  const own = await heldFor(reading, order, shelves)
+  return own.map((lot): Fitting => ({ ...lot, of: order.order_no, whose: undefined }))
+}
+
+/** What the company still holds of what was made for the order, wherever that lies. */
+export async function heldFor(reading: InCompany, order: ChainOrder, shelves: Shelves) {
+  const held: Fitting[] = []
+  for (const [item, line] of order.items.entries()) {
+    const ordered = undeliveredOf(line)
+    // An older order may count in a unit that its goods don't have. It can be closed all the same.
+    if (!ordered) continue
+    const { sku } = goodsOf(order, item)
+    const [own, rest] = await partFor(
+      reading,
+      order,
+      item,
+      ordered,
+      shelves.get(sku) ?? (await lotsOf(reading, sku)),
+    )
+    shelves.set(sku, rest)
+    held.push(...own)
+  }
+  return held
+}
+
+/** So much of a line as was `ordered`, the first of the goods first, and what is left of them. */
+export async function partFor(
+  reading: InCompany,
+  order: ChainOrder,
+  item: number,
+  ordered: number,
+  lots: readonly Lot[],
+) {
+  const needed = await inStockUnit(reading, goodsOf(order, item, ordered), lots[0] ?? {})
+  const [first, rest] = parted(lots, needed)
+  return [meantFor(item, ordered, first, needed), rest] as const
+}
+
+/**
+ * All that fits the order: its own goods, what else its lines still want, and what is over. Of that, what is free comes first,
+ * then what was made for other orders, and what is kept in its store comes last.
+ */
+export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: string): Promise<Fitting[]> {
+  const shelves: Shelves = new Map()
+  const found = await ownGoods(reading, order, chosen, shelves)
+  const spare = new Set<string>()
+  for (const [item, line] of order.items.entries()) {
+    let ordered = unmadeOf(line)
+    for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
+      const lots = shelves.get(sku) ?? (await shelfFor(reading, order, sku, chosen))
+      const inTurn = lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
+      const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
+      const [wanted, over] = parted(inTurn, needed)
+      shelves.set(sku, over)
+      spare.add(sku)
+      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...asFree(lot) }))
+      found.push(...fitting)
+      ordered = round(ordered - sum(fitting.filter(isFree), (lot) => lot.ordered), 6)
+    }
+  }
+  const over = [...spare].flatMap((sku) =>
+    shelves
+      .get(sku)!
+      .filter(({ qty }) => qty)
+      .map(asFree),
+  )
+  return [...found, ...(await unstored(reading, order)), ...over]
+}
+
+/** Of that, what can be sent at once and nobody else waits for, in words. */
+export async function stockedFor(reading: InCompany, order: ChainOrder) {
+  const offers = offersFrom({ order, items: order.items, goods: await goodsFor(reading, order) })
+  return offers.flatMap(({ of, text }) => (of ? [] : text)).join('、')
+}
+
+/** What production has reported for the order, and no store has received yet. */
+async function unstored(reading: InCompany, { order_no: of, items }: ChainOrder): Promise<Fitting[]> {
+  return (await dispatchedFor(reading, of)).flatMap(({ prod: name, unit, done, receipt, item = 0 }) => {
+    const qty = round(done - (receipt?.qty ?? 0), 6)
+    const ordered = round(qty * perPiece(items[item]!), 6)
+    return qty > 0
+      ? { sku: '', name, qty, unit, wh: '', store: '车间', item, ordered, of, heldBack: '待入库' }
+      : []
+  })
+}
+
+/** The goods with their parts of what a line has `ordered`: together just that, where as many are there as are `needed`. */
+function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 0) {
+  let left = needed
+  const missing = () => round(ordered * (left / needed), 6)
+  return lots.map((lot) => {
+    const before = missing()
+    left = round(left - lot.qty, 6)
+    return { ...lot, item, ordered: round(before - missing(), 6) }
+  })
+}
+
+/** Only an order's own goods leave uninspected or rejected. Others are kept by that, whichever store is chosen. */
+const asFree = <Some extends Lot>(lot: Some): Some => ({ ...lot, heldBack: lot.doubtful ?? lot.heldBack })
+
+/** Anybody may have them, and they can leave. */
+const isFree = ({ of, heldBack }: Lot) => !of && !heldBack
+
+const isFrom = (works: readonly string[], { work = '' }: Lot) => works.includes(work)
+
+/** The goods of a code in the turn in which this order gets them. Those that other orders wait for come last, and name these. */
+async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chosen?: string) {
+  const works = await worksOf(reading, order)
+  const stores = [chosen, ...(await storesOfWork(reading, sku, works)), GOODS_STORE]
+  const isNear = ({ wh }: Lot) => stores.includes(wh)
+  const isOwn = (lot: Lot) => Number(isFrom(works, lot))
+  let free = (await lotsOf(reading, sku))
+    // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
+    .map((lot): Lot =>
+      mayLeave(lot) && !isNear(lot) ? { ...lot, heldBack: '别仓', doubtful: lot.heldBack } : lot,
+    )
+    .toSorted((a, b) => isOwn(a) - isOwn(b))
+  const promised: Lot[] = []
+  for (const { of, whose, qty, works: theirs } of free[0]
+    ? await othersWaiting(reading, order, free[0])
+    : []) {
+    // Goods of one code are alike. The others wait for what lies near, unless theirs were taken elsewhere.
+    const [away, others] = parted(free, qty, (lot) => !isNear(lot) && isFrom(theirs, lot))
+    const [near, rest] = parted(others, round(qty - sum(away, (lot) => lot.qty), 6), isNear)
+    promised.push(...[...near, ...away].map((lot) => ({ ...lot, of, whose })))
+    free = rest
+  }
+  const turnOf = (lot: Lot) => {
+    if (!lot.heldBack && lot.wh === chosen) return 0
+    return (!lot.heldBack ? 2 : mayLeave(lot) ? 4 : 6) - isOwn(lot)
+  }
+  return [...free.toSorted((a, b) => turnOf(a) - turnOf(b)), ...promised]
+}
+
+/** The other open orders that wait for goods like these, which were made for them already. */
+async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
+  const found = []
+  for (const other of await CHAIN_ORDERS.open(reading))
+    for (const [item, line] of other.id === id ? [] : other.items.entries()) {
+      const made = goodsOf(other, item, undeliveredOf(line))
+      const qty = made.sku === row.sku ? await inStockUnitIfKnown(reading, made, row) : 0
+      if (!qty) continue
+      const { order_no: of, customer_name: whose } = other
+      found.push({ of, whose, qty, works: await worksOf(reading, other) })
+    }
+  return found
+}
+
+/**
+ * Under which codes a line's goods may lie, each with the other customer for whom they were made, if any: its own, and those that
+ * production has given to others of its name. Whoever orders without a code means what is called so.
+ */
+async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
+  const { sku, name } = goodsOf(order, item)
+  const { product_code } = order.items[item]!
+  const names = [`成品·${name}`, ...(product_code ? [] : [name])]
+  const alike = await Promise.all(names.map((each) => codesNamed(reading, each)))
+  const codes = new Map<string, string | undefined>()
+  for (const code of [sku, ...alike.flat().map((row) => row.sku)])
+    codes.set(code, await madeFor(reading, code, { party: order.party, product_code }))
+  return [...codes].toSorted(([, a], [, b]) => Number(!!a) - Number(!!b))
+}
+
+/** The work orders that make the order. */
+const worksOf = async (reading: InCompany, order: ChainOrder) =>
+  isDispatched(order)
+    ? (await dispatchedFor(reading, order.order_no)).map(({ no }) => no)
+    : (await CHAIN_WORK.all(reading, { of: order.id })).map(({ wo_no }) => wo_no)

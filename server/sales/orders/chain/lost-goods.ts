@@ -1,0 +1,148 @@
+/** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
+import { round } from '../../../../api/money'
+import { rest } from '../../../../api/purchasing/amounts'
+import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
+import { SELLING } from '../../../../api/sales/orders/duties'
+import { dayText } from '../../../../api/times'
+import { inUnit } from '../../../../api/warehouse/units'
+import type { Hears } from '../../../base/hears'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import type { InCompany } from '../../../base/lists'
+import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
+import { papersOf } from '../../../warehouse/costs/document-costs'
+import { type Booker, bookStock } from '../../../warehouse/stock/stock'
+import { asInStock } from './deliver-order'
+import { goodsOf, productOf, storeOrder, withProduced } from './store'
+import { costOfGoods } from './cost-share'
+import { heldFor, type Shelves } from './goods-for'
+import { CHAIN_ORDERS } from '../records'
+
+export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, byHand, rel, record, bearer }) => {
+  const open = await CHAIN_ORDERS.open(change)
+  const concerned = open.filter(
+    (order) =>
+      order.order_no !== record &&
+      order.items.some((line, item) => undeliveredOf(line) && skus.includes(goodsOf(order, item).sku)),
+  )
+  // What is left goes to those who are due first.
+  const inTurn = concerned.toSorted((a, b) => (a.dd || '~').localeCompare(b.dd || '~') || a.id - b.id)
+  const shelves: Shelves = new Map()
+  for (const before of inTurn) {
+    const order = asInStock(before, await heldFor(change, before, shelves))
+    const missing = order.items.map((line, item) =>
+      Math.max(0, round(unmadeOf(line) - unmadeOf(before.items[item]!), 6)),
+    )
+    const lost = order.items.flatMap((line, item) =>
+      missing[item] ? `${productOf(line)} ${missing[item]} ${line.unit}` : [],
+    )
+    if (!lost.length) continue
+    const { order_no, customer_name, byId } = order
+    const costs: number[] = []
+    for (const [item, qty] of missing.entries()) {
+      if (!qty) continue
+      const only = missing.map((each, at) => (at === item ? each : 0))
+      const cents = await postCostOfLost(change, order_no, await costOfGoods(change, before, only), bearer)
+      costs[item] = cents
+      if (bearer && bearer === record) await noteBrought(change, bearer, goodsOf(order, item, qty), cents)
+    }
+    const items = order.items.map((line, item) => {
+      const qty = missing[item]
+      if (!qty) return line
+      const lost = { no, at: dayText(), rel: byHand ? rel : undefined, qty, cents: costs[item]! }
+      const lostBy = [...(line.lostBy ?? []), ...(bearer ? [] : [lost])]
+      return { ...line, lost_qty: round((line.lost_qty ?? 0) + qty, 6), lostBy }
+    })
+    await storeOrder(change, { ...order, items })
+    // Whoever was told that the goods are there reads the opposite now.
+    await settleNoticesOf(change, '订单', order_no)
+    // What went out to be painted comes back, and isn't made again.
+    const [title, text] = [
+      '⚠️ 订单的货不够了',
+      `${order_no} ${customer_name} · ${lost.join('、')} 已出库（${rel}），不再回来的请重新生产`,
+    ]
+    if (byId) await notify(change, byId, title, text, '订单', order_no)
+    else await notifyThoseWho(change, SELLING, title, text, '订单', order_no)
+  }
+}
+
+/** The paper by which they had left was a mistake. */
+export const findGoods: Hears['goodsBack'] = (change, no, date) => regain(change, no, date)
+
+/** Of the goods that have left by this paper, so many, or all, are their orders' again, at their cost. */
+async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
+  let left = back?.qty ?? Infinity
+  for (const order of await CHAIN_ORDERS.open(change)) {
+    let cents = 0
+    const items = order.items.map((line) => {
+      const lost = line.lostBy?.find((each) => each.no === no)
+      const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
+      if (!lost || !most) return line
+      const qty = Math.min(lost.qty, most)
+      left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
+      const cost = Math.round((lost.cents * qty) / lost.qty)
+      cents += cost
+      const others = line.lostBy!.filter((each) => each !== lost)
+      const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cost }
+      return {
+        ...line,
+        // What was made anew meanwhile is over.
+        produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
+        lost_qty: rest(line.lost_qty ?? 0, qty),
+        lostBy: still.qty ? [...others, still] : others,
+      }
+    })
+    if (items.every((line, item) => line === order.items[item])) continue
+    await storeOrder(change, withProduced(order, items))
+    await takeBackCostOfLost(change, order.order_no, cents, date)
+    await settleNoticesOf(change, '订单', order.order_no)
+  }
+}
+
+/** Goods that went out to be worked on, as to be painted, come back to their order. */
+export const goodsOutside: Hears['handedOut'] = {
+  async holding(reading, { sku }) {
+    const open = await CHAIN_ORDERS.open(reading)
+    return open.flatMap((order) =>
+      order.items.flatMap(({ unit, lostBy = [] }, item) =>
+        lostBy.flatMap(({ no, at, rel: whose, qty }) =>
+          whose && goodsOf(order, item).sku === sku
+            ? { no, order: order.order_no, whose, way: '加工' as const, qty, unit, at }
+            : [],
+        ),
+      ),
+    )
+  },
+
+  async takeBack(change, no, { sku, unit, qty, wh, loc, by }) {
+    const lost = (await CHAIN_ORDERS.open(change))
+      .flatMap(({ items }) => items.flatMap(({ lostBy = [] }) => lostBy))
+      .find((each) => each.no === no)
+    if (!lost) return undefined
+    const papers = (await papersOf(change, 'hand', lost.at)) ?? []
+    const paper = papers.find((each) => each.no === no && each.sku === sku)
+    const paid = paper && round((paper.cost / paper.qty) * qty)
+    const movement = { as: 'hand', by, rel: `${lost.rel} 回来`, undo: 'hand' } as const
+    // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
+    const own = { ...change, entry: undefined }
+    const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
+    await regain(change, no, dayText(), { qty, unit })
+    return lines[0]!.row
+  },
+}
+
+/** The order on which the goods have left bears their cost when it is billed. */
+async function noteBrought(
+  change: InCompany,
+  no: string,
+  { sku, unit, qty }: ReturnType<typeof goodsOf>,
+  cents: number,
+) {
+  const order = (await CHAIN_ORDERS.open(change)).find(({ order_no }) => order_no === no)
+  const item = order?.items.findIndex((_, at) => goodsOf(order, at).sku === sku) ?? -1
+  const line = order?.items[item]
+  const more = line && inUnit(qty, unit, line.unit)
+  if (!cents || !more) return
+  const { qty: before, cents: borne } = line.brought ?? { qty: 0, cents: 0 }
+  const brought = { qty: round(before + more, 6), cents: borne + cents }
+  await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(item, { ...line, brought }) })
+}

@@ -1,0 +1,314 @@
+/** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
+import { groupBy } from '../../../../api/groups'
+import { round, sum } from '../../../../api/money'
+import { after } from '../../../../api/production/states'
+import type { ProcessLog } from '../../../../api/production/structure/process-logs'
+import { stepMeant, inOrderUnit } from '../../../../api/production/structure/routing-rules'
+import {
+  ChainIssue,
+  type ChainWorkApi,
+  type ChainWorkOrder,
+  Finish,
+} from '../../../../api/sales/orders/chain'
+import { PLANNING } from '../../../../api/production/duties'
+import { MAKING, SEES_CHAIN_WORK } from '../../../../api/sales/orders/duties'
+import { rest } from '../../../../api/purchasing/amounts'
+import { leftOf } from '../../../../api/sales/orders/rules'
+import { WO_STATES } from '../../../../api/sales/orders/states'
+import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
+import { looseUnit } from '../../../../api/measures'
+import { inUnit } from '../../../../api/warehouse/units'
+import type { Hears } from '../../../base/hears'
+import { type Endpoints, refuse, audit } from '../../../base/endpoints'
+import type { Acting, InCompany } from '../../../base/lists'
+import { dayOf, momentOf } from '../../../base/twins'
+import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
+import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import { countPick, toIssue } from '../../../production/orders/picks'
+import { PICKS } from '../../../production/orders/records'
+import { countMadeInChain, countRunning, openWork } from '../../../production/orders/running'
+import { bookWork } from '../../../production/work-done/book-work'
+import { PROCESS_LOGS } from '../../../production/structure/process-logs'
+import { LINES, ROUTINGS } from '../../../production/structure/records'
+import { askIfCorrected } from '../../../warehouse/documents/entered-anew'
+import { type Booker, bookStock, enteredGoods } from '../../../warehouse/stock/stock'
+import { usableRowsOf } from '../../../warehouse/stock/usable'
+import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
+import { warehouseOf } from '../../../warehouse/masters/warehouses'
+import { goodsOf, orderOf, storeMade, storeNotMade } from './store'
+import { heldIn, takeGoods } from './goods'
+import { withMaterials } from '../materials/product-bills'
+import { CHAIN_WORK, newestAndOpen, workSummary } from '../records'
+
+export const chainWork: Endpoints<ChainWorkApi> = {
+  'GET /wo/list': {
+    right: SEES_CHAIN_WORK,
+    async run(reading) {
+      const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
+      const [running, made] = [await countRunning(reading), await countMadeInChain(reading)]
+      return { list: (await withMaterials(reading, rows)).map(workSummary), running, made, more }
+    },
+  },
+
+  'GET /wo/detail': {
+    right: SEES_CHAIN_WORK,
+    async run(reading) {
+      const work = await workOf(reading, Number(reading.query.id))
+      const mats = []
+      for (const { sku, name: mat_name, need_qty, issued_qty } of await toIssue(reading, work)) {
+        const held = await usableRowsOf(reading, sku)
+        const { unit = '' } = held[0] ?? {}
+        mats.push({ sku, mat_name, need_qty, issued_qty, stock: heldIn(held), unit })
+      }
+      return { wo: workSummary(work), mats, reports: work.reports }
+    },
+  },
+
+  'GET /wo/board': {
+    right: SEES_CHAIN_WORK,
+    async run(reading) {
+      const byLine = groupBy(await openWork(reading), ({ line_name }) => line_name || '未排产')
+      const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
+      const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
+      return { total: await countRunning(reading), groups }
+    },
+  },
+
+  'POST /wo/issue': {
+    right: MAKING,
+    body: ChainIssue,
+    async run(change) {
+      const { wo_id, wh: only, part } = change.body
+      const work = await workOf(change, wo_id)
+      if (work.issued) refuse('该工单已领过料')
+      refuseUnlessOpen(work, '不可领料')
+      if (!work.mats.length)
+        refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
+      // Its bill may have been entered since it was made.
+      await CHAIN_WORK.put(change, work)
+      const needs = (await toIssue(change, work)).filter(({ qty }) => qty)
+      const available = part ? await availableOf(change, needs, only) : []
+      const issued = available.length ? available : needs
+      await issueAll(change, work, issued, only)
+      const label = `${work.wo_no} ${issued.length} 项${available.length ? '（部分）' : ''}`
+      await settleNoticesOf(change, '生产', work.wo_no)
+      await audit(change, '工单领料', label)
+      return { issued: issued.length }
+    },
+  },
+
+  'POST /wo/finish': {
+    right: MAKING,
+    body: Finish,
+    async stands(change) {
+      const work = await CHAIN_WORK.get(change, change.body.wo_id)
+      return work && { done_qty: work.done_qty }
+    },
+    async run(change) {
+      const { wo_id, bad_qty } = change.body
+      const work = await workOf(change, wo_id)
+      refuseUnlessOpen(work, '不可再完工')
+      const isSupplied = work.issued || (await PICKS.count(change, work.wo_no)) > 0
+      if (work.mats.length && !isSupplied) refuse('该工单尚未领料，请先领料')
+      const qty = round(change.body.good_qty, 6)
+      if (!qty && !bad_qty) refuse('数量无效')
+      const order = await orderOf(change, work.order_id)
+      const wh = change.body.wh || GOODS_STORE
+      if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
+      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
+
+      const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
+      const line = order.items[work.item]!
+      const { unit } = line
+      // What was reported at the product's last step has been counted as made already, also the spoilt pieces: of 100 that were
+      // reported there, 95 may be good, and then 5 fewer were made.
+      const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
+      const finished = Math.min(qty, Math.max(-bad_qty, round(work.done_qty + qty - reported, 6)))
+      const made = { qty: Math.max(0, finished), bad: bad_qty, unit }
+      const record = { no: work.wo_no, finished }
+      if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
+      const now = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
+      const status = after(WO_STATES, work.status, leftOf(now) ? 'begins' : 'ends')
+      await CHAIN_WORK.put(change, { ...now, status })
+      const produced_qty = round(line.produced_qty + qty, 6)
+      await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
+      await audit(
+        change,
+        '工单完工',
+        [work.wo_no, qty, bad_qty && `不良 ${bad_qty}`, batch_no].filter(Boolean).join(' '),
+      )
+      return { batch_no, unissued: !isSupplied || undefined }
+    },
+  },
+}
+
+// Whoever makes an order hears once the last of its missing materials has come in. What older orders still need is theirs.
+export const tellMaterialIsIn: Hears['goodsIn'] = async (change, arrivals) => {
+  const drawing = (await CHAIN_WORK.open(change)).filter(({ issued }) => !issued)
+  // The bill of a product may have been entered since.
+  if (!drawing.some(({ mats }) => !mats.length || mats.some(({ sku }) => arrivals.has(sku)))) return
+  const waiting = await withMaterials(change, drawing)
+  if (!waiting.some(({ mats }) => mats.some(({ sku }) => arrivals.has(sku)))) return
+  const left = new Map<string, number>()
+  for (const work of waiting.toSorted((a, b) => a.id - b.id)) {
+    let [lacked, lacks] = [false, false]
+    for (const { sku, qty } of await toIssue(change, work)) {
+      if (!qty) continue
+      const held = left.get(sku) ?? sum(await usableRowsOf(change, sku), (row) => row.qty)
+      const spare = round(held - qty, 6)
+      left.set(sku, spare)
+      lacks ||= spare < 0
+      lacked ||= round(spare - (arrivals.get(sku) ?? 0), 6) < 0
+    }
+    if (lacked && !lacks) {
+      const text = `${work.wo_no} ${work.product_name}`
+      await notifyThoseWho(change, PLANNING, '📦 料已到齐，可以领料开工', text, '生产', work.wo_no)
+    }
+  }
+}
+
+type Needs = Awaited<ReturnType<typeof toIssue>>
+
+/** How much of what is needed the stores have. */
+async function availableOf(reading: InCompany, needs: Needs, only?: string) {
+  const available = []
+  for (const need of needs) {
+    const rows = (await usableRowsOf(reading, need.sku)).filter(({ wh }) => !only || wh === only)
+    const qty = Math.min(need.qty, heldIn(rows))
+    if (qty) available.push({ ...need, qty })
+  }
+  return available
+}
+
+/** Takes these materials out of the stores, each from its `wh`: what isn't used returns there by itself. */
+async function issueAll(change: Acting, { wo_no, order_no }: ChainWorkOrder, needs: Needs, only?: string) {
+  const items = needs.map(({ sku, name, qty, unit = '' }) => ({ sku, name, qty, unit }))
+  const pick = await countPick(change, wo_no, { items })
+  const taken = await takeGoods(change, items, only, {
+    as: 'issue',
+    order: order_no,
+    no: pick.no,
+    rel: `工单领料 ${wo_no}`,
+    serves: { kind: 'work', no: wo_no, rest: true },
+    undo: `pick ${pick.no}`,
+  })
+  const parts = items.flatMap((item, at) =>
+    taken[at]!.from.map(({ wh, share }) => {
+      const cost = (taken[at]!.cost || pick.costs?.[at] || 0) * share
+      return { item: { ...item, qty: round(item.qty * share, 6), wh }, cost: round(cost, 6) || null }
+    }),
+  )
+  await PICKS.put(change, {
+    ...pick,
+    items: parts.map(({ item }) => item),
+    costs: pick.costs && parts.map(({ cost }) => cost),
+    at: momentOf(change),
+  })
+}
+
+const FINISHED = '完工入库'
+
+export const finishUndo = onUndo('finish', async (change, record, papers) => {
+  const [id, place] = record.split('/').map(Number)
+  const work = await workOf(change, id!)
+  const report = work.reports[place!] ?? refuse('没有这次完工')
+  const { order_id, wo_no: no, item, reports, done_qty, status } = work
+  const { good_qty, bad_qty, wd: day } = report
+  const order = await orderOf(change, order_id)
+  const line = order.items[item]!
+  // Before the goods leave, or their order would be thought to have lost them.
+  const produced_qty = rest(line.produced_qty, good_qty)
+  await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
+  await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
+  const { sku, qty, unit } = goodsOf(order, item, good_qty)
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })
+
+  // What was reported at the product's last step has been made all the same.
+  const logs = await PROCESS_LOGS.all(change, { of: no })
+  const atSteps = logs.filter(({ step }) => step !== FINISHED)
+  const made = rest(done_qty, good_qty)
+  const kept = Math.max(made, await finishedBy(change, atSteps, line.unit))
+  const finished = Math.max(-bad_qty, round((await finishedBy(change, logs, line.unit)) - kept, 6))
+  const undone = { qty: -Math.max(0, finished), bad: -bad_qty, unit: line.unit, day }
+  if (finished || bad_qty)
+    await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
+  const now = {
+    ...work,
+    done_qty: made,
+    reports: reports.with(place!, { ...report, op_name: `${FINISHED}（已撤回）`, good_qty: 0, bad_qty: 0 }),
+  }
+  await CHAIN_WORK.put(change, { ...now, status: leftOf(now) ? after(WO_STATES, status, 'reopens') : status })
+  const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
+  await notifyThoseWho(change, PLANNING, '↩ 完工登记有误，已撤回', text, '生产', no)
+})
+
+/** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
+async function storeGoods(
+  change: Acting,
+  { id, wo_no, reports }: ChainWorkOrder,
+  { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
+  wh: string,
+) {
+  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品', unit: looseUnit(unit) }, paid: 0 }
+  const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
+  await askIfCorrected(change, enteredGoods(made, [line]))
+  const date = dayOf(change)
+  const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
+    ...made,
+    loc: '—',
+    rel: `完工入库 ${wo_no}`,
+    date,
+    undo: `finish ${id}/${reports.length}`,
+  })
+  const batch_no = lines[0]!.batch!
+  await raiseInspection(change, {
+    source_type: 'finish',
+    source_no: wo_no,
+    mat_name: name,
+    sku,
+    unit,
+    qty,
+    batch_no,
+  })
+  return batch_no
+}
+
+function refuseUnlessOpen({ status }: ChainWorkOrder, message: string) {
+  const { name, open } = WO_STATES[status]
+  if (!open) refuse(`该工单状态为「${name}」，${message}`)
+}
+
+async function workOf(reading: InCompany, id: number) {
+  const work = (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
+  return (await withMaterials(reading, [work]))[0]!
+}
+
+/**
+ * A report was a mistake, and had stood for products that were finished since: these count by themselves now, on the day
+ * on which they were.
+ */
+export async function countFinished(change: Booker, work: ChainWorkOrder) {
+  const { wo_no: no, done_qty, unit, reports } = work
+  const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: no }), unit)
+  const qty = round(done_qty - reported, 6)
+  const day = reports.at(-1)?.wd
+  if (qty > 0) await bookWork(change, { at: FINISHED, record: { no, finished: qty }, qty, unit, day })
+}
+
+/** How many products have left their last step by these reports. */
+async function finishedBy(reading: InCompany, logs: readonly ProcessLog[], unit: string) {
+  let all = 0
+  for (const log of logs) all += await productsIn(reading, log, log.finished, unit)
+  return all
+}
+
+/** Pieces of a report in the unit in which their product is ordered; 0 where they can't be converted to that. */
+export async function productsIn(reading: InCompany, log: ProcessLog, pieces: number, ordered: string) {
+  const { rt, stepId, seq, step: name, unit } = log
+  const routing = await ROUTINGS.get(reading, rt)
+  const step = routing && stepMeant(routing, { id: stepId, seq, name })
+  const converted = step
+    ? inOrderUnit({ routing, step }, pieces, unit, ordered)
+    : inUnit(pieces, unit, ordered)
+  return converted ?? 0
+}

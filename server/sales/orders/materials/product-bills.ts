@@ -1,0 +1,106 @@
+/** The products' bills of materials, which the chain and the material planning expand. Costing edits them. */
+import { groupBy } from '../../../../api/groups'
+import type { ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import type { BillLine } from '../../../../api/sales/orders/mrp'
+import { sum } from '../../../../api/money'
+import { materialFor } from '../../../../api/sales/orders/rules'
+import { singleUnit } from '../../../../api/measures'
+import { WO_STATES } from '../../../../api/sales/orders/states'
+import { inUnit } from '../../../../api/warehouse/units'
+import { type InCompany, list } from '../../../base/lists'
+import { stockRows } from '../../../warehouse/stock/rows'
+import { WEIGHTS } from '../../../warehouse/stock/weights'
+import { CHAIN_ORDERS } from '../records'
+
+export const PRODUCT_BILLS = list('productBills', {
+  read: { module: 'fin' },
+  of: ({ product_code }) => product_code,
+  held: true,
+  demo() {
+    const lines = [
+      ['P-001', '铜版纸 250g', 0.02, 4],
+      ['P-009', '红色专用油墨', 0.002, 2],
+      ['P-018', '装订白乳胶', 0.001, 0],
+    ] as const
+    return lines.map(([sku, mat_name, qty, loss_pct], at) => {
+      return { id: at + 1, product_code: 'P001', product_name: '精装画册', sku, mat_name, qty, loss_pct }
+    })
+  },
+})
+
+/** The lines of every product's bill, by the product's code. */
+export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[]>> {
+  return groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code)
+}
+
+type Product = Pick<OrderLine, 'product_code' | 'product_name'>
+
+/** The bill of an order's product: by its code, or else the only one of its name. */
+export function billOf(bills: ReadonlyMap<string, BillLine[]>, { product_code, product_name }: Product) {
+  if (product_code) return bills.get(product_code)
+  const [only, another] = billsNamed(bills, product_name)
+  return another ? undefined : only
+}
+
+export const billsNamed = (bills: ReadonlyMap<string, BillLine[]>, name: string) =>
+  [...bills.values()].filter((bill) => bill.some((line) => isNamed(line, name)))
+
+const isNamed = ({ product_name }: BillLine, name: string) =>
+  Boolean(name) && product_name.trim() === name.trim()
+
+export interface Need {
+  sku: string
+  mat_name: string
+  qty: number
+}
+
+/**
+ * Finds how many of a product a quantity in another unit is. A bill speaks of one of them: of 本 where the order counts in
+ * 万本, and otherwise of what the stock counts. It answers nothing where no factor is known.
+ */
+export async function productsIn(reading: InCompany) {
+  const stock = new Map((await stockRows(reading)).toReversed().map(({ sku, unit }) => [sku, unit]))
+  const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  return (code: string, qty: number, given = '') => {
+    const unit = singleUnit(stock.get(code) || given)
+    return { qty: inUnit(qty, given, unit, weights.get(code)), unit }
+  }
+}
+
+/** Finds what so much of an order's line takes of each material; nothing without a bill, or where its unit doesn't fit. */
+export async function needsOf(reading: InCompany) {
+  const [bills, products] = [await billsOf(reading), await productsIn(reading)]
+  return (line: Product & Pick<OrderLine, 'unit'>, qty: number): Need[] | undefined => {
+    const bill = billOf(bills, line)
+    const made = bill && products(bill[0]!.product_code, qty, line.unit).qty
+    if (made === undefined) return undefined
+    return bill!.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, made) }))
+  }
+}
+
+/** What a work order is to be given. */
+export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
+  [...groupBy(needs, ({ sku }) => sku).values()].map((same) => {
+    const { sku, mat_name } = same[0]!
+    return { sku, mat_name, need_qty: sum(same, ({ qty }) => qty) }
+  })
+
+/**
+ * The work orders with what they are to be given, by the bill of today. One that has got all by a wrong bill is open again for
+ * what the right one needs more.
+ */
+export async function withMaterials(reading: InCompany, works: readonly ChainWorkOrder[]) {
+  const isDrawing = ({ status }: ChainWorkOrder) => WO_STATES[status].open
+  if (!works.some(isDrawing)) return works
+  const needsFor = await needsOf(reading)
+  const known: ChainWorkOrder[] = []
+  for (const work of works) {
+    const order = isDrawing(work) ? await CHAIN_ORDERS.get(reading, work.order_id) : undefined
+    const needs = order && needsFor(order.items[work.item]!, work.qty)
+    const mats = matsOf(needs)
+    const got = new Map(work.mats.map(({ sku, need_qty }) => [sku, need_qty]))
+    const hasAll = work.issued && mats.every(({ sku, need_qty }) => need_qty <= (got.get(sku) ?? 0))
+    known.push(needs && !hasAll ? { ...work, mats, issued: false } : work)
+  }
+  return known
+}

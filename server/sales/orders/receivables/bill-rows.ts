@@ -1,0 +1,112 @@
+/** What customers owe, bill by bill. Every change also moves the totals on the customer's record. */
+import { roundedYuan, toYuan } from '../../../../api/money'
+import type { Receivable } from '../../../../api/sales/orders/receivables'
+import { daysOverdue } from '../../../../api/sales/orders/rules'
+import { refuse } from '../../../base/endpoints'
+import { newId } from '../../../base/database'
+import type { InCompany } from '../../../base/lists'
+import { madeIn } from '../../../base/made-in'
+import { settleNoticesOf } from '../../../messaging/notices'
+import { addToTotals } from '../records'
+
+export const receivableTables = madeIn(
+  4,
+  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
+  `create table receivables (
+    company bigint not null, id bigint not null, party text not null, customer text not null,
+    amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
+    receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
+    due_date text not null, typed_by text not null default '', typed_by_id bigint not null default 0,
+    paid_by text not null default '', paid_at text not null default '', paid_cents bigint not null default 0,
+    primary key (company, id));
+  create index receivables_by_due_date on receivables (company, due_date, amount, received);
+  create index receivables_by_customer on receivables (company, party, id)`,
+  // The ages are read from this index alone, however many bills are settled.
+  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
+    where received < amount`,
+  // The workbench counts by this index alone what is overdue.
+  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
+)
+
+/** A row of the table. Amounts are cents. */
+export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
+  /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
+  party: string
+  /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
+  receipted: number
+  /** Who typed it; empty for the bill of a delivery. */
+  typed_by: string
+  typed_by_id: number
+  /** The last amount that somebody typed as received. */
+  paid_by: string
+  paid_at: string
+  paid_cents: number
+}
+
+/** Nobody has paid anything of it yet, and nobody has typed it unless the fields say so. */
+export function newBill(
+  fields: Pick<Bill, 'party' | 'customer' | 'amount' | 'bill_date' | 'due_date'> & Partial<Bill>,
+): Bill {
+  const untyped = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
+  return { id: newId(), received: 0, receipted: 0, order_no: '', invoice_no: '', ...untyped, ...fields }
+}
+
+/** Once an order is paid, nobody has to read any more that it is to be collected. */
+async function endReminders(change: InCompany, { party, order_no }: Bill) {
+  const { sql, session } = change
+  const [open] = await sql`select 1 as one from receivables
+    where company = ${session.company} and party = ${party} and received < amount and order_no = ${order_no} limit 1`
+  if (!open) await settleNoticesOf(change, '应收', order_no)
+}
+
+/** Stores a bill in the place of another. */
+export async function replaceBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
+  const { sql, session } = change
+  if (before) await sql`delete from receivables where company = ${session.company} and id = ${before.id}`
+  if (after)
+    await sql`insert into receivables
+      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
+        typed_by, typed_by_id, paid_by, paid_at, paid_cents)
+      values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
+        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
+        ${after.typed_by}, ${after.typed_by_id}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
+  if (after?.order_no && after.received === after.amount) await endReminders(change, after)
+  for (const party of new Set([before?.party, after?.party])) {
+    if (!party) continue
+    const grown = (of: (bill: Bill) => number) =>
+      toYuan((after?.party === party ? of(after) : 0) - (before?.party === party ? of(before) : 0))
+    await addToTotals(change, party, {
+      due: grown(({ amount, received }) => amount - received),
+      back: grown(({ received, receipted }) => received - receipted),
+    })
+  }
+}
+
+export async function billOf({ sql, session }: InCompany, id: number) {
+  const [bill] = await sql<Bill>`select * from receivables where company = ${session.company} and id = ${id}`
+  return bill ?? refuse('这笔应收不存在，可能已被删除')
+}
+
+/** Oldest first. */
+export function openReceivables({ sql, session }: InCompany, party: string) {
+  return sql<Bill>`select * from receivables
+    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
+}
+
+/** Newest first. */
+export const receivablesOf = async (reading: InCompany, party: string) =>
+  (await receivableRows(reading, party)).map(shownBill)
+
+export const receivableRows = ({ sql, session }: InCompany, party: string) =>
+  sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
+
+export const billLabel = ({ customer, order_no, amount }: Bill) =>
+  `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
+
+export function shownBill(bill: Bill): Receivable {
+  const { id, customer, amount, received, order_no, invoice_no, bill_date, due_date } = bill
+  const overdue_days = received < amount ? daysOverdue(due_date) : 0
+  const amounts = { amount: toYuan(amount), received: toYuan(received), bal: toYuan(amount - received) }
+  const overdue = overdue_days > 0
+  return { id, customer, ...amounts, order_no, invoice_no, bill_date, due_date, overdue, overdue_days }
+}

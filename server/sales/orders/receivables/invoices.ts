@@ -1,0 +1,212 @@
+/** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { groupBy } from '../../../../api/groups'
+import { round, roundedYuan, sum } from '../../../../api/money'
+import { exceeds, rest } from '../../../../api/purchasing/amounts'
+import type { ChainOrder } from '../../../../api/sales/orders/chain'
+import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../../api/sales/orders/desk'
+import { INVOICING, SEES_INVOICES } from '../../../../api/sales/orders/duties'
+import { taxOf } from '../../../../api/sales/orders/rules'
+import { INVOICE_STATES } from '../../../../api/sales/orders/states'
+import { dayText } from '../../../../api/times'
+import { type Endpoints, refuse, audit } from '../../../base/endpoints'
+import type { InCompany } from '../../../base/lists'
+import { firstOf, type Waiting } from '../../../base/subsystem'
+import { postSalesTax, postTaxAhead } from '../../../finance/ledger/sale-vouchers'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import { whoSeesTo } from '../../../org/people'
+import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, INVOICES } from '../records'
+
+/** The finance office issues what sales has asked for. */
+const ISSUING = 'fin.edit'
+
+type Own =
+  | 'GET /sales/invoice-totals'
+  | 'GET /sales/uninvoiced'
+  | `POST /sales/invoice/${'save' | 'issue' | 'withdraw' | 'reverse'}`
+
+const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) => {
+  return { order, st, total, tax, at, reversedAt }
+})
+const delivered = CHAIN_ORDERS.derived(
+  ({ order_no: order, party, customer_name: cus, billed = 0, credited = 0 }) => {
+    return { order, party, cus, billed: round(billed - credited) }
+  },
+)
+const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
+
+/** What has been invoiced of each order, with tax, or is asked for. */
+export async function invoicedByOrder(reading: InCompany) {
+  const orders = groupBy((await invoiced(reading)).filter(counts), ({ order }) => order)
+  return new Map([...orders].map(([order, own]) => [order, sum(own, ({ total }) => total)]))
+}
+
+export const invoices: Endpoints<Pick<DeskApi, Own>> = {
+  'GET /sales/invoice-totals': {
+    right: SEES_INVOICES,
+    async run(reading) {
+      const all = await invoiced(reading)
+      const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
+      const { month } = reading.query
+      const inMonth = (day?: string) => Boolean(month && day?.startsWith(month))
+      const ofMonth = [
+        ...all.filter(({ st, at, reversedAt }) => (INVOICE_STATES[st].issued || reversedAt) && inMonth(at)),
+        ...all
+          .filter(({ reversedAt }) => inMonth(reversedAt))
+          .map(({ total, tax }) => ({ total: -total, tax: -tax })),
+      ]
+      return {
+        all: all.length,
+        issued: issued.length,
+        waiting: all.filter(({ st }) => INVOICE_STATES[st].waiting).length,
+        amount: sum(issued, ({ total }) => total),
+        dated: month
+          ? { amount: round(sum(ofMonth, ({ total }) => total)), tax: round(sum(ofMonth, ({ tax }) => tax)) }
+          : undefined,
+      }
+    },
+  },
+
+  'GET /sales/uninvoiced': {
+    right: SEES_INVOICES,
+    async run(reading) {
+      const asked = await invoicedByOrder(reading)
+      const orders = (await delivered(reading)).flatMap(({ order, party, cus, billed }) => {
+        const amount = round(billed - (asked.get(order) ?? 0))
+        return exceeds(amount, 0) ? [{ order, party, cus, amount }] : []
+      })
+      return orders.toReversed()
+    },
+  },
+
+  'POST /sales/invoice/save': {
+    right: ERP_EDIT,
+    body: NewInvoice,
+    stands: (change) =>
+      INVOICES.sameSince(change, ({ id, party, order, total, st }) => {
+        const { body } = change
+        const isAlike = party === body.party && order === body.order && counts({ st })
+        return isAlike && `${order || '该客户'} 刚申请过开票（${id} 价税合计 ${roundedYuan(total)}）`
+      }),
+    async run(change) {
+      const { party, order, taxRate, title, confirmed } = change.body
+      const amt = round(change.body.amt) || refuse('请输入金额')
+      const customer = await customerOf(change, party)
+      const cited = await citedOrder(change, customer, order)
+      const { total: asked } = taxOf(amt, taxRate)
+      const before = (await invoicedByOrder(change)).get(order) ?? 0
+      // An order without an amount has nothing to compare with.
+      if (cited?.amount && exceeds(before + asked, cited.amount) && !confirmed)
+        return {
+          question: [
+            `价税合计 ${roundedYuan(asked)} 超出订单 ${order} 未开票的金额`,
+            `订单金额（含税）：${roundedYuan(cited.amount)}`,
+            `已申请开票：${roundedYuan(before)}`,
+            '是否继续申请？',
+          ].join('\n'),
+        }
+      const invoice = await INVOICES.put(change, {
+        id: await INVOICES.newKey(change, (count) => `IV-${1101 + count}`),
+        party,
+        cus: customer.name,
+        order,
+        amt,
+        taxRate,
+        ...taxOf(amt, taxRate),
+        title: title.trim() || customer.name,
+        at: dayText(),
+        st: '待开票',
+        byId: change.session.user,
+      })
+      const { id, cus, total } = invoice
+      await audit(change, '开票申请', `${id} ${cus} ${roundedYuan(total)}`)
+      await tellAccountants(change, id, '🧾 开票待处理', `${cus} 价税合计 ${roundedYuan(round(total, 0))}`)
+      return invoice
+    },
+  },
+
+  'POST /sales/invoice/issue': {
+    right: INVOICING,
+    body: ByInvoice,
+    async run(change) {
+      const invoice = await moveOn(change, change.body.id, '待开票', '已开票')
+      const { id, cus, total, tax, byId } = invoice
+      await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
+      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
+      if (byId && byId !== change.session.user)
+        await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
+      await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
+    },
+  },
+
+  'POST /sales/invoice/withdraw': {
+    right: INVOICING,
+    body: ByInvoice,
+    async run(change) {
+      const { id, cus, total, byId } = await invoiceIn(change, change.body.id, '待开票')
+      await INVOICES.remove(change, id)
+      const text = `${id} ${cus} ${roundedYuan(total)}`
+      if (byId && byId !== change.session.user) await notify(change, byId, '↩ 开票申请已撤回', text, '财务')
+      await audit(change, '撤回开票申请', text)
+    },
+  },
+
+  'POST /sales/invoice/reverse': {
+    right: INVOICING,
+    body: ByInvoice,
+    async run(change) {
+      const invoice = await moveOn(change, change.body.id, '已开票', '已红冲')
+      const { id, title, tax, byId } = invoice
+      await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
+      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
+      await audit(change, '红冲发票', id)
+      const told = new Set([...(await whoSeesTo(change, ISSUING)), byId ?? 0])
+      told.delete(change.session.user)
+      await notify(change, [...told], '↩ 发票已红冲', `${id} ${title}`, '财务', id)
+    },
+  },
+}
+
+/** An order was invoiced, delivered, or neither after all: the tax for what is still to be delivered doesn't lower any sale yet. */
+export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: string) {
+  if (!order) return
+  const { order_no, party: id, customer_name: name, billed = 0 } = order
+  const issued = (await invoiced(change)).filter(
+    (each) => each.order === order_no && INVOICE_STATES[each.st].issued,
+  )
+  const total = sum(issued, (each) => each.total)
+  const share = total && rest(total, billed) / total
+  const amount = round(sum(issued, ({ tax }) => tax) * share)
+  const date = since && [since, ...issued.map(({ at }) => at)].toSorted().at(-1)
+  await postTaxAhead(change, { amount, date, party: { id, name } }, order_no)
+}
+
+export const waitingInvoices: Waiting<'invoice'> = {
+  type: 'invoice',
+  icon: '🧾',
+  name: '待开票',
+  title: '销售提交的开票申请，等待财务开具',
+  sub: '有发票待开具',
+  right: ISSUING,
+  async find(reading, most) {
+    const waiting = await INVOICES.open(reading)
+    return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
+  },
+}
+
+/** Whoever was told of the invoice has done with it. */
+async function invoiceIn(change: InCompany, id: string, st: Invoice['st']) {
+  const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
+  if (invoice.st !== st) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
+  await settleNoticesOf(change, '财务', id)
+  return invoice
+}
+
+async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
+  const invoice = await invoiceIn(change, id, from)
+  // An invoice bears the day on which it was issued.
+  const day = INVOICE_STATES[to].issued ? { at: dayText() } : { reversedAt: dayText() }
+  return INVOICES.put(change, { ...invoice, st: to, ...day })
+}
+
+const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>
+  notifyThoseWho(change, ISSUING, title, `${id} ${text}`, '财务', id)

@@ -1,0 +1,54 @@
+/** A sales price that was mistyped shows on the first bill. Once that is put right, the order's later deliveries have the right one, too. */
+import { figureText, round, toCents, yuan } from '../../../../api/money'
+import { unsentOf } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
+import { audit } from '../../../base/endpoints'
+import type { Acting } from '../../../base/lists'
+import { isSame } from '../../../base/twins'
+import { notify } from '../../../messaging/notices'
+import type { Bill } from './bill-rows'
+import { earnedBy, productOf, storeOrder } from '../chain/store'
+import { addToTotals, chainOrderOf, SHIPMENTS } from '../records'
+
+/** Only the user knows whether the whole order has the price of its corrected bill. Of several products, nobody could tell whose it is. */
+export async function correctPrice(change: Acting, before: Bill, { amount }: Pick<Bill, 'amount'>) {
+  const { party, order_no } = before
+  const order = await chainOrderOf(change, { id: order_no, party })
+  const [line, ...others] = order?.items ?? []
+  if (!order || !line || others.length || !SO_STATES[order.status].open) return
+  const { billed = 0, credited = 0 } = order
+  const { price: was, qty, replaced = 0, billed_qty = 0, returned, unit } = line
+  const left = unsentOf(line)
+  // Where anything else has changed the bills, this one's amount doesn't tell its price.
+  if (!left || returned || toCents(credited) !== before.amount - amount) return
+  const price = round((was * amount) / before.amount, 4)
+  const goods = `${productOf(line)} ${figureText(left)} ${unit}`
+  const isRight = await isSame(change, {
+    id: `price ${order_no}`,
+    question: `${order_no} 还有${goods}未发，单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。未发的按哪个单价？`,
+    same: `也按 ${yuan(price)}（更正订单单价）`,
+    other: `仍按 ${yuan(was)}`,
+    again: true,
+  })
+  if (!isRight) return
+
+  const worth = round((qty - replaced) * price)
+  const sent = round(billed_qty * price)
+  const after = {
+    ...order,
+    items: [{ ...line, price, amount: worth }],
+    amount: worth,
+    billed: sent,
+    // Other bills still have the wrong price.
+    credited: round(credited + sent - billed),
+  }
+  await storeOrder(change, after)
+  await addToTotals(change, party, { amt: round(earnedBy(after) - earnedBy(order)) })
+  for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
+    await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
+  const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
+  const { byId } = order
+  if (byId && byId !== change.session.user)
+    await notify(change, byId, '✏️ 订单单价已更正', text, '订单', order_no)
+  await audit(change, '更正销售单价', text)
+}

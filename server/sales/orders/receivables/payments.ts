@@ -1,0 +1,54 @@
+/** A customer's payment. It settles that customer's oldest receivables first. */
+import { round, roundedYuan, yuan } from '../../../../api/money'
+import { cusDue } from '../../../../api/sales/customers/party-rules'
+import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
+import { RECEIVING } from '../../../../api/sales/orders/duties'
+import { dayText } from '../../../../api/times'
+import { checkedDay } from '../../../base/days'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import { CUSTOMERS } from '../../customers/parties'
+import { openReceivables } from './bill-rows'
+import { bookPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
+import { customerOf } from '../records'
+
+export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'refund'}`>> = {
+  'POST /sales/payment/save': {
+    right: RECEIVING,
+    body: NewPayment,
+    async stands(change) {
+      const customer = await CUSTOMERS.get(change, change.body.party)
+      return customer && { back: customer.back }
+    },
+    async run(change) {
+      const { party, way, note, confirmed } = change.body
+      const amount = round(change.body.amount) || refuse('请输入有效回款金额')
+      const at = checkedDay(change.body.at, '日期') || dayText()
+      if (at > dayText()) refuse('日期不能晚于今天')
+      const customer = await customerOf(change, party)
+      const due = cusDue(customer)
+      if (due > 0 && amount > due && !confirmed)
+        return {
+          question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
+        }
+      const payment = { party, cus: customer.name, amount, at, way, note: note.trim() || '—' }
+      const { no } = await bookPayment(change, payment, await openReceivables(change, party))
+      return { no, cus: customer.name, due: cusDue(await customerOf(change, party)) }
+    },
+  },
+
+  'POST /sales/payment/undo': {
+    right: RECEIVING,
+    body: ByPayment,
+    run: (change) => takeBackPayment(change, change.body.no),
+  },
+
+  'POST /sales/payment/refund': {
+    right: RECEIVING,
+    body: Refund,
+    async stands(change) {
+      const { advance } = await paymentOf(change, change.body.no)
+      return { advance, why: `这笔回款多收的金额已变为 ${yuan(advance)}` }
+    },
+    run: (change) => refundPayment(change, change.body),
+  },
+}
