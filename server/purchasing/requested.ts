@@ -1,6 +1,7 @@
 /** Purchases that were agreed to, until a buyer has ordered the goods. */
 import { type ApprovalDocument, stateOf } from '../../api/approval/documents/record'
 import { BUILT_IN, EMPTY } from '../../api/approval/templates'
+import { groupBy } from '../../api/groups'
 import { sum } from '../../api/money'
 import { BUYERS, BUYING } from '../../api/purchasing/duties'
 import { goodsText, type RequestedApi } from '../../api/purchasing/requested'
@@ -14,6 +15,7 @@ import { audit, type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { notifyThoseWho, settleNoticesOf } from '../messaging/notices'
+import { stockRows } from '../warehouse/stock/rows'
 
 export const REQUESTED = list('requestedPurchases', { key: 'no', read: { module: 'wms', prices: true } })
 
@@ -73,7 +75,18 @@ async function handToBuyers(change: Acting, { no, by, st, vals }: ApprovalDocume
 const goodsIn = ({ 采购明细: text = '' }: ApprovalDocument['vals']) =>
   text.split(/ ; | ｜ |\n/).filter((line) => line && line !== EMPTY && !line.startsWith('合计 '))
 
-const isFor = (line: string, name: string) => line.startsWith(`${name} `)
+/**
+ * Answers a function that tells whose name a line begins with. Where the company keeps both 玻璃瓶 and 玻璃瓶 500ml, a line
+ * for the latter isn't for the former.
+ */
+async function goodsNames(reading: InCompany, others: readonly string[] = []) {
+  const names = new Set([...(await stockRows(reading)).map(({ name }) => name), ...others])
+  return (line: string) => {
+    const words = line.split(' ')
+    const beginnings = words.map((_, at) => words.slice(0, at).join(' '))
+    return beginnings.findLast((beginning) => names.has(beginning))
+  }
+}
 
 declare module '../base/hears' {
   interface Hears {
@@ -85,8 +98,9 @@ declare module '../base/hears' {
 /** Somebody has ordered these goods, by whichever book. */
 export async function goodsOrdered(change: InCompany, ordered: readonly string[]) {
   for (const follow of heard('ordered')) await follow(change)
+  const nameIn = await goodsNames(change, ordered)
   for (const request of await REQUESTED.all(change)) {
-    const goods = request.goods.filter((line) => !ordered.some((name) => isFor(line, name)))
+    const goods = request.goods.filter((line) => !ordered.includes(nameIn(line) ?? ''))
     if (goods.length === request.goods.length) continue
     if (goods.length) await REQUESTED.put(change, { ...request, goods })
     else await settle(change, request.no)
@@ -111,7 +125,9 @@ export async function requestedGoods(reading: InCompany) {
   const lines = [...waiting, ...(await REQUESTED.all(reading))].flatMap(({ at, goods }) =>
     at >= dayText(-31) ? goods : [],
   )
-  return (name: string) => sum(lines, (line) => (isFor(line, name) ? quantityIn(line, name) : 0))
+  const nameIn = await goodsNames(reading)
+  const byName = groupBy(lines, nameIn)
+  return (name: string) => sum(byName.get(name) ?? [], (line) => quantityIn(line, name))
 }
 
 /**

@@ -73,6 +73,23 @@ test('a request counts with nothing but the goods and their quantity', async () 
   expect(await get('/pur/coming')).not.toHaveProperty(sku)
 })
 
+test('a request is for the goods that it names, not for those whose name begins alike', async () => {
+  const bottle = { unit: '个', min: 100 }
+  const { sku } = await post('/mat/save', material({ name: '玻璃瓶 500ml', ...bottle }))
+  await post('/wms/doc/replenish', {}, 'manager')
+  const plain = await post('/mat/save', material({ name: '玻璃瓶', ...bottle }))
+  expect(await missing()).toEqual([['玻璃瓶', 150]])
+
+  await post('/approval/docs', {
+    template: 'purchase',
+    vals: { 采购类别: '包装', 采购明细: '玻璃瓶 500ml 20 个', 采购总金额: '0', 采购事由: '生产' },
+  })
+  const supplier_id = (await post('/pur/vendor/save', newSupplier({ name: '玻璃厂' }))).id
+  const items = [{ sku: plain.sku, qty: 150, price: 1 }]
+  await post('/pur/order/save', { supplier_id, expect_date: dayText(), wh: 'WH-01', items })
+  expect(await get('/pur/coming')).toMatchObject({ [sku]: '170 个', [plain.sku]: '150 个' })
+})
+
 test('buyers hear of a purchase that was asked for on a form of the company’s own', async () => {
   await post('/approval/field/delete', { id: 'purchase', label: '采购明细' })
   const vals = { 采购类别: '原料', 采购总金额: '200', 采购事由: '生产' }
