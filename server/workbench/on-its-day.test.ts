@@ -50,6 +50,19 @@ test('goods that are late wait for their buyer until they are on their way, or a
   expect(await waiting('采购员', 'late')).toMatchObject([{ undated: true }, { no: po }])
 })
 
+test('an order without a promised day is not late because it was approved days later', async () => {
+  const { sku } = await by('仓管员', 'POST /mat/save', material({ name: '铝板', unit: '张' }))
+  const { id: supplier_id } = await by('采购员', 'POST /pur/vendor/save', newSupplier({ name: '远东铝业' }))
+  const order = { supplier_id, wh: 'WH-01', expect_date: '', items: [{ sku, qty: 10_000, price: 8 }] }
+  const { id } = await by('采购员', 'POST /pur/order/save', order)
+  const isLate = async () => JSON.stringify(await waiting('采购员', 'late')).includes('铝板')
+  passDays(2)
+  await by(OWNER, 'POST /pur/order/status', { id, status: 1 })
+  expect(await isLate()).toBe(false)
+  passDays(8)
+  expect(await isLate()).toBe(true)
+})
+
 test('a labour contract that ends, and a file that was lent, wait for whoever keeps the records', async () => {
   const [{ no }] = await by(OWNER, 'GET /hr/emps')
   const renew = (was: string, now: string) =>

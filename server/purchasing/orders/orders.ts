@@ -155,8 +155,14 @@ export const orders: Endpoints<OrdersApi> = {
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
       await settleNoticesOf(change, '采购', no)
       const lines = status === 1 ? await priced(change, waiting) : waiting
-      const decided = status === 1 ? ({ st: '已下单', at: dayText() } as const) : ({ st: '已驳回' } as const)
-      for (const line of lines) await PURCHASES.put(change, { ...line, ...decided })
+      const today = dayText()
+      for (const line of lines) {
+        // Where nobody has promised a day, that of the order stands for it.
+        const due = line.due === line.at ? today : line.due
+        const decided =
+          status === 1 ? ({ st: '已下单', at: today, due } as const) : ({ st: '已驳回' } as const)
+        await PURCHASES.put(change, { ...line, ...decided })
+      }
       if (status === 1) {
         await countForVendor(change, lines)
         await audit(change, '审批采购单', `${no} ${yuan(amountOf(lines))}`)
