@@ -41,11 +41,15 @@ test('a real stack map shows only what lies at a position', () => {
 })
 
 test('turnover counts a code once, however many warehouses hold it', () => {
-  const categories = turnover(stock, [
-    { sku: 'F-01', in: 0, out: 120 },
-    { sku: 'P-009', in: 36, out: 50 },
-    { sku: '—', in: 0, out: 9 },
-  ])
+  const transferred = { ...stock.find(({ sku }) => sku === 'P-009')!, qty: 0, wh: 'WH-06', cat: '调拨入库' }
+  const categories = turnover(
+    [...stock, transferred],
+    [
+      { sku: 'F-01', in: 0, out: 120 },
+      { sku: 'P-009', in: 36, out: 50 },
+      { sku: '—', in: 0, out: 9 },
+    ],
+  )
   expect(categories.map(({ cat, turn, days }) => `${cat} ${turn} ${days}`)).toEqual([
     '纸张 0 999',
     '成品 0.04 750',

@@ -86,14 +86,18 @@ export function stackCodes({ stack, stacks }: Stacked) {
   return Array.from({ length: stacks }, (_, at) => `${letter}${at + 1}`)
 }
 
-/** How often each category turned over, by pieces and kilograms, in the order in which the categories first appear. */
+/**
+ * How often each category turned over, by pieces and kilograms, in the order in which the categories first appear. A code has
+ * the category of its first row: those that a transfer has added say only that.
+ */
 export function turnover(
   rows: readonly StockRow[],
   moved: readonly Moved[],
   categoryOf = ({ cat }: StockRow) => cat,
 ) {
   const bySku = new Map(moved.map((each) => [each.sku, each]))
-  return [...groupBy(rows, categoryOf)].map(([cat, own]) => {
+  const first = new Map(rows.toReversed().map((row) => [row.sku, row]))
+  return [...groupBy(rows, ({ sku }) => categoryOf(first.get(sku)!))].map(([cat, own]) => {
     const units = [...new Map(own.map(({ sku, unit }) => [sku, unit]))]
     const total = (way: 'in' | 'out') =>
       sum(units, ([sku, unit]) => (bySku.get(sku)?.[way] ?? 0) * piecesIn(unit))
