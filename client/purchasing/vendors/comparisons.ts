@@ -49,7 +49,9 @@ export async function vQCTrend() {
   const ranking = qualityRanking(delivered.map(calledNow))
   const all = totalOf(delivered)
   const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
-  const bars = ranking.map(({ name, rate }) => barRow(name, rate, 100, colourOf(rate, 99, 95), `${rate}%`))
+  const bars = ranking.map(({ name, rate }) =>
+    barRow(name || '—', rate, 100, colourOf(rate, 99, 95), `${rate}%`),
+  )
   drawPage(
     { back: back(), title: '📊 来料质量趋势', sub: '按供应商统计合格率与批次' },
     kpis(
