@@ -132,8 +132,7 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
   expect((await admin('GET /meet/rooms')).data!.rooms.some(({ id }) => id === room)).toBe(true)
   await manager('POST /meet/room/del', { id: room, confirmed: true })
   expect(await staff.told('选型')).toEqual(['🏛 你预约的会议室已停用'])
-  expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).ok).toBe(true)
-  expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({
+  expect((await staff('GET /meet/bookings?mine=1')).data!.list.at(-1)).toMatchObject({
     id: next,
     room_name: '小会议室',
   })
@@ -270,6 +269,8 @@ test('a meeting that is called off frees its room, and one that is moved takes i
   expect((await move('09:00', '14:00')).ok).toBe(true)
   expect(await inRoom()).toEqual(['客户来访 08:00-10:00'])
   expect(await staff.told('不能用，原预约已取消')).toEqual(['📅 会议改期后没有会议室'])
+  expect(await manager.told(`排产会 · ${tomorrow} 09:00`)).toEqual(['📅 会议有变更'])
+  expect(await manager.told('排产会 · 原定的')).toEqual([])
   expect((await staff(`GET /meet/session?id=${id}`)).data).toMatchObject({ booking_id: 0, location: '' })
   for (const own of [first, id]) await staff('POST /meet/session/del', { id: own })
 })
