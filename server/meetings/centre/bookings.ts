@@ -72,6 +72,7 @@ export const bookings: Endpoints<BookingsApi> = {
       if (!(await roomAdministration(change))(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
+      if (agreed && !(await findRoom(change, row.room_id))) refuse('会议室已删除，只能拒绝')
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
       // A meeting that was moved has asked for its room again.
       if (!agreed) await takeRoomFromMeetings(change, row)

@@ -125,7 +125,7 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
     ['❌ 会议室预约被拒绝'],
   ])
 
-  // The room is deleted while another booking waits: that keeps its name, and a manager can still decide.
+  // The room is deleted while another booking waits: that keeps its name, and can only be refused.
   const next = await book(room, { date: tomorrow, title: '选型' })
   const { question } = (await manager('POST /meet/room/del', { id: room })).data as Question
   expect(question).toContain(`${tomorrow} 10:00-12:00 选型（李小满）`)
@@ -136,6 +136,8 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
     id: next,
     room_name: '小会议室',
   })
+  expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).msg).toBe('会议室已删除，只能拒绝')
+  expect((await admin('POST /meet/approve', { id: next, action: 'no' })).ok).toBe(true)
 })
 
 test('once a room’s administrator has decided, the others have nothing left to read about it', async () => {
