@@ -141,7 +141,7 @@ function bookingRow(centre: Centre, booking: Booking) {
       edge: 'gray',
       mark: tag('待审批', 'amber'),
       text: [about, '等待会议室管理员审批，通过后才能使用并控制设备'],
-      buttons: [booking.can_approve ? approvalButtons(centre, id) : nothing, cancel],
+      buttons: [booking.can_approve ? approvalButtons(centre, booking) : nothing, cancel],
     })
   }
   if (booking.can_ctrl) {
@@ -154,10 +154,13 @@ function bookingRow(centre: Centre, booking: Booking) {
   return row({ key: id, title, edge: 'gray', mark: tag('未开始'), text, buttons: cancel })
 }
 
-export function approvalButtons(centre: Centre, id: number) {
+export function approvalButtons(centre: Centre, { id, room_id }: Booking) {
   const decide = (action: 'ok' | 'no', done: string) =>
     saved(apiPost('/meet/approve', { id, action }), { done, next: () => changed(centre) })
-  return decision(['拒绝', () => decide('no', '已拒绝')], ['同意', () => decide('ok', '已通过')], 'small')
+  const refuse = () => decide('no', '已拒绝')
+  // Nobody can use a room that has been deleted.
+  if (!centre.rooms.some((room) => room.id === room_id)) return button('拒绝', refuse, 'small')
+  return decision(['拒绝', refuse], ['同意', () => decide('ok', '已通过')], 'small')
 }
 
 async function cancelBooking(centre: Centre, id: number) {

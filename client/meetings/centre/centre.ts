@@ -88,13 +88,15 @@ function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, d
 function pendingCard(centre: Centre, most: number) {
   const { pending } = centre
   if (!pending.length) return nothing
-  const waiting = ({ id, title, room_name, date, start, end, user_name, attendees }: Booking) =>
-    row({
+  const waiting = (booking: Booking) => {
+    const { id, title, room_name, date, start, end, user_name, attendees } = booking
+    return row({
       key: id,
       title,
       text: dotted(room_name, `${date} ${start}-${end}`, user_name, `${attendees}人`),
-      buttons: approvalButtons(centre, id),
+      buttons: approvalButtons(centre, booking),
     })
+  }
   return html`<section class="meet-banner amber">
     <b>📝 待我审批（${pending.length}） ${tag('管理员权限', 'amber')}</b>
     ${rows(pending.slice(0, most).map(waiting))}

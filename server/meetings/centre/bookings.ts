@@ -24,6 +24,7 @@ import {
   asBookings,
 } from './booking-records'
 import { findRoom } from './rooms'
+import type { SessionRow } from './session-records'
 
 export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/bookings': {
@@ -71,6 +72,7 @@ export const bookings: Endpoints<BookingsApi> = {
       if (!(await roomAdministration(change))(row)) refuse('只有该会议室的管理员可以审批')
       if (row.status !== BOOKING.waiting) refuse('该预约已处理或已取消')
       const agreed = change.body.action === 'ok'
+      if (agreed && !(await findRoom(change, row.room_id))) refuse('会议室已删除，只能拒绝')
       await setStatus(change, row, agreed ? BOOKING.confirmed : BOOKING.refused)
       // A meeting that was moved has asked for its room again.
       if (!agreed) await takeRoomFromMeetings(change, row)
@@ -124,7 +126,8 @@ export const bookingOfMeeting = dependOn('meeting', {
  * A meeting was moved, and its room goes along where it is free then. Otherwise the room is given up, and everybody hears
  * that the place is open.
  */
-export async function moveRoom(change: Acting, id: number, from: string, to: string) {
+export async function moveRoom(change: Acting, meeting: SessionRow, from: string) {
+  const { booking_id: id, start_at: to } = meeting
   const row = id ? await mustFindBooking(change, id) : undefined
   const [day, start] = [to.slice(0, 10), to.slice(11)]
   if (!row || row.status > BOOKING.confirmed || (row.day === day && row.starts <= start && start < row.ends))
@@ -141,7 +144,7 @@ export async function moveRoom(change: Acting, id: number, from: string, to: str
     await tellAdmins(change, row, '🚫 会议室预约已取消')
     const text = `${row.room_name} 在 ${to} 不能用，原预约已取消，请另订会议室`
     await notify(change, change.session.user, '📅 会议改期后没有会议室', text, '会议室')
-    return takeRoomFromMeetings(change, row)
+    return takeRoomFromMeetings(change, row, meeting.id)
   }
   const moved = instantOf(`${day} ${starts}`) - instantOf(`${row.day} ${row.starts}`)
   await change.sql`update meet_bookings set day = ${day}, starts = ${starts}, ends = ${ends}, status = ${firstStatus(room)},
@@ -185,9 +188,11 @@ async function emptyPlaces({ sql, session }: Acting, { id: booking, room_name }:
   return coming
 }
 
-async function takeRoomFromMeetings(change: Acting, row: BookingRow) {
+/** The people of a meeting that was `moved` hear of its new time and place together. */
+async function takeRoomFromMeetings(change: Acting, row: BookingRow, moved?: number) {
   const { sql, session } = change
   for (const { id, host_id, title } of await emptyPlaces(change, row)) {
+    if (id === moved) continue
     const guests = await sql<{ user_id: number }>`
       select user_id from meet_attendees where company = ${session.company} and session_id = ${id}`
     const others = [host_id, ...guests.map(({ user_id }) => user_id)].filter((user) => user !== session.user)

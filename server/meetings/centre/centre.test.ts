@@ -125,18 +125,19 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
     ['❌ 会议室预约被拒绝'],
   ])
 
-  // The room is deleted while another booking waits: that keeps its name, and a manager can still decide.
+  // The room is deleted while another booking waits: that keeps its name, and can only be refused.
   const next = await book(room, { date: tomorrow, title: '选型' })
   const { question } = (await manager('POST /meet/room/del', { id: room })).data as Question
   expect(question).toContain(`${tomorrow} 10:00-12:00 选型（李小满）`)
   expect((await admin('GET /meet/rooms')).data!.rooms.some(({ id }) => id === room)).toBe(true)
   await manager('POST /meet/room/del', { id: room, confirmed: true })
   expect(await staff.told('选型')).toEqual(['🏛 你预约的会议室已停用'])
-  expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).ok).toBe(true)
-  expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({
+  expect((await staff('GET /meet/bookings?mine=1')).data!.list.at(-1)).toMatchObject({
     id: next,
     room_name: '小会议室',
   })
+  expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).msg).toBe('会议室已删除，只能拒绝')
+  expect((await admin('POST /meet/approve', { id: next, action: 'no' })).ok).toBe(true)
 })
 
 test('once a room’s administrator has decided, the others have nothing left to read about it', async () => {
@@ -270,6 +271,8 @@ test('a meeting that is called off frees its room, and one that is moved takes i
   expect((await move('09:00', '14:00')).ok).toBe(true)
   expect(await inRoom()).toEqual(['客户来访 08:00-10:00'])
   expect(await staff.told('不能用，原预约已取消')).toEqual(['📅 会议改期后没有会议室'])
+  expect(await manager.told(`排产会 · ${tomorrow} 09:00`)).toEqual(['📅 会议有变更'])
+  expect(await manager.told('排产会 · 原定的')).toEqual([])
   expect((await staff(`GET /meet/session?id=${id}`)).data).toMatchObject({ booking_id: 0, location: '' })
   for (const own of [first, id]) await staff('POST /meet/session/del', { id: own })
 })

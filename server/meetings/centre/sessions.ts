@@ -104,7 +104,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const isMoved = before && before.start_at !== saved.start_at
       if (isMoved) await askAgain(change, saved)
       const keepsRoom = before && before.booking_id === saved.booking_id
-      if (keepsRoom && isMoved) await moveRoom(change, saved.booking_id, before.start_at, saved.start_at)
+      if (keepsRoom && isMoved) await moveRoom(change, saved, before.start_at)
       if (keepsRoom && before.over_at < saved.over_at)
         await lengthenRoom(change, saved.booking_id, saved.over_at)
       const row = isMoved ? await findSession(change, saved.id) : saved
