@@ -8,14 +8,15 @@ export function isPhone(text: string) {
 
 /** A mobile number without what people copy with it: blanks, dashes and +86. Other numbers stay as they are. */
 export function plainPhone(text: string) {
-  const digits = bare(text)
+  const digits = barePhone(text)
   return isPhone(digits) ? digits : text.trim()
 }
 
 /** Any number that a stranger typed on a public page. Some keyboards type full-width digits. */
-export const barePhone = (typed = '') => bare(narrow(typed))
-
-const bare = (text: string) => text.replace(/[\s-]/g, '').replace(/^\+?86(?=1\d{10}$)/, '')
+export const barePhone = (typed = '') =>
+  narrow(typed)
+    .replace(/[\s-]/g, '')
+    .replace(/^\+?86(?=1\d{10}$)/, '')
 
 /** 138****0001 */
 export function maskTel(number: string) {
