@@ -46,7 +46,7 @@ export const ClaimPlace = Type.Object({
 })
 
 export interface ClaimsApi {
-  /** `?most=`; with `&dept=&item=`, the claims of one budget. */
+  /** `?most=`; with `&dept=&item=`, the claims of one budget in this year, or in that of `&year=`. */
   'GET /expense/claims': { data: Expenses }
   /** What the caller has claimed, here or by an approval document, oldest first. */
   'GET /expense/mine': { data: OwnClaim[] }

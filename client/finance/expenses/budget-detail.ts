@@ -29,7 +29,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
     load: () =>
       together(
         apiGet(`/expense/book?year=${pastYear ?? ''}`),
-        apiGet(`/expense/claims?most=${view.most}&${place}`),
+        apiGet(`/expense/claims?most=${view.most}&year=${pastYear ?? ''}&${place}`),
         apiGet(`/expense/budget/log?${place}`),
       ),
     content([book, claims, log], { reload }) {

@@ -65,10 +65,10 @@ export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
     right: SEES_BUDGETS,
     async run(reading) {
-      const { dept = '', item = '' } = reading.query
+      const { dept = '', item = '', year = '' } = reading.query
       const budgets = (await BUDGETS.all(reading)).map(await namesToday(reading))
       const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
-      return expensesOf(reading, place, mostOf(reading.query))
+      return expensesOf(reading, place, mostOf(reading.query), year || String(calendarOf(reading).year))
     },
   },
 
@@ -238,25 +238,34 @@ async function bookClaim(change: Posting, row: Row, date: string) {
   return vno
 }
 
-/** Without a place, the claims of the whole company. */
+/**
+ * Without a place, the claims of the whole company. A budget's belong to the year that they have charged, or would charge
+ * today.
+ */
 async function expensesOf(
   reading: Acting,
   place: Pick<Placed, 'deptId' | 'itemId'> | undefined,
   most: number,
+  year: string,
 ): Promise<Expenses> {
   const { sql, session } = reading
   const { deptId, itemId } = place ?? { deptId: 0, itemId: 0 }
   const everywhere = place ? 0 : 1
+  // The demonstration's only year stands still, while its claims move on.
+  const during = isDemoCompany(reading) ? '%' : `${year}-%`
   const rows: Row[] = []
   const totals = {} as Expenses['totals']
   for (const st of CLAIM_STATES) {
+    const today = stateOf(st).waits ? dayText() : ''
     const newest = await sql<Row>`select * from expense_claims
-      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}
+        and coalesce(nullif(${today}, ''), nullif(passed_on, ''), date) like ${during}))
       order by id desc limit ${most}`
     for (const row of newest) rows.push(row)
     const [total] = await sql<{ count: number; cents: number }>`
       select count(*) as count, cast(coalesce(sum(cents), 0) as bigint) as cents from expense_claims
-      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))`
+      where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}
+        and coalesce(nullif(${today}, ''), nullif(passed_on, ''), date) like ${during}))`
     totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
   }
   const named = await expensesNamed(reading)

@@ -214,6 +214,9 @@ test('at the turn of the year, each year keeps its own budget, and December’s 
   const past: BudgetBook = await get(`/book?year=${year}`)
   expect(past.budgets.find((row) => row.item === item)).toMatchObject({ budget: 24_000, used: 400 })
   expect(await budgetOf(item)).toMatchObject({ budget: 12_000, used: 0 })
+  const passedIn = async (which: number | '') =>
+    (await get(`/claims?${new URLSearchParams({ dept, item, year: String(which) })}`)).totals.已通过.amt
+  expect([await passedIn(year), await passedIn('')]).toEqual([400, 0])
   expect((await book()).lastDecember).toBeGreaterThanOrEqual(400)
 
   const carry = { item, year, fromM: 12, amt: 1600, memo: '' }

@@ -459,7 +459,7 @@ test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) =>
     const figures = (on: (code: string) => number) => ({
       debts: round(on('2202') + on('1123')),
       // What was used up or sold has taken its cost along.
-      goods: round(on('1403') + on('6401')),
+      goods: round(on('1403') + on('6401') + on('4104')),
       ...Object.fromEntries(['1001', '1002', '1121', '2201', '2221', '6602'].map((code) => [code, on(code)])),
     })
     const kept = figures((code) => keptOn(month, code))
