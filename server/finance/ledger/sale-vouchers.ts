@@ -91,17 +91,25 @@ export async function postCostOfLost(change: Posting, order: string, amount: num
   return cost
 }
 
-/** They are back, or had left by mistake: production holds what they have cost again. */
-export const takeBackCostOfLost = (change: Posting, order: string, cents: number, date: string) =>
-  postUnlessEmpty(change, {
+/** They are back, or had left by mistake: production holds what they have cost again, for the order `from` which it came. */
+export async function takeBackCostOfLost(
+  change: Posting,
+  order: string,
+  cents: number,
+  date: string,
+  from?: string,
+) {
+  await postUnlessEmpty(change, {
     source: 'sale_cost',
     date,
     summary: `另行出库的货已回库，转回 ${order} 的材料成本`,
     lines: [
-      { code: SOLD_COST, debit: -cents },
+      { code: from ? IN_WORK : SOLD_COST, debit: -cents, memo: from },
       { code: IN_WORK, credit: -cents, memo: order },
     ],
   })
+  if (from) await postLateCost(change, from, date)
+}
 
 /** What the books hold in production for an order, in cents. */
 export const heldInWork = (reading: InCompany, order: string) => costOf(reading, IN_WORK, order)

@@ -315,6 +315,23 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => ship(order_no, 100))
     await undo()
   },
+  'goods of another order had served it, which has sent its others since': async (factory) => {
+    const { mistake, order, ship, post, get, months } = factory
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty: 50, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+    const other = await order([{ product_code: 'CD-1', qty: 30, price: 20 }])
+    const undo = await mistake(async () => {
+      await ship(other.order_no, 30, 'CD-1')
+      await post('/so/deliver', { order_id: other.id })
+    })
+    await post('/so/deliver', { order_id, goods: [20] })
+    on(`${months[1]}-05`)
+    await undo()
+    await post('/so/deliver', { order_id })
+  },
   'others were put together of dearer material, and sold': async (factory) => {
     const { mistake, buy, vendor, steel, order, ship, post, months } = factory
     const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })

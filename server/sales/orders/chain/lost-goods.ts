@@ -48,9 +48,13 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, byHand, 
     const items = order.items.map((line, item) => {
       const qty = missing[item]
       if (!qty) return line
-      const lost = { no, at: dayText(), rel: byHand ? rel : undefined, qty, cents: costs[item]! }
-      const lostBy = [...(line.lostBy ?? []), ...(bearer ? [] : [lost])]
-      return { ...line, lost_qty: round((line.lost_qty ?? 0) + qty, 6), lostBy }
+      const whose = bearer ? { bearer } : { rel: byHand ? rel : undefined }
+      const lost = { no, at: dayText(), ...whose, qty, cents: costs[item]! }
+      return {
+        ...line,
+        lost_qty: round((line.lost_qty ?? 0) + qty, 6),
+        lostBy: [...(line.lostBy ?? []), lost],
+      }
     })
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
@@ -72,28 +76,31 @@ export const findGoods: Hears['goodsBack'] = (change, no, date) => regain(change
 async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
-    let cents = 0
-    const items = order.items.map((line) => {
+    const costs: { item: number; qty: number; cents: number; bearer?: string }[] = []
+    const items = order.items.map((line, item) => {
       const lost = line.lostBy?.find((each) => each.no === no)
       const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
       if (!lost || !most) return line
       const qty = Math.min(lost.qty, most)
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
       const cost = Math.round((lost.cents * qty) / lost.qty)
-      cents += cost
-      const others = line.lostBy!.filter((each) => each !== lost)
+      costs.push({ item, qty, cents: cost, bearer: lost.bearer })
       const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cost }
+      const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
       return {
         ...line,
         // What was made anew meanwhile is over.
         produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
-        lost_qty: rest(line.lost_qty ?? 0, qty),
-        lostBy: still.qty ? [...others, still] : others,
+        lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
+        lostBy: lostBy.length ? lostBy : undefined,
       }
     })
     if (items.every((line, item) => line === order.items[item])) continue
     await storeOrder(change, withProduced(order, items))
-    await takeBackCostOfLost(change, order.order_no, cents, date)
+    for (const { item, qty, cents, bearer } of costs) {
+      await takeBackCostOfLost(change, order.order_no, cents, date, bearer)
+      if (bearer) await noteBrought(change, bearer, goodsOf(order, item, -qty), -cents)
+    }
     await settleNoticesOf(change, '订单', order.order_no)
   }
 }
@@ -130,7 +137,7 @@ export const goodsOutside: Hears['handedOut'] = {
   },
 }
 
-/** The order on which the goods have left bears their cost when it is billed. */
+/** The order on which the goods have left bears their cost when it is billed, unless they are back. */
 async function noteBrought(
   change: InCompany,
   no: string,
@@ -143,6 +150,7 @@ async function noteBrought(
   const more = line && inUnit(qty, unit, line.unit)
   if (!cents || !more) return
   const { qty: before, cents: borne } = line.brought ?? { qty: 0, cents: 0 }
-  const brought = { qty: round(before + more, 6), cents: borne + cents }
+  const after = round(before + more, 6)
+  const brought = after > 0 ? { qty: after, cents: borne + cents } : undefined
   await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(item, { ...line, brought }) })
 }
