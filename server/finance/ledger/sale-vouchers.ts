@@ -75,19 +75,26 @@ const postSoldCost = (
  * Goods that were made for an order have left for something else, and so does what they have cost: to the order that got them,
  * or else to the cost of sales. Answers the cents.
  */
-export async function postCostOfLost(change: Posting, order: string, amount: number, to?: string) {
+export async function postCostOfLost(
+  change: Posting,
+  order: string,
+  amount: number,
+  to?: string,
+  date?: string,
+) {
   const held = await heldInWork(change, order)
   const cost = Math.min(toCents(amount), held)
   if (cost <= 0) return 0
   await postUnlessEmpty(change, {
     source: 'sale_cost',
+    date,
     summary: to ? `${order} 的货改发 ${to}，转入材料成本` : `结转 ${order} 另行出库的货的材料成本`,
     lines: [
       { code: to ? IN_WORK : SOLD_COST, debit: cost, memo: to },
       { code: IN_WORK, credit: cost, memo: order },
     ],
   })
-  if (to) await postLateCost(change, to)
+  if (to) await postLateCost(change, to, date)
   return cost
 }
 
