@@ -45,8 +45,8 @@ export interface OrderLine {
   replaced?: number
   /** How much was made for it, and has left for something else with its cost. */
   lost_qty?: number
-  /** By which papers, and with how many cents, as far as no other order bears them. `rel` is what a paper by hand says. */
-  lostBy?: { no: string; at: string; rel?: string; qty: number; cents: number }[]
+  /** By which papers, and with how many cents, which the order `bearer` bears, if any. `rel` is what a paper by hand says. */
+  lostBy?: { no: string; at: string; rel?: string; bearer?: string; qty: number; cents: number }[]
   /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
   brought?: { qty: number; cents: number }
   /**

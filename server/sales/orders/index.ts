@@ -12,7 +12,7 @@ import { demoChain, demoDecidedQuotes, demoWaitingQuote } from './chain/demo-wor
 import { purchasesOfOrder, invoicesOfOrder } from './hanging'
 import { materialOfChainWork } from './chain/unused-material'
 import { invoices, waitingInvoices } from './receivables/invoices'
-import { findGoods, goodsOutside, missGoods } from './chain/lost-goods'
+import { findGoods, goodsOutside, missGoods, outsideUndo } from './chain/lost-goods'
 import { mrp, planTables, endShortage } from './materials/mrp'
 import { shipmentUndo, deliveryUndo } from './not-sent'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
@@ -60,7 +60,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsBack: [findGoods],
     handedOut: [soldGoods, goodsOutside],
     ordered: [endShortage],
-    undo: [returnUndo, shipmentUndo, deliveryUndo, finishUndo],
+    undo: [returnUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
   },
 }

@@ -8,6 +8,7 @@ import { SELLING } from '../../../api/sales/orders/duties'
 import { deliveredWorth } from '../../../api/sales/orders/rules'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { dayInBooks } from '../../finance/ledger/balances'
 import { takeBackCostOf } from '../../finance/ledger/sale-vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
 import type { Papers } from '../../warehouse/costs/document-costs'
@@ -72,16 +73,20 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
   const worth = round(
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
+  const since = shipments[0]!.at
   let lowered = 0
   let day: string | undefined
   if (worth > 0) {
-    const since = shipments[0]!.at
     const all = worth === billed
     const { date, ...bill } = await takeBackBill(change, order, worth, { since, all })
     lowered = bill.lowered
     day = date
-    const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
-    await takeBackCostOf(change, order_no, await shareOfSold(change, order, goods), date)
+  }
+  // What replaced other goods was billed for nothing, and has cost something all the same.
+  const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
+  if (sum(goods) > 0) {
+    const share = await shareOfSold(change, order, goods)
+    await takeBackCostOf(change, order_no, share, day ?? (await dayInBooks(change, since.slice(0, 10))))
   }
   const raised = lowered && round(lowered - worth)
   if (raised) await addToTotals(change, party, { amt: -raised })

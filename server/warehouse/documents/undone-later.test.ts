@@ -53,6 +53,15 @@ async function openFactory(company: number, errs: boolean) {
     const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
     return post('/so/save', { ...head, items: lines, confirmed: true })
   }
+  /** An order whose goods are in their store. */
+  async function made(qty: number) {
+    const { id: order_id } = await order([{ product_code: 'CD-1', qty, price: 10 }])
+    await post('/so/to-wo', { order_id })
+    const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: qty, bad_qty: 0 })
+    return order_id as number
+  }
   const ship = (order_no: string, qtyN: number, sku = part) => {
     const goods = { sku, whId: 'WH-02', loc: '', qtyN, qty: `${qtyN} 件`, amount: qtyN * 10 }
     const more = { carrier: '', st: '已发货', confirmed: true }
@@ -91,7 +100,21 @@ async function openFactory(company: number, errs: boolean) {
       }
       return JSON.parse(JSON.stringify(found))
     })
-  return { ...books, party, vendor, steel, part, unpriced, mistake, enteredTwice, book, order, ship, figures }
+  return {
+    ...books,
+    party,
+    vendor,
+    steel,
+    part,
+    unpriced,
+    mistake,
+    enteredTwice,
+    book,
+    order,
+    made,
+    ship,
+    figures,
+  }
 }
 type Factory = Awaited<ReturnType<typeof openFactory>>
 
@@ -315,6 +338,47 @@ const cases: Record<string, (factory: Factory) => Promise<unknown>> = {
     const undo = await mistake(() => ship(order_no, 100))
     await undo()
   },
+  'goods of another order had served it, which has sent its others since': async (factory) => {
+    const { mistake, order, made, ship, post, months } = factory
+    const order_id = await made(50)
+    const other = await order([{ product_code: 'CD-1', qty: 30, price: 20 }])
+    const undo = await mistake(async () => {
+      await ship(other.order_no, 30, 'CD-1')
+      await post('/so/deliver', { order_id: other.id })
+    })
+    await post('/so/deliver', { order_id, goods: [20] })
+    on(`${months[1]}-05`)
+    await undo()
+    await post('/so/deliver', { order_id })
+  },
+  'goods that it says are back from painting were still out': async (factory) => {
+    const { mistake, made, post, get, book, months } = factory
+    const order_id = await made(50)
+    await book('出库', 'CD-1', 30, { wh: 'WH-02', rel: '委外喷漆' })
+    const [{ no }] = await get('/wms/sent?sku=CD-1')
+    const back = (qty: number) => book('入库', 'CD-1', qty, { wh: 'WH-02', order: no })
+    await back(5)
+    const undo = await mistake(() => back(20))
+    on(`${months[1]}-05`)
+    await undo()
+    await back(25)
+    await post('/so/deliver', { order_id })
+  },
+  'goods that replace others had left': async ({ mistake, made, post, get, book, months }) => {
+    const order_id = await made(10)
+    await post('/so/deliver', { order_id })
+    const [{ no }] = await get('/wms/sent?sku=CD-1')
+    await book('入库', 'CD-1', 4, { wh: 'WH-02', order: no })
+    await post('/so/replace', { order_id })
+    await post('/so/to-wo', { order_id })
+    const { wos } = await get(`/so/detail?id=${order_id}`)
+    const { id: wo_id } = wos.find(({ status }: { status: number }) => status < 2)
+    await post('/wo/issue', { wo_id })
+    await post('/wo/finish', { wo_id, good_qty: 4, bad_qty: 0 })
+    const undo = await mistake(() => post('/so/deliver', { order_id }))
+    on(`${months[1]}-05`)
+    await undo()
+  },
   'others were put together of dearer material, and sold': async (factory) => {
     const { mistake, buy, vendor, steel, order, ship, post, months } = factory
     const assemble = (qty: number) => post('/asm/line', { fg: 'CD-1', qty, wh: 'WH-02' })
@@ -354,6 +418,20 @@ test.each(Object.entries(cases))('%s', async (_, happen) => {
     found.push(await factory.figures())
   }
   expect(found[1]).toEqual(found[0])
+})
+
+test('goods stay out by a paper of which some have come back', async () => {
+  vi.useRealTimers()
+  const { mistake, made, get, book, figures } = await openFactory(++company, true)
+  await made(50)
+  const before = await figures()
+  const undo = await mistake(() => book('出库', 'CD-1', 30, { wh: 'WH-02', rel: '委外喷漆' }))
+  const [{ no }] = await get('/wms/sent?sku=CD-1')
+  const undoBack = await mistake(() => book('入库', 'CD-1', 20, { wh: 'WH-02', order: no }))
+  await expect(undo()).rejects.toThrow('请先撤回')
+  await undoBack()
+  await undo()
+  expect(await figures()).toEqual(before)
 })
 
 test('an arrival stays whose rejected goods are settled, and so does the return of another one', async () => {

@@ -14,11 +14,12 @@ declare module '../../base/hears' {
     /**
      * Goods of these codes have left their stores by the paper `no`, which somebody may have written `byHand`. `rel` says what
      * for, `record` is the order or the work order that they have left for, and `bearer` the sales order that bears their cost.
+     * Without a `date`, that was today.
      */
     goodsLeft(
       change: Booker,
       skus: readonly string[],
-      left: { no: string; byHand: boolean; rel: string; record?: string; bearer?: string },
+      left: { no: string; byHand: boolean; rel: string; record?: string; bearer?: string; date?: string },
     ): Promise<unknown>
     /** The paper by which goods had left was a mistake. They lie in their store again, as on that day. */
     goodsBack(change: Booker, no: string, date: string): Promise<unknown>
@@ -30,7 +31,7 @@ declare module '../../base/hears' {
 export async function tellGoodsLeft(
   change: Booker,
   booked: readonly Booked[],
-  { as, no, rel, serves, order }: Movement & { no: string },
+  { as, no, rel, serves, order, date }: Movement & { no: string },
 ) {
   const left = booked.flatMap(({ row, moved }) => (row && moved < 0 ? row : []))
   if (!left.length) return
@@ -39,7 +40,7 @@ export async function tellGoodsLeft(
   const bearer = order ?? (serves?.kind === 'sale' ? serves.no : undefined)
   if (skus.size)
     for (const listener of heard('goodsLeft'))
-      await listener(change, [...skus], { no, byHand: as === 'hand', rel, record: serves?.no, bearer })
+      await listener(change, [...skus], { no, byHand: as === 'hand', rel, record: serves?.no, bearer, date })
 }
 
 export async function tellGoodsIn(change: Booker, booked: readonly Booked[]) {

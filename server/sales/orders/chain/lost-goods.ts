@@ -1,15 +1,17 @@
 /** An order whose goods have left the stores for something else, or have burnt there, is to be made again, unless they come back. */
-import { round } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { SELLING } from '../../../../api/sales/orders/duties'
 import { dayText } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
+import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import type { InCompany } from '../../../base/lists'
 import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { papersOf } from '../../../warehouse/costs/document-costs'
+import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
@@ -17,7 +19,11 @@ import { costOfGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
 import { CHAIN_ORDERS } from '../records'
 
-export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, byHand, rel, record, bearer }) => {
+export const missGoods: Hears['goodsLeft'] = async (
+  change,
+  skus,
+  { no, byHand, rel, record, bearer, date },
+) => {
   const open = await CHAIN_ORDERS.open(change)
   const concerned = open.filter(
     (order) =>
@@ -41,16 +47,26 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, byHand, 
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
       const only = missing.map((each, at) => (at === item ? each : 0))
-      const cents = await postCostOfLost(change, order_no, await costOfGoods(change, before, only), bearer)
+      const cents = await postCostOfLost(
+        change,
+        order_no,
+        await costOfGoods(change, before, only),
+        bearer,
+        date,
+      )
       costs[item] = cents
       if (bearer && bearer === record) await noteBrought(change, bearer, goodsOf(order, item, qty), cents)
     }
     const items = order.items.map((line, item) => {
       const qty = missing[item]
       if (!qty) return line
-      const lost = { no, at: dayText(), rel: byHand ? rel : undefined, qty, cents: costs[item]! }
-      const lostBy = [...(line.lostBy ?? []), ...(bearer ? [] : [lost])]
-      return { ...line, lost_qty: round((line.lost_qty ?? 0) + qty, 6), lostBy }
+      const whose = bearer ? { bearer } : { rel: byHand ? rel : undefined }
+      const lost = { no, at: dayText(), ...whose, qty, cents: costs[item]! }
+      return {
+        ...line,
+        lost_qty: round((line.lost_qty ?? 0) + qty, 6),
+        lostBy: [...(line.lostBy ?? []), lost],
+      }
     })
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
@@ -66,34 +82,43 @@ export const missGoods: Hears['goodsLeft'] = async (change, skus, { no, byHand, 
 }
 
 /** The paper by which they had left was a mistake. */
-export const findGoods: Hears['goodsBack'] = (change, no, date) => regain(change, no, date)
+export const findGoods: Hears['goodsBack'] = async (change, no, date) => {
+  const { sql, session } = change
+  const [back] = await sql<{ no: string }>`
+    select no from stock_docs where company = ${session.company} and undo = ${`outside ${no}`}`
+  if (back) refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回 ${back.no}`)
+  await regain(change, no, date)
+}
 
 /** Of the goods that have left by this paper, so many, or all, are their orders' again, at their cost. */
 async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
-    let cents = 0
-    const items = order.items.map((line) => {
+    const costs: { item: number; qty: number; cents: number; bearer?: string }[] = []
+    const items = order.items.map((line, item) => {
       const lost = line.lostBy?.find((each) => each.no === no)
       const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
       if (!lost || !most) return line
       const qty = Math.min(lost.qty, most)
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
       const cost = Math.round((lost.cents * qty) / lost.qty)
-      cents += cost
-      const others = line.lostBy!.filter((each) => each !== lost)
+      costs.push({ item, qty, cents: cost, bearer: lost.bearer })
       const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cost }
+      const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
       return {
         ...line,
         // What was made anew meanwhile is over.
         produced_qty: Math.min(line.qty, round(line.produced_qty + qty, 6)),
-        lost_qty: rest(line.lost_qty ?? 0, qty),
-        lostBy: still.qty ? [...others, still] : others,
+        lost_qty: rest(line.lost_qty ?? 0, qty) || undefined,
+        lostBy: lostBy.length ? lostBy : undefined,
       }
     })
     if (items.every((line, item) => line === order.items[item])) continue
     await storeOrder(change, withProduced(order, items))
-    await takeBackCostOfLost(change, order.order_no, cents, date)
+    for (const { item, qty, cents, bearer } of costs) {
+      await takeBackCostOfLost(change, order.order_no, cents, date, bearer)
+      if (bearer) await noteBrought(change, bearer, goodsOf(order, item, -qty), -cents)
+    }
     await settleNoticesOf(change, '订单', order.order_no)
   }
 }
@@ -121,7 +146,7 @@ export const goodsOutside: Hears['handedOut'] = {
     const papers = (await papersOf(change, 'hand', lost.at)) ?? []
     const paper = papers.find((each) => each.no === no && each.sku === sku)
     const paid = paper && round((paper.cost / paper.qty) * qty)
-    const movement = { as: 'hand', by, rel: `${lost.rel} 回来`, undo: 'hand' } as const
+    const movement = { as: 'hand', by, rel: `${lost.rel} 回来`, undo: `outside ${no}` } as const
     // Nobody is asked whether it is what a colleague has entered, such as the same goods from production.
     const own = { ...change, entry: undefined }
     const { lines } = await bookStock(own, [{ sku, wh, loc, unit, qty, paid }], movement)
@@ -130,7 +155,32 @@ export const goodsOutside: Hears['handedOut'] = {
   },
 }
 
-/** The order on which the goods have left bears their cost when it is billed. */
+/** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
+export const outsideUndo = onUndo('outside', async (change, no, papers) => {
+  await moveBack(change, papers, { as: 'hand' })
+  const { sql, session } = change
+  const [left] = await sql<{ at: string; rel: string }>`
+    select at, rel from stock_docs where company = ${session.company} and no = ${no}`
+  for (const order of await CHAIN_ORDERS.open(change)) {
+    const items = order.items.map((line) => {
+      const { lostBy = [] } = line
+      const own = lostBy.filter((each) => [no, papers[0].no].includes(each.no))
+      const [qty, cents] = [
+        round(
+          sum(own, (each) => each.qty),
+          6,
+        ),
+        sum(own, (each) => each.cents),
+      ]
+      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, qty, cents }
+      return own.length ? { ...line, lostBy: [...lostBy.filter((each) => !own.includes(each)), out] } : line
+    })
+    if (items.some((line, item) => line !== order.items[item]))
+      await CHAIN_ORDERS.put(change, { ...order, items })
+  }
+})
+
+/** The order on which the goods have left bears their cost when it is billed, unless they are back. */
 async function noteBrought(
   change: InCompany,
   no: string,
@@ -143,6 +193,7 @@ async function noteBrought(
   const more = line && inUnit(qty, unit, line.unit)
   if (!cents || !more) return
   const { qty: before, cents: borne } = line.brought ?? { qty: 0, cents: 0 }
-  const brought = { qty: round(before + more, 6), cents: borne + cents }
+  const after = round(before + more, 6)
+  const brought = after > 0 ? { qty: after, cents: borne + cents } : undefined
   await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(item, { ...line, brought }) })
 }
