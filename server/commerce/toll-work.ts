@@ -219,12 +219,14 @@ async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, '
 /** Customers wait for their goods from the agreed day on. */
 export const tollWorkDue: Teller<Reminder> = {
   right: edit,
-  async tell({ sql, session }) {
-    const due = await sql<Pick<TollOrder, 'customer' | 'order_no' | 'due_date'>>`
-      select customer, order_no, due_date from toll_orders where company = ${session.company}
+  async tell(reading) {
+    const { sql, session } = reading
+    const due = await sql<Pick<TollOrder, 'customer' | 'party' | 'order_no' | 'due_date'>>`
+      select customer, party, order_no, due_date from toll_orders where company = ${session.company}
         and status not in ${states(TOLL_STATES, 'done')} and due_date <= ${dayText()} order by due_date, id`
     if (!due.length) return undefined
-    const lines = due.slice(0, 3).map((each) => `${each.customer} ${each.order_no}（${each.due_date}）`)
+    const nameOf = await presentNames(reading)
+    const lines = due.slice(0, 3).map((each) => `${nameOf(each)} ${each.order_no}（${each.due_date}）`)
     return { icon: '🏭', title: `${due.length} 单来料加工到了交期`, lines, view: 'oem' }
   },
 }
