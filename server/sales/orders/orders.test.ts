@@ -225,6 +225,14 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
 const dispatch = (order: string, qty: number, unit = '本', item?: number) =>
   attempt('POST /prod/wo/save', { order, item, qty, unit, machine: '', team: '', plan: '', due: '' })
 
+test('an overdue bill waits under the name that its customer has today', async () => {
+  const { id, n } = await newCustomer()
+  await send('POST /ar/save', billOf(n, { bill_date: dayText(-2000), due_date: dayText(-1999) }))
+  await send('POST /archive/save', { id, was: { name: n }, now: { name: '改名酒店' } })
+  const { groups } = await send('GET /todo/board')
+  expect(groups.find(({ type }) => type === 'overdue')!.items[0]).toMatchObject({ customer: '改名酒店' })
+})
+
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
   /** Where the order's main button leads. */
