@@ -13,6 +13,7 @@ import { BRANCH_STATES, type BranchStatus } from '../../api/commerce/rules'
 import { round, sum } from '../../api/money'
 import { ById, Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth } from '../../api/times'
+import type { Reminder } from '../../api/workbench/workbench'
 import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse, audit } from '../base/endpoints'
@@ -20,9 +21,10 @@ import { newId, states } from '../base/database'
 import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
+import type { Teller } from '../base/subsystem'
 import { checkedName } from '../org/people'
 import { dropTakings, lowerTakings, setTakings } from '../park/store/costs'
-import { deletion, mustFind, MOST_LISTED } from './checks'
+import { deletion, mustFind, MOST_LISTED, waitSince } from './checks'
 
 export const branchesTables = [
   `create table branches (
@@ -176,6 +178,16 @@ export const branches: Endpoints<BranchesApi> = {
         byStatus: Object.fromEntries(statuses.map(({ status, n }) => [status, n])),
       }
     },
+  },
+}
+
+export const branchOrdersDue: Teller<Reminder> = {
+  right: edit,
+  async tell({ sql, session }) {
+    const due = await sql<Pick<BranchOrder, 'customer' | 'order_no'> & { day: string }>`
+      select customer, order_no, need_date as day from branch_orders where company = ${session.company}
+        and status in ${states(BRANCH_STATES, 'open')} and need_date <= ${dayText()} order by need_date, id`
+    return waitSince(due, '张门店订单', { icon: '🏬', view: 'store' })
   },
 }
 

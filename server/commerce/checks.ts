@@ -1,4 +1,5 @@
 import { ById } from '../../api/schemas'
+import type { Reminder } from '../../api/workbench/workbench'
 import { audit, refuse, type Right } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 
@@ -10,6 +11,17 @@ const GONE = '这条记录不存在，可能已被删除'
 /** The row that a statement found or changed. */
 export function mustFind<Row>([row]: Row[]) {
   return row ?? refuse(GONE)
+}
+
+/** Customers wait for their goods from the agreed day on. The first to wait comes first. */
+export function waitSince(
+  due: readonly { customer: string; order_no: string; day: string }[],
+  what: string,
+  { icon, view }: Pick<Reminder, 'icon' | 'view'>,
+): Reminder | undefined {
+  if (!due.length) return undefined
+  const lines = due.slice(0, 3).map(({ customer, order_no, day }) => `${customer} ${order_no}（${day}）`)
+  return { icon, title: `${due.length} ${what}到了交期`, lines, view }
 }
 
 type Deletion = Acting & { body: ById }

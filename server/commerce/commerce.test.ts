@@ -571,12 +571,15 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   ])
 })
 
-test('a counter order that nobody completes is missed among the takings', async () => {
+test('a counter order that nobody completes is told of from its day on, and missed among the takings', async () => {
   const order = { store_id: 0, customer: '周姐', phone: '13900000001', product: '台灯', spec: '', remark: '' }
   await ask('POST /store/orders/save', { ...order, qty: 2, price: 89, need_date: dayText(-1) })
   const missed = async () =>
     (await ask('GET /fin/health')).items.find(({ name }) => name === '未完成的门店订单')
   expect(await missed()).toMatchObject({ state: 'part', hint: expect.stringContaining('178.00') })
+  expect((await ask('GET /dashboard/cfg')).reminders).toContainEqual(
+    expect.objectContaining({ title: '1 张门店订单到了交期', view: 'store' }),
+  )
   const { id, status } = (await ask('GET /store/orders'))[0]!
   await ask('POST /store/orders/update', { id, was: { status }, now: { status: '已完成' } })
   expect(await missed()).toBeUndefined()

@@ -1,7 +1,7 @@
 import type { CommerceApi } from '../../api/commerce'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { branches, branchesTables } from './branches'
+import { branches, branchesTables, branchOrdersDue } from './branches'
 import { demoCommerce } from './demo'
 import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
 import { leftOpenCheck } from './left-open'
@@ -42,7 +42,7 @@ export const commerce: Subsystem<CommerceApi> = {
   },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
-  reminders: [tollWorkDue],
+  reminders: [branchOrdersDue, tollWorkDue],
   checks: [leftOpenCheck, tollCheck],
   attach: servePublicPages,
 }

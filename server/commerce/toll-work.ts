@@ -20,7 +20,7 @@ import { madeIn } from '../base/made-in'
 import { notifyThoseWho } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
-import { mustFind, MOST_LISTED } from './checks'
+import { mustFind, MOST_LISTED, waitSince } from './checks'
 import { lowerFee } from './toll-bills'
 
 export const tollWorkTables = [
@@ -216,15 +216,15 @@ async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, '
   return (await CUSTOMERS.get(change, party))?.id ?? refuse('客户不存在，可能已被删除')
 }
 
-/** Customers wait for their goods from the agreed day on. */
 export const tollWorkDue: Teller<Reminder> = {
   right: edit,
-  async tell({ sql, session }) {
-    const due = await sql<Pick<TollOrder, 'customer' | 'order_no' | 'due_date'>>`
-      select customer, order_no, due_date from toll_orders where company = ${session.company}
+  async tell(reading) {
+    const { sql, session } = reading
+    const due = await sql<Pick<TollOrder, 'customer' | 'party' | 'order_no'> & { day: string }>`
+      select customer, party, order_no, due_date as day from toll_orders where company = ${session.company}
         and status not in ${states(TOLL_STATES, 'done')} and due_date <= ${dayText()} order by due_date, id`
-    if (!due.length) return undefined
-    const lines = due.slice(0, 3).map((each) => `${each.customer} ${each.order_no}（${each.due_date}）`)
-    return { icon: '🏭', title: `${due.length} 单来料加工到了交期`, lines, view: 'oem' }
+    const nameOf = await presentNames(reading)
+    const named = due.map((each) => ({ ...each, customer: nameOf(each) }))
+    return waitSince(named, '单来料加工', { icon: '🏭', view: 'oem' })
   },
 }

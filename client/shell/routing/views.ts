@@ -61,6 +61,7 @@ export const INNER_VIEWS = {
   officeassets: 'vOfficeAssets',
   logi: 'vLogiHome',
   oem: 'vOEM',
+  store: 'vStore',
   storedev: 'vStoreDev',
   storecam: 'vStoreCam',
   tuyaguide: 'vTuyaGuide',

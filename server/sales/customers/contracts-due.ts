@@ -14,16 +14,18 @@ import { turnsOf } from '../../org/people'
 import { listOf } from './parties'
 import { CONTRACTS, NODES } from './records'
 
-/** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
-export const contractsEndingSoon = reckonedFrom(['contracts'], async (reading) => {
-  const [today, last] = [dayText(), dayText(DUE_DAYS)]
+/** The one that ends first comes first. */
+async function endingSince(reading: InCompany, first: string) {
+  const last = dayText(DUE_DAYS)
   return (await CONTRACTS.all(reading))
-    .filter(({ to }) => to >= today && to <= last)
+    .filter(({ to }) => to >= first && to <= last)
     .sort((a, b) => a.to.localeCompare(b.to))
-})
+}
 
-const toRenew = async (reading: InCompany) =>
-  (await contractsEndingSoon(reading)).filter(({ st }) => CONTRACT_STATES[st].running)
+/** Counts as the ledger's "30 天内到期" does: by the dates alone. */
+export const contractsEndingSoon = reckonedFrom(['contracts'], (reading) => endingSince(reading, dayText()))
+
+const toRenew = (contracts: Contract[]) => contracts.filter(({ st }) => CONTRACT_STATES[st].running)
 
 const due = reckonedFrom(['contracts', 'contractNodes', 'customers', 'suppliers'], async (reading) => {
   async function about(
@@ -43,7 +45,9 @@ const due = reckonedFrom(['contracts', 'contractNodes', 'customers', 'suppliers'
     return { who: who || (party?.ownerId ?? 0), item }
   }
   const all = []
-  for (const contract of await toRenew(reading)) all.push(await about(contract, 0, { due: contract.to }))
+  // Many end with the year, while everybody is on holiday: they still wait for a month.
+  for (const contract of toRenew(await endingSince(reading, dayText(-DUE_DAYS))))
+    all.push(await about(contract, 0, { due: contract.to }))
   for (const { id: node, contract: id, name: step, dueDate, ownerId = 0, status } of await NODES.all(
     reading,
   )) {
@@ -57,7 +61,7 @@ export const waitingContracts: Waiting<'contract'> = {
   type: 'contract',
   icon: '📑',
   name: '合同事项',
-  title: '合同快到期，或到了约定的履约日期',
+  title: '合同快到期或刚到期，或到了约定的履约日期',
   sub: '有合同等你续签或履约',
   right: 'member',
   async find(reading, most) {
@@ -69,7 +73,7 @@ export const waitingContracts: Waiting<'contract'> = {
 export const contractsDue: Teller<Reminder> = {
   right: SEES_ALL_PARTIES,
   async tell(reading) {
-    const ending = await toRenew(reading)
+    const ending = toRenew(await contractsEndingSoon(reading))
     if (!ending.length) return undefined
     return {
       icon: '📑',

@@ -174,14 +174,15 @@ test('a contract is renewed once, by whoever keeps the customer, and then nobody
     )
   const before = await due()
   const toRenew = async (token: string) => (await contractsFor(token)).filter((text) => text.startsWith('D-'))
-  for (const days of [0, 30, 31]) await add({ no: `D-${days}`, to: dayText(days), term: '现款' })
-  expect([await toRenew(staff), await toRenew(manager)]).toEqual([['D-0', 'D-30'], []])
+  for (const days of [-31, -1, 0, 30, 31])
+    await add({ no: `D-${days}`, from: dayText(-99), to: dayText(days), term: '现款' })
+  expect([await toRenew(staff), await toRenew(manager)]).toEqual([['D--1', 'D-0', 'D-30'], []])
   const { id } = await contractOf('C-003', 'D-30')
   const twice = await Promise.all([1, 2].map(() => send('POST /contract/renew', staff, { id })))
   expect(twice.flatMap(({ msg }) => msg ?? [])).toEqual(['该合同已续签过（D-30-R）'])
   expect((await contractOf('C-003', 'D-30')).st).toBe('已续签')
   expect(await contractOf('C-003', 'D-30-R')).toMatchObject({ from: dayText(31), st: '履行中', amount: 100 })
-  expect([await due(), await toRenew(staff)]).toEqual([before + 1, ['D-0']])
+  expect([await due(), await toRenew(staff)]).toEqual([before + 1, ['D--1', 'D-0']])
 })
 
 const TEXT = `采购合同 甲方 乙方 违约金 35.5% ${'正文'.repeat(25)}`

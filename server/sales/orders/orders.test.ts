@@ -225,6 +225,14 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
 const dispatch = (order: string, qty: number, unit = '本', item?: number) =>
   attempt('POST /prod/wo/save', { order, item, qty, unit, machine: '', team: '', plan: '', due: '' })
 
+test('an overdue bill waits under the name that its customer has today', async () => {
+  const { id, n } = await newCustomer()
+  await send('POST /ar/save', billOf(n, { bill_date: dayText(-2000), due_date: dayText(-1999) }))
+  await send('POST /archive/save', { id, was: { name: n }, now: { name: '改名酒店' } })
+  const { groups } = await send('GET /todo/board')
+  expect(groups.find(({ type }) => type === 'overdue')!.items[0]).toMatchObject({ customer: '改名酒店' })
+})
+
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
   /** Where the order's main button leads. */
@@ -717,6 +725,27 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   await send('POST /sales/invoice/withdraw', { id: unwanted.id })
   expect(await todos()).toEqual([])
   await send('POST /perm/assign', { uid, roleId: 0 })
+})
+
+test('when a salesperson has left, whoever keeps the customer now hears of the invoice', async () => {
+  const { inside, post } = await openCompany(app, 7191)
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
+  const { id: party } = await post('/bizdata/customer/save', { ...blank, n: '云栖酒店' })
+  const request = { party, order: '', amt: 1000, taxRate: 13, title: '' }
+  const { id } = await post('/sales/invoice/save', request, 'manager')
+  await inside(async (change) => {
+    const { sql } = change
+    await sql`update members set status = 0 where company = 7191 and role = 'manager'`
+    for (const user of [11, 12])
+      await sql`insert into members (company, user_id, name, role, owner, dept, pos)
+        values (7191, ${user}, ${`业务员${user}`}, 'manager', 0, '', '')`
+    await CUSTOMERS.put(change, { ...(await CUSTOMERS.get(change, party))!, ownerId: 12 })
+  })
+  await post('/sales/invoice/issue', { id })
+  const told = await inside(
+    ({ sql }) => sql`select user_id from notices where company = 7191 and title = '🧾 发票已开具'`,
+  )
+  expect(told).toEqual([{ user_id: 12 }])
 })
 
 test('who may not open a customer’s record reads that the limit is exceeded, and no figure of it', async () => {

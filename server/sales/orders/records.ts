@@ -11,6 +11,7 @@ import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../
 import { refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, type List, list } from '../../base/lists'
+import { memberById, membersWho, whoSeesTo } from '../../org/people'
 import { CUSTOMERS } from '../customers/parties'
 import { demoInvoices, demoPayments, demoShipments } from './demo'
 import { ORDERS } from './orders'
@@ -84,6 +85,17 @@ export async function citedOrder(reading: InCompany, customer: Pick<Customer, 'i
   if (!id) return undefined
   const order = (await ORDERS.get(reading, id)) ?? refuse('订单不存在')
   return belongsTo(customer)(order) ? order : refuse(`订单 ${id} 不是「${customer.name}」的订单`)
+}
+
+/**
+ * Who hears what becomes of an order or invoice, by user id: whoever entered it. Once they have left, it is the colleague who
+ * keeps the customer now.
+ */
+export async function whoSells(reading: InCompany, { byId = 0, party }: { byId?: number; party: string }) {
+  if (await memberById(reading, byId)) return [byId]
+  const keeper = (await CUSTOMERS.get(reading, party))?.ownerId
+  const own = (await membersWho(reading, SELLING)).filter(({ id }) => id === keeper).map(({ id }) => id)
+  return own.length ? own : whoSeesTo(reading, SELLING)
 }
 
 /** Adds to the totals on a customer's record, which every screen of credit and sales reads. */

@@ -11,6 +11,7 @@ import type { InCompany } from '../../base/lists'
 import { counted, firstOf, type Waiting } from '../../base/subsystem'
 import { afterWork } from '../../production/orders/undispatched'
 import type { Bill } from './receivables/bill-rows'
+import { customersOf } from '../customers/parties'
 import { isReady, unbilledOf } from './chain/deliver-order'
 import { unplanned } from './chain/making'
 import { ORDERS } from './orders'
@@ -87,14 +88,18 @@ export const overdueBills: Waiting<'overdue'> = {
   title: '客户到期未付的货款',
   sub: '有应收账款已逾期',
   right: COLLECTING,
-  async find({ sql, session: { company } }, most) {
+  async find(reading, most) {
+    const { sql, session } = reading
+    const { company } = session
     const today = dayText()
     // An index alone counts them, however many they are.
     const bills = await sql<Bill & { count: number }>`select *, (select count(*) from receivables
           where company = ${company} and due_date > '' and due_date < ${today} and received < amount) as count
       from receivables where company = ${company} and due_date > '' and due_date < ${today} and received < amount
       order by due_date limit ${most}`
-    return counted(bills, ({ id, party, customer, order_no, amount, received, due_date }) => {
+    const names = new Map((await customersOf(reading, bills)).map(({ id, name }) => [id, name]))
+    return counted(bills, ({ id, party, customer: typed, order_no, amount, received, due_date }) => {
+      const customer = names.get(party) ?? typed
       return { id, party, no: order_no, customer, amt: toYuan(amount - received), due: shortDay(due_date) }
     })
   },

@@ -2,12 +2,11 @@
 import { round, sum } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import { undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
-import { SELLING } from '../../../../api/sales/orders/duties'
 import { dayText } from '../../../../api/times'
 import { inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
-import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import { notify, settleNoticesOf } from '../../../messaging/notices'
 import type { InCompany } from '../../../base/lists'
 import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { papersOf } from '../../../warehouse/costs/document-costs'
@@ -17,7 +16,7 @@ import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
 import { costOfGoods } from './cost-share'
 import { heldFor, type Shelves } from './goods-for'
-import { CHAIN_ORDERS } from '../records'
+import { CHAIN_ORDERS, whoSells } from '../records'
 
 export const missGoods: Hears['goodsLeft'] = async (
   change,
@@ -42,7 +41,7 @@ export const missGoods: Hears['goodsLeft'] = async (
       missing[item] ? `${productOf(line)} ${missing[item]} ${line.unit}` : [],
     )
     if (!lost.length) continue
-    const { order_no, customer_name, byId } = order
+    const { order_no, customer_name } = order
     const costs: number[] = []
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
@@ -76,8 +75,7 @@ export const missGoods: Hears['goodsLeft'] = async (
       '⚠️ 订单的货不够了',
       `${order_no} ${customer_name} · ${lost.join('、')} 已出库（${rel}），不再回来的请重新生产`,
     ]
-    if (byId) await notify(change, byId, title, text, '订单', order_no)
-    else await notifyThoseWho(change, SELLING, title, text, '订单', order_no)
+    await notify(change, await whoSells(change, order), title, text, '订单', order_no)
   }
 }
 

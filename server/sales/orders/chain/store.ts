@@ -11,7 +11,7 @@ import { refuse } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
 import { ORDERS } from '../orders'
-import { addToTotals, CHAIN_ORDERS, chainOrderOf } from '../records'
+import { addToTotals, CHAIN_ORDERS, chainOrderOf, whoSells } from '../records'
 
 export async function orderOf(reading: InCompany, id: number) {
   return (await CHAIN_ORDERS.get(reading, id)) ?? refuse('订单不存在')
@@ -143,7 +143,7 @@ export async function storeNotMade(change: InCompany, order: ChainOrder, items: 
   await settleNoticesOf(change, '订单', order_no)
   await notify(
     change,
-    byId,
+    await whoSells(change, order),
     '↩ 订单的货还没有到齐',
     `${order_no} ${customer_name}：入库登记有误，已撤回`,
     '订单',
@@ -163,7 +163,7 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
   })
   await notify(
     change,
-    byId,
+    await whoSells(change, order),
     '📦 订单的货已入库',
     `${order_no} ${customer_name} · ${goods.join('、')}，可以发货`,
     '订单',

@@ -14,7 +14,7 @@ import { firstOf, type Waiting } from '../../../base/subsystem'
 import { postSalesTax, postTaxAhead } from '../../../finance/ledger/sale-vouchers'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
-import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, INVOICES } from '../records'
+import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, INVOICES, whoSells } from '../records'
 
 /** The finance office issues what sales has asked for. */
 const ISSUING = 'fin.edit'
@@ -133,7 +133,14 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
       await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
       if (byId && byId !== change.session.user)
-        await notify(change, byId, '🧾 发票已开具', `${id} ${cus} ${roundedYuan(total)}`, '财务', id)
+        await notify(
+          change,
+          await whoSells(change, invoice),
+          '🧾 发票已开具',
+          `${id} ${cus} ${roundedYuan(total)}`,
+          '财务',
+          id,
+        )
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
     },
   },
@@ -142,10 +149,12 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     right: INVOICING,
     body: ByInvoice,
     async run(change) {
-      const { id, cus, total, byId } = await invoiceIn(change, change.body.id, '待开票')
+      const invoice = await invoiceIn(change, change.body.id, '待开票')
+      const { id, cus, total, byId } = invoice
       await INVOICES.remove(change, id)
       const text = `${id} ${cus} ${roundedYuan(total)}`
-      if (byId && byId !== change.session.user) await notify(change, byId, '↩ 开票申请已撤回', text, '财务')
+      if (byId && byId !== change.session.user)
+        await notify(change, await whoSells(change, invoice), '↩ 开票申请已撤回', text, '财务')
       await audit(change, '撤回开票申请', text)
     },
   },
@@ -155,11 +164,11 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     body: ByInvoice,
     async run(change) {
       const invoice = await moveOn(change, change.body.id, '已开票', '已红冲')
-      const { id, title, tax, byId } = invoice
+      const { id, title, tax } = invoice
       await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
       await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
       await audit(change, '红冲发票', id)
-      const told = new Set([...(await whoSeesTo(change, ISSUING)), byId ?? 0])
+      const told = new Set([...(await whoSeesTo(change, ISSUING)), ...(await whoSells(change, invoice))])
       told.delete(change.session.user)
       await notify(change, [...told], '↩ 发票已红冲', `${id} ${title}`, '财务', id)
     },

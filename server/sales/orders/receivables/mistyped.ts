@@ -8,7 +8,7 @@ import { isSame } from '../../../base/twins'
 import { notify } from '../../../messaging/notices'
 import type { Bill } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
-import { addToTotals, chainOrderOf, SHIPMENTS } from '../records'
+import { addToTotals, chainOrderOf, SHIPMENTS, whoSells } from '../records'
 
 /** Only the user knows whether the whole order has the price of its corrected bill. Of several products, nobody could tell whose it is. */
 export async function correctPrice(change: Acting, before: Bill, { amount }: Pick<Bill, 'amount'>) {
@@ -49,6 +49,6 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
   const { byId } = order
   if (byId && byId !== change.session.user)
-    await notify(change, byId, '✏️ 订单单价已更正', text, '订单', order_no)
+    await notify(change, await whoSells(change, order), '✏️ 订单单价已更正', text, '订单', order_no)
   await audit(change, '更正销售单价', text)
 }
