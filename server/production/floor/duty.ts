@@ -24,7 +24,8 @@ import type { Acting } from '../../base/lists'
 import { bookWork } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
 import { bookShift, unreportedOf } from '../work-done/shift-pieces'
-import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
+import { keepReported } from './progress'
+import { dutyKey, HELD_MATERIAL, ON_DUTY, STEP_DISPATCHES } from './records'
 import { drawFor } from './report-picks'
 import { dayAtCheckIn, dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs } from './steps'
@@ -220,5 +221,8 @@ async function endOwnDuty(change: Acting, code: string, { id, name }: Worker) {
   const { issued = {} } = (await ON_DUTY.get(change, key)) ?? {}
   if (Object.values(issued).some(Boolean)) await HELD_MATERIAL.put(change, { key, issued })
   await ON_DUTY.remove(change, key)
+  for (const order of await STEP_DISPATCHES.open(change))
+    if (order.reported >= order.qty && stepCode(order.rt, { id: order.stepId }) === code)
+      await keepReported(change, order)
   await audit(change, '下班打卡', `${code} ${name}`)
 }

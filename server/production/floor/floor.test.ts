@@ -349,8 +349,11 @@ describe('step dispatches', () => {
     await checkIn(step.code, WORKER)
     await post('/floor/quick-report', { ...step, qty: 100, hours: 0 })
     expect(await own()).toMatchObject([{ left: 0 }])
+    const state = async () => (await inside((change) => STEP_DISPATCHES.get(change, no)))!.st
+    expect(await state()).toBe('进行中')
     await post('/floor/check-out', { code: step.code, worker: WORKER })
     expect(await own()).toEqual([])
+    expect(await state()).toBe('已完成')
   })
 
   test('pieces are paid once, whichever way they are reported and wherever their step has moved', async () => {

@@ -284,7 +284,7 @@ test('a dispatch that was made after its pieces had been reported asks before it
   for (const way of ['report', 'done']) {
     const next = await handOut()
     if (way === 'report') await ways.扫码报工(40, no, 1)
-    await post('/floor/dispatch/done', { no: next, twins: {} })
+    else await post('/floor/dispatch/done', { no: next, twins: {} })
   }
   expect((await get('/floor/dispatch/totals')).open).toBe(0)
   expect([(await order(no)).done, await wages()]).toEqual([120, 60])
