@@ -332,6 +332,20 @@ describe('step dispatches', () => {
     ])
   })
 
+  test('whoever has named their pieces before they reported them ends the next shift without output', async () => {
+    const step = await newStep()
+    const end = (outQty: number) => post('/floor/end-report', { ...step, outQty, bad: 0, energy: [] })
+    await checkIn(step.code, WORKER)
+    await end(100)
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 120, hours: 0 })
+    expect((await end(0)).msg).toBe('请填写产出数量')
+    await end(20)
+    await checkIn(step.code, WORKER)
+    expect((await end(0)).ok).toBe(true)
+    expect((await get(`/floor/shifts/open?code=${step.code}`)).list).toEqual([])
+  })
+
   test('a worker who has reported all pieces is reminded only to check out', async () => {
     const step = await newStep()
     const earlier = (await dispatch({ ...step, qty: 10, members: [WORKER] })).data.no
