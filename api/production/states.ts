@@ -52,8 +52,8 @@ export const OPERATION_STATES: Record<OperationState, Work<OperationState>> = {
 
 export type StepDispatchState = '待开工' | '进行中' | '已完成'
 export const STEP_DISPATCH_STATES: Record<StepDispatchState, Work<StepDispatchState>> = {
-  待开工: { tone: 'amber', open: true, ends: '已完成' },
-  进行中: { tone: 'blue', open: true, begun: true, ends: '已完成' },
+  待开工: { tone: 'amber', open: true, begins: '进行中', ends: '已完成' },
+  进行中: { tone: 'blue', open: true, begun: true, unbegun: '待开工', ends: '已完成' },
   已完成: { tone: 'green', begun: true, reopens: '进行中' },
 }
 

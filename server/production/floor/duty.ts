@@ -23,8 +23,9 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { bookWork } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
-import { bookShift, unreportedOf } from '../work-done/shift-pieces'
-import { dutyKey, HELD_MATERIAL, ON_DUTY } from './records'
+import { bookShift, isAllNamed, unreportedOf } from '../work-done/shift-pieces'
+import { keepReported } from './progress'
+import { dutyKey, HELD_MATERIAL, ON_DUTY, STEP_DISPATCHES } from './records'
 import { drawFor } from './report-picks'
 import { dayAtCheckIn, dayOf, energyReported, keepShift, openShifts, shiftById, type shifts } from './shifts'
 import { findStep, stepOf, stepWithInputs } from './steps'
@@ -111,22 +112,24 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { body } = change
       const { routing, step, code, inputs } = await stepWithInputs(change, body)
       const hasOutput = stepOutKind(step) !== 'none'
-      if (hasOutput && !body.outQty) refuse('请填写产出数量')
       const shift = (await openShifts(change, code)).findLast(({ worker }) => worker === body.worker)
       // The shift of somebody who has left the company meanwhile can still be closed.
       const worker = shift ? { id: shift.worker, name: shift.by } : await workerOf(change, body.worker)
 
       // The form has named the unit that the step has now.
       const unit = stepUnit(routing, step)
+      const dayAt = (shift: Shift) => ({ day: dayOf(shift), worker: worker.id, step: code, unit })
+      const addsNone = hasOutput && !body.outQty
+      if (addsNone && !(shift && (await isAllNamed(change, dayAt(shift))))) refuse('请填写产出数量')
       const unpaidIn = async (shift: Shift, more?: number) =>
-        hasOutput && !step.unpaid
-          ? unreportedOf(change, { day: dayOf(shift), worker: worker.id, step: code, unit }, more)
-          : undefined
+        hasOutput && !step.unpaid ? unreportedOf(change, dayAt(shift), more) : undefined
       const lost = body.confirmed === false && shift && (await unpaidIn(shift, body.outQty))
       if (lost)
         return {
           question: `其中 ${grouped(lost)}${unit} 还没有报工，不计工资，下工后不能再扫码报工。仍要下工？`,
         }
+      if (addsNone && body.confirmed === false)
+        return { question: '这道工序的产出，之前下工时已经上报。这次没有新的产出？' }
 
       const out = shift?.out ?? timeText()
       const hours = shift ? hoursBetween(shift.in, out) : 0
@@ -220,5 +223,8 @@ async function endOwnDuty(change: Acting, code: string, { id, name }: Worker) {
   const { issued = {} } = (await ON_DUTY.get(change, key)) ?? {}
   if (Object.values(issued).some(Boolean)) await HELD_MATERIAL.put(change, { key, issued })
   await ON_DUTY.remove(change, key)
+  for (const order of await STEP_DISPATCHES.open(change))
+    if (order.reported >= order.qty && stepCode(order.rt, { id: order.stepId }) === code)
+      await keepReported(change, order)
   await audit(change, '下班打卡', `${code} ${name}`)
 }

@@ -332,6 +332,20 @@ describe('step dispatches', () => {
     ])
   })
 
+  test('whoever has named their pieces before they reported them ends the next shift without output', async () => {
+    const step = await newStep()
+    const end = (outQty: number) => post('/floor/end-report', { ...step, outQty, bad: 0, energy: [] })
+    await checkIn(step.code, WORKER)
+    await end(100)
+    await checkIn(step.code, WORKER)
+    await post('/floor/quick-report', { ...step, qty: 120, hours: 0 })
+    expect((await end(0)).msg).toBe('请填写产出数量')
+    await end(20)
+    await checkIn(step.code, WORKER)
+    expect((await end(0)).ok).toBe(true)
+    expect((await get(`/floor/shifts/open?code=${step.code}`)).list).toEqual([])
+  })
+
   test('a worker who has reported all pieces is reminded only to check out', async () => {
     const step = await newStep()
     const earlier = (await dispatch({ ...step, qty: 10, members: [WORKER] })).data.no
@@ -349,8 +363,11 @@ describe('step dispatches', () => {
     await checkIn(step.code, WORKER)
     await post('/floor/quick-report', { ...step, qty: 100, hours: 0 })
     expect(await own()).toMatchObject([{ left: 0 }])
+    const state = async () => (await inside((change) => STEP_DISPATCHES.get(change, no)))!.st
+    expect(await state()).toBe('进行中')
     await post('/floor/check-out', { code: step.code, worker: WORKER })
     expect(await own()).toEqual([])
+    expect(await state()).toBe('已完成')
   })
 
   test('pieces are paid once, whichever way they are reported and wherever their step has moved', async () => {

@@ -22,7 +22,7 @@ import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { workMovesSince } from '../work-done/work-moves'
-import { STEP_DISPATCHES } from './records'
+import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { isWorker } from './workers'
 
 /** What the dispatches need of a report. `wo` is the work order that has taken its pieces, if any. */
@@ -88,10 +88,22 @@ async function countOnSteps(change: InCompany, orders: StepDispatch[], qty: numb
   const on: Record<string, number> = {}
   for (const [at, order] of inTurn.entries()) {
     if (!counted[at]) continue
-    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted[at], 6) })
+    await keepReported(change, { ...order, reported: round(order.reported + counted[at], 6) })
     on[order.no] = counted[at]
   }
   return on
+}
+
+/** A dispatch begins with its first report. It ends once all is reported and its workers have checked out. */
+export async function keepReported(change: InCompany, order: StepDispatch) {
+  const { rt, stepId, qty, reported, members } = order
+  const code = stepCode(rt, { id: stepId })
+  const isManned = (await ON_DUTY.all(change)).some(
+    (duty) => duty.code === code && members.some(({ id }) => id === duty.worker),
+  )
+  const open = after(STEP_DISPATCH_STATES, order.st, 'reopens')
+  const event = reported >= qty && !isManned ? 'ends' : reported ? 'begins' : 'unbegun'
+  await STEP_DISPATCHES.put(change, { ...order, st: after(STEP_DISPATCH_STATES, open, event) })
 }
 
 interface AtLine {
@@ -143,8 +155,7 @@ export async function countOnDispatch(
     const isOpen = STEP_DISPATCH_STATES[order.st].open
     // Whoever ended it has said that all of it was done.
     const reported = round((isOpen ? order.reported : order.qty) + qty, 6)
-    const st = after(STEP_DISPATCH_STATES, order.st, reported >= order.qty ? 'ends' : 'reopens')
-    return STEP_DISPATCHES.put(change, { ...order, reported, st })
+    return keepReported(change, { ...order, reported })
   }
   const dispatch = await LINE_DISPATCHES.get(change, no)
   const step = dispatch?.steps.find(({ id }) => id === stepId)

@@ -49,7 +49,11 @@ export async function tasksOf(reading: Acting) {
       code: stepCode(order.rt, { id: order.stepId }),
     })
   }
-  return tasks
+  // Whoever has reported all pieces has only to check out.
+  const unended = (await ON_DUTY.all(reading))
+    .filter(({ worker }) => worker === workerId(me.id))
+    .map(({ code }) => tasks.findLast((task) => task.code === code))
+  return tasks.filter((task) => task.done < task.qty || unended.includes(task))
 }
 
 async function unfinishedOf(reading: Acting) {
@@ -69,14 +73,7 @@ export const ownTasks: Waiting<'task'> = {
   // Whoever is given an operation reports on it, also without production's rights.
   right: 'member',
   async find(reading, most) {
-    const { session } = reading
-    const tasks = await tasksOf(reading)
-    // A dispatch whose pieces are all reported stays open until a supervisor closes it. Its worker has only to check out.
-    const unended = (await ON_DUTY.all(reading))
-      .filter(({ worker }) => worker === workerId(session.user))
-      .map(({ code }) => tasks.findLast((task) => task.code === code))
-    const left = tasks.filter((task) => task.done < task.qty || unended.includes(task))
-    return firstOf(left, most, ({ no, op, prod, step, qty, done, unit, code }) => {
+    return firstOf(await tasksOf(reading), most, ({ no, op, prod, step, qty, done, unit, code }) => {
       return { no, op, prod, step, left: round(Math.max(0, qty - done), 6), unit, code }
     })
   },

@@ -174,7 +174,7 @@ test('time pay without standard hours goes by those that were planned', async ()
     const work = { rt, step: 1, qty: 100, hours: 4, plan: '', members: [WORKER.id] }
     const { no } = await post('/floor/dispatch/save', work)
     if (isReported) await post('/proc/report', { rt, step: 1, qty: 100, by: WORKER })
-    await post('/floor/dispatch/done', { no })
+    else await post('/floor/dispatch/done', { no })
     expect(await earned()).toEqual({ 李小满: 120 })
   }
 })

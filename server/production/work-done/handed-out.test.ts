@@ -267,6 +267,18 @@ test('what colleagues have made of a dispatched order is nobody’s task any mor
   }
 })
 
+test('whoever ends a dispatch that colleagues have worked on reads all of their names', async () => {
+  const { post, rt, dispatch } = await newPlant([{}])
+  const wo = await dispatch('货架', 40)
+  const work = { rt, step: 1, qty: 40, hours: 0, plan: '', members: [WORKER.id], wo }
+  const { no } = await post('/floor/dispatch/save', work)
+  for (const [qty, by] of [[15, WORKER] as const, [25, { id: 'u2', name: '陈国梁' }] as const])
+    await post('/proc/report', { rt, step: 1, qty, wo, by })
+  await expect(post('/floor/dispatch/done', { no, twins: {} })).rejects.toThrow(
+    '李小满、陈国梁 报过 裁切 40件',
+  )
+})
+
 test('a dispatch that was made after its pieces had been reported asks before it pays them again', async () => {
   const { post, get, rt, dispatch, order, ways, wages } = await newPlant([{}])
   const no = await dispatch('货架', 200)
@@ -284,7 +296,7 @@ test('a dispatch that was made after its pieces had been reported asks before it
   for (const way of ['report', 'done']) {
     const next = await handOut()
     if (way === 'report') await ways.扫码报工(40, no, 1)
-    await post('/floor/dispatch/done', { no: next, twins: {} })
+    else await post('/floor/dispatch/done', { no: next, twins: {} })
   }
   expect((await get('/floor/dispatch/totals')).open).toBe(0)
   expect([(await order(no)).done, await wages()]).toEqual([120, 60])

@@ -206,7 +206,7 @@ test('a piece that is reported on the work order counts on its worker’s dispat
   )
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
-  expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 18, done: 18 }])
+  expect(await get('/floor/tasks', 'staff')).toEqual([])
 
   const earned = await inside(async (change) => {
     const employees = await employeesOf(change.sql, change.session.company)

@@ -25,7 +25,8 @@ interface Question {
 export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], asked: Question) {
   const { unit, rest = 0, drops, note, filedBy: user } = asked
   const newest = logs.at(-1)!
-  const { no, by, worker, filedBy, step, at } = newest
+  const { no, worker, filedBy, step, at } = newest
+  const by = [...new Set(logs.map((log) => log.by))].join('、')
   const isOwn = worker && filedBy === userOf({ id: worker, name: by })
   const filer = isOwn ? '' : bareName((await memberById(change, filedBy))?.name ?? '')
   const who = filer && worker ? `${filer} 已为 ${by} 报过` : `${filer || by} 已报过`

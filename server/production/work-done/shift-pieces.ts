@@ -62,6 +62,13 @@ export async function unreportedOf(
   return round(ownUnreported({ ...known!.good, atShiftEnd }) / piecesIn(unit), 6) || undefined
 }
 
+/** Whether the worker has named all of the day's pieces at the end of earlier shifts, so that the next may add none. */
+export async function isAllNamed(reading: InCompany, { unit, ...at }: Parameters<typeof unreportedOf>[1]) {
+  const [known] = await lastDaysAt(reading, { ...at, unit: measureOf(unit) })
+  const { atShiftEnd, reported } = known!.good
+  return atShiftEnd > 0 && atShiftEnd >= reported
+}
+
 /** The day to which reported pieces belong. Without a worker, nobody knows whose they were. */
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },

@@ -170,10 +170,18 @@ export async function vSemiIn() {
   )
   const semis = [...semiChoices(), ['', '＋ 其他半成品（手工填写）'] as const]
   const orders = workOrders.map((order) => [order.no, titleLine(order)] as const)
-  const usualNote = (at: number) => (steps[at] ? `${steps[at].step.name}工序产出` : '生产产出')
+  /** What the step puts out: its row at the line, or its name where none lies there yet. */
+  const usual = (at: number) => {
+    const step = steps[at]?.step
+    const note = step ? `${step.name}工序产出` : '生产产出'
+    const made = step && stepOutKind(step) === 'semi' ? step : undefined
+    const row = semiOfLine(WSTOCK).find(({ sku, name }) => sku === made?.outSku || name === made?.outName)
+    if (!made || row) return { note, sku: row?.sku ?? semis[0]![0], name: '', unit: '件' }
+    return { note, sku: '', name: made.outName, unit: made.outUnit || '件' }
+  }
   const isOther = (): boolean => !output.draft.sku
 
-  // The note follows the step until the user has written one of their own.
+  // The goods and the note follow the step until the user has entered their own.
   const source = form(
     {
       step: field.select('工单 / 工序（只列会产出的工序）', stepChoices, {
@@ -182,18 +190,22 @@ export async function vSemiIn() {
       }),
     },
     ({ step = 0 }) => {
-      if (output.draft.note === offered) output.set({ note: (offered = usualNote(step)) })
+      const { note, ...goods } = usual(step)
+      const { draft } = output
+      if (draft.note === offered.note) output.set({ note })
+      if ((draft.sku ?? '') === offered.sku && (draft.name ?? '') === offered.name) output.set(goods)
+      offered = { note, ...goods }
       draw()
     },
   )
-  let offered = usualNote(0)
+  let offered = usual(0)
   const output = form({
-    sku: field.select('半成品', semis, { value: semis[0]![0], none: false }),
-    name: field.text('半成品名称', { hint: '如 半成品·机壳', max: 60, when: isOther }),
-    unit: field.text('单位', { value: '件', required: true, max: 10, when: isOther }),
+    sku: field.select('半成品', semis, { value: offered.sku, none: false }),
+    name: field.text('半成品名称', { value: offered.name, hint: '如 半成品·机壳', max: 60, when: isOther }),
+    unit: field.text('单位', { value: offered.unit, required: true, max: 10, when: isOther }),
     qty: quantityField('产出数量', '请填写产出数量', { hint: '0' }),
     wo: field.select('关联工单', orders, { none: '—', when: () => !steps.length }),
-    note: field.text('工序 / 备注', { value: offered, hint: worded('如 印刷工序产出'), max: 200 }),
+    note: field.text('工序 / 备注', { value: offered.note, hint: worded('如 印刷工序产出'), max: 200 }),
     by: field.text('录入人', { value: myName(), max: 40 }),
   })
   const chosen = () => steps[source.draft.step ?? 0]
