@@ -163,14 +163,9 @@ export const outsideUndo = onUndo('outside', async (change, no, papers) => {
     const items = order.items.map((line) => {
       const { lostBy = [] } = line
       const own = lostBy.filter((each) => [no, papers[0].no].includes(each.no))
-      const [qty, cents] = [
-        round(
-          sum(own, (each) => each.qty),
-          6,
-        ),
-        sum(own, (each) => each.cents),
-      ]
-      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, qty, cents }
+      const total = (of: 'qty' | 'cents') => sum(own, (each) => each[of])
+      const goods = { qty: round(total('qty'), 6), cents: total('cents') }
+      const out = { no, at: left!.at.slice(0, 10), rel: left!.rel, ...goods }
       return own.length ? { ...line, lostBy: [...lostBy.filter((each) => !own.includes(each)), out] } : line
     })
     if (items.some((line, item) => line !== order.items[item]))
