@@ -104,7 +104,7 @@ export async function moveBack(
   }
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (hadLeft(papers[0].kind))
-    for (const listener of heard('goodsBack')) await listener(change, no, movement.date)
+    for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
   for (const { sku, kind, mat, qty, unit } of papers) {
     const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
     const entered = {

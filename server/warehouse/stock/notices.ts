@@ -7,6 +7,7 @@ import type { Caller } from '../../base/caller'
 import { notify } from '../../messaging/notices'
 import { holdersIn, seeingTo } from '../../org/people'
 import type { Booked, Booker, Movement } from './movement'
+import type { Papers } from '../costs/document-costs'
 import { KEEPING, keepersAmong, WAREHOUSES } from '../masters/warehouses'
 
 declare module '../../base/hears' {
@@ -21,8 +22,8 @@ declare module '../../base/hears' {
       skus: readonly string[],
       left: { no: string; byHand: boolean; rel: string; record?: string; bearer?: string; date?: string },
     ): Promise<unknown>
-    /** The paper by which goods had left was a mistake. They lie in their store again, as on that day. */
-    goodsBack(change: Booker, no: string, date: string): Promise<unknown>
+    /** The papers by which goods had left were a mistake. They lie in their store again, as on that day. */
+    goodsBack(change: Booker, papers: Papers, date: string): Promise<unknown>
     /** Goods have come in that weren't in any store before: how much of each code, in the unit of its oldest row. */
     goodsIn(change: Booker, arrivals: ReadonlyMap<string, number>): Promise<unknown>
   }

@@ -80,11 +80,10 @@ export const missGoods: Hears['goodsLeft'] = async (
 }
 
 /** The paper by which they had left was a mistake. */
-export const findGoods: Hears['goodsBack'] = async (change, no, date) => {
-  const { sql, session } = change
-  const [back] = await sql<{ no: string }>`
-    select no from stock_docs where company = ${session.company} and undo = ${`outside ${no}`}`
-  if (back) refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回 ${back.no}`)
+export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
+  const [{ no, at }] = papers
+  const back = await papersOf(change, `outside ${no}`, at.slice(0, 10), dayText())
+  if (back) refuse(`${no} 的货已有回库，不能撤回\n回库也登记错了的，请先撤回 ${back[0].no}`)
   await regain(change, no, date)
 }
 
@@ -158,7 +157,7 @@ export const outsideUndo = onUndo('outside', async (change, no, papers) => {
   await moveBack(change, papers, { as: 'hand' })
   const { sql, session } = change
   const [left] = await sql<{ at: string; rel: string }>`
-    select at, rel from stock_docs where company = ${session.company} and no = ${no}`
+    select at, rel from stock_docs where company = ${session.company} and sku = ${papers[0].sku} and no = ${no}`
   for (const order of await CHAIN_ORDERS.open(change)) {
     const items = order.items.map((line) => {
       const { lostBy = [] } = line
