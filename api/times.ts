@@ -4,9 +4,15 @@ export const MINUTE = 60_000
 export const HOUR = 3_600_000
 export const DAY = 86_400_000
 
+/** The second that was asked for last, and its text: a booking writes the same one into many tables. */
+let [lastSecond, lastTime] = [NaN, '']
+
 /** YYYY-MM-DD HH:MM:SS. Records keep this whole text, and screens cut their piece out of it. */
 export function timeText(at = Date.now()) {
-  return new Date(at + 8 * HOUR).toISOString().slice(0, 19).replace('T', ' ')
+  const second = Math.floor(at / 1000)
+  if (second !== lastSecond)
+    [lastTime, lastSecond] = [new Date(at + 8 * HOUR).toISOString().slice(0, 19).replace('T', ' '), second]
+  return lastTime
 }
 
 /** The day that was asked for last, and its text: whoever compares a long list with today asks for each row. */

@@ -10,7 +10,8 @@ import { milliseconds, row, SEEN_ALL } from '../harness'
 
 /** Before they count, all have been at work for a while. */
 const LEAD_IN = 10
-const SECONDS = 20
+/** A back end clears its memory about once a minute. In a shorter time, that would count for too much or not at all. */
+const SECONDS = 60
 
 interface Person {
   id: number
