@@ -21,9 +21,12 @@ let [lastDay, lastText] = [NaN, '']
 /** YYYY-MM-DD of today, or of the day so many days later. */
 export function dayText(days = 0, from = Date.now()) {
   const day = Math.floor((from + days * DAY + 8 * HOUR) / DAY)
-  if (day !== lastDay) [lastText, lastDay] = [timeText(from + days * DAY).slice(0, 10), day]
+  if (day !== lastDay) [lastText, lastDay] = [new Date(day * DAY).toISOString().slice(0, 10), day]
   return lastText
 }
+
+/** The instant at which today began, or the day so many days later. */
+export const midnight = (days = 0) => Math.floor((Date.now() + 8 * HOUR) / DAY + days) * DAY - 8 * HOUR
 
 /** The instant of a day's beginning, or of a time text with or without seconds; NaN for any other text. */
 export function instantOf(text: string) {

@@ -184,9 +184,10 @@ export const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
 
 /** What was weighed, in whole sheets: nobody has 0.6 of one. Half a drum is half a drum. */
 export function wholePieces(qty: number, from: string, to: string) {
+  if (from === to || !isWeight(from)) return qty
   const { unit, size } = sizeOf(to)
   const pieces = round(qty * size, 6)
-  return isWeight(from) && PIECES.includes(unit) && pieces >= 1 ? round(Math.round(pieces) / size, 6) : qty
+  return PIECES.includes(unit) && pieces >= 1 ? round(Math.round(pieces) / size, 6) : qty
 }
 
 /**

@@ -19,8 +19,8 @@ export function encipher(secret: string, by: Buffer = key) {
   const start = drawn.subarray(0, 12)
   drawn = drawn.subarray(12)
   const cipher = createCipheriv('aes-256-gcm', by, start)
-  const bytes = Buffer.concat([cipher.update(secret), cipher.final()])
-  return Buffer.concat([start, cipher.getAuthTag(), bytes]).toString('base64')
+  const bytes = [cipher.update(secret), cipher.final()]
+  return Buffer.concat([start, cipher.getAuthTag(), ...bytes]).toString('base64')
 }
 
 export function decipher(stored: string, by: Buffer = key) {

@@ -95,16 +95,16 @@ export function seeingTo(members: readonly Holding[], right: Right | readonly Ri
   return (below.length ? below : holders).map(({ id }) => id)
 }
 
-export type Holding = Awaited<ReturnType<typeof holdersIn>>[number]
+export type Holding = Person & Holder
 
 /** What each member may do. */
-export async function holdersIn({ sql, session }: InCompany) {
+export async function holdersIn({ sql, session }: InCompany): Promise<Holding[]> {
   const members = await sql<Person & { owner: number; see_price: number; perms: string | null }>`
     select m.user_id as id, m.name, m.role, m.dept, m.dept_id as "deptId", m.pos, m.owner, m.see_price, r.perms
     from members m
     left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${session.company} and m.status = 1 and m.works = 1 order by m.user_id`
-  return members.map((member) => ({ ...member, ...rightsOf(member) }))
+  return members.map((member) => Object.assign<Person, Holder>(member, rightsOf(member)))
 }
 
 /** Most members share a few roles, and each of these is read once. */

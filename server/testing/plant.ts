@@ -1,6 +1,6 @@
 /** A plant with a product, its routing and some steel, and every way of reporting what was made there. */
 import { expect } from 'vitest'
-import { dayText, instantOf, MINUTE, timeText } from '../../api/times'
+import { midnight, MINUTE, timeText } from '../../api/times'
 import type { Amount } from '../../api/warehouse/units'
 import { keepShift, openShifts } from '../production/floor/shifts'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
@@ -78,7 +78,7 @@ export async function openPlant(
   async function sinceYesterday(id: number, worker = WORKER.id) {
     await onDuty(id, worker)
     // A duty of more than a day counts as forgotten, so it began just before midnight.
-    const begun = instantOf(dayText()) - MINUTE
+    const begun = midnight() - MINUTE
     await inside(async (change) => {
       for (const shift of await openShifts(change, station(id).code))
         await keepShift(change, { ...shift, in: timeText(begun) })

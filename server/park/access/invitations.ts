@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 import type { FastifyInstance, FastifyReply } from 'fastify'
 import { nameFault } from '../../../api/names'
 import { Invitation, type InvitationsApi } from '../../../api/park/access/visitors'
-import { DAY, dayText, instantOf, timeText } from '../../../api/times'
+import { DAY, instantOf, midnight, timeText } from '../../../api/times'
 import { hashOf, mayUse, newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
@@ -133,8 +133,7 @@ function problemOf(entries: Entries) {
     const fault = (name === 'name' || entries[name]) && nameFault(entries[name], label)
     if (fault) return fault
   }
-  if (entries.visit_at && !(instantOf(entries.visit_at) >= instantOf(dayText())))
-    return '来访时间请选择今天或以后'
+  if (entries.visit_at && !(instantOf(entries.visit_at) >= midnight())) return '来访时间请选择今天或以后'
   return undefined
 }
 

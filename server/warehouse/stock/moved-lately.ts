@@ -2,7 +2,7 @@
  * What has moved since yesterday, for the question whether a movement is one that a colleague, or another screen, has
  * entered already. `bookStock` asks before it books, and notes afterwards what it has booked.
  */
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, midnight, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
@@ -25,7 +25,7 @@ export const movedTables = madeIn(
   `create index stock_moves_of_goods on stock_moves (company, goods, wh, road, user_id)`,
 )
 
-const since = () => instantOf(dayText(-1))
+const since = () => midnight(-1)
 
 export const pruneMoves = pruning((sql) => sql`delete from stock_moves where at < ${since()}`)
 
