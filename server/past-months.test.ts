@@ -284,8 +284,7 @@ function lowered(elsewhere: (plant: Plant) => Promise<object>) {
     return async () => {
       const [{ no }] = (await get('/lists/window?list=procLogs')).rows
       await post('/proc/undo', { no, qty: 60 })
-      // Whoever enters the rest needn't be who has lowered the report.
-      await postAnew('/proc/report', rest, 'manager')
+      await postAnew('/proc/report', rest)
     }
   }
 }
@@ -736,25 +735,6 @@ test.each(Object.entries(mistaken))(
     expect(corrected).toEqual(await playTurnOfYear(company + 1, right, '2027-01-03 10:00'))
   },
 )
-
-test('a correction counts in December also when something new was entered first', async () => {
-  const play = (company: number, isRight: boolean) =>
-    playTurnOfYear(
-      company,
-      async (plant) => {
-        const enter = await mistaken['a paper by hand']!(plant)
-        await enter(plant.post, isRight)
-        const [{ id }] = (await plant.get('/wms/docs')).list
-        return async () => {
-          if (!isRight) await plant.post('/wms/doc/undo', { id })
-          await enter(plant.post, false)
-          if (!isRight) await enter(plant.postAnew, true)
-        }
-      },
-      '2027-01-03 10:00',
-    )
-  expect(await play(8450, false)).toEqual(await play(8451, true))
-})
 
 test('a mistyped refund that is entered anew counts in December', async () => {
   const refund = (first: number) => async (plant: Plant) => {

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { Adding, type ById, type Editing, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
+import { Adding, ById, type Editing, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 import type { DocumentKind } from './states'
 
 /** What one warehouse holds of one material or product. */
@@ -72,6 +72,9 @@ export interface StockDocument {
 }
 export const DocumentPrice = Type.Object({ price: Figure('单价') })
 
+/** So many of its goods have really come. Without `qty`, nothing of its number has ever moved. */
+export const RightQuantity = Type.Object({ ...ById.properties, qty: Type.Optional(Positive('实际数量')) })
+
 export const Booking = Type.Object({
   kind: OneOf('类型', ['入库', '出库', '调拨']),
   sku: Filled('物料'),
@@ -119,8 +122,8 @@ export interface DocumentPage {
 export interface DocumentsApi {
   /** `all` is what there is of the goods in all, as in a `StockLevel`. */
   'POST /wms/doc/book': { body: NewBooking; data: StockRow & { all: number } }
-  /** Takes back what a document has moved. The record for which it moved follows. */
-  'POST /wms/doc/undo': { body: ById; data: null }
+  /** Takes back what a document has moved, or puts right how much. The record for which it moved follows. */
+  'POST /wms/doc/undo': { body: Static<typeof RightQuantity>; data: null }
   /** The price was mistyped. What came in at it has cost the right one, also where it was used since. */
   'POST /wms/doc/price': { body: Editing<ById, Static<typeof DocumentPrice>>; data: null }
   /** Takes a `DocumentQuery`. */

@@ -15,7 +15,7 @@ import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
 import { Refusal, refuse } from './refusal'
 import { envelopeOf, File, LongEnvelope, LongFile, type Outcome, sendOutcome } from './replies'
-import { type Entry, entryOf } from './twins'
+import { askIfCorrected, type Entry, entryOf } from './twins'
 
 export type { Right } from '../../api/rights'
 export { Refusal, refuse, refuseFor } from './refusal'
@@ -194,8 +194,10 @@ function servingFrom(database: Database) {
       const acting = asked(means)
       const stood = await endpoint.stands?.(acting)
       const enteredBy = [await endpoint.passes?.(acting)].flat()
-      // The action's own refusals go first, in their order.
+      // Once that is answered, the action goes by it. Its own refusals go first, in their order.
+      await askIfCorrected({ ...means, ...acting })
       const answer = await endpoint.run!(acting)
+      await askIfCorrected({ ...means, ...acting })
       if (session) refuseOwn(session, ...enteredBy)
       const adds = endpoint.again ?? (!endpoint.stands && namesNew(answer, body))
       if (adds) await askIfAgain({ ...means, ...acting }, answer)
@@ -261,14 +263,24 @@ export function demand(caller: Caller, right: Right) {
   if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
 }
 
-/** Writes what the caller did into the company's log, as part of the change. */
-export function audit(change: ByCaller, action: string, detail: string) {
-  return auditFrom(change, action, detail, null)
+/**
+ * Writes what the caller did into the company's log, as part of the change. What takes a `mistake` back names its day, and who had
+ * entered it: either may enter it anew.
+ */
+export function audit(change: ByCaller, action: string, detail: string, mistake?: Mistake) {
+  if (change.entry && mistake) change.entry.day ??= mistake.day
+  return auditFrom(change, action, detail, null, mistake)
+}
+
+interface Mistake {
+  day: string
+  by?: number
 }
 
 interface ByCaller {
   sql: Sql
   session: Pick<Caller, 'company' | 'user' | 'name'>
+  entry?: Entry
 }
 
 /** `deviceAt` is the time that a device gave for what it reports; null for what the back end saw itself. */
@@ -277,10 +289,14 @@ export async function auditFrom(
   action: string,
   detail: string,
   deviceAt: string | null,
+  { day = '', by = session.user }: Partial<Mistake> = {},
 ) {
   const at = timeText(Date.now()).slice(0, 16)
-  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at)
-    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt})`
+  // In its own month, nothing depends on the day.
+  const past = day && day < at.slice(0, 7) ? day : null
+  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at, day, made_by)
+    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt},
+      ${past}, ${past && by})`
 }
 
 /** How many entries the company's audit log has, and how many of them are of that day. */

@@ -4,7 +4,7 @@
  * question. The client asks it in one place and repeats the request with the answer.
  */
 import type { Twin, TwinAnswers } from '../../api/twins'
-import { DAY, dayText, timeText } from '../../api/times'
+import { DAY, dayText, HOUR, shortDay, timeText } from '../../api/times'
 import type { Change } from './database'
 import type { Right } from '../../api/rights'
 import { type Caller, mayUse } from './caller'
@@ -36,12 +36,15 @@ export interface Entry {
   own: Set<string>
   /** When it happened, where it corrects what was entered in an earlier month. */
   day?: string
+  /** Something of it goes by its day, so it may be such a correction. */
+  isDated?: boolean
 }
 
 export const entryOf = (road: string, body: unknown): Entry => {
   const { twins } = (body ?? {}) as { twins?: unknown }
   const answers = typeof twins === 'object' && twins !== null ? (twins as TwinAnswers) : {}
-  return { road, answers, at: Date.now(), own: new Set() }
+  const isDated = Object.keys(answers).some((id) => id.startsWith(MISTAKE))
+  return { road, answers, at: Date.now(), own: new Set(), isDated }
 }
 
 export interface Entering extends Pick<Change, 'sql'> {
@@ -49,8 +52,11 @@ export interface Entering extends Pick<Change, 'sql'> {
   entry?: Entry
 }
 
-/** The day on which what is being entered counts. */
-export const dayOf = ({ entry }: Entering) => entry?.day ?? dayText()
+/** The day on which what is being entered counts: `today`, unless it corrects something. */
+export function dayOf({ entry }: Entering, today = dayText()) {
+  if (entry) entry.isDated = true
+  return entry?.day ?? today
+}
 
 /** The same with the present time. */
 export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(10)
@@ -58,6 +64,27 @@ export const momentOf = (change: Entering) => dayOf(change) + timeText().slice(1
 /** Lets the whole request count on that day. */
 export function countOn({ entry }: Entering, day: string) {
   if (entry) entry.day = day
+}
+
+const MISTAKE = 'mistake'
+
+type Asking = Pick<Change, 'sql'> & { session?: Caller; entry?: Entry }
+
+/**
+ * Whoever takes back what counted in an earlier month enters it anew next. They are asked whether it is that, and then all of the request
+ * counts on the day of the mistake. Whoever goes on with something else has corrected them all.
+ */
+export async function askIfCorrected({ sql, session, entry }: Asking) {
+  if (!session || !entry?.isDated || entry.day) return
+  const mistakes = await sql<{ id: number; day: string; action: string; detail: string }>`
+    select id, day, action, detail from audit_log where company = ${session.company} and day is not null
+      and at >= ${timeText(entry.at - 12 * HOUR)} and ${session.user} in (user_id, made_by) order by id`
+  for (const { id, day, action, detail } of mistakes) {
+    const question = `${shortDay(day)} 的登记有误（${action} ${detail}）。现在登记的是它的更正吗？\n是更正的，仍记在 ${shortDay(day)}`
+    const asked = { id: `${MISTAKE} ${id}`, question, same: '更正', again: true } as const
+    if (await isSame({ sql, session, entry }, asked)) return void (entry.day = day)
+  }
+  for (const { id } of mistakes) await tellApart({ sql, session }, `${MISTAKE} ${id}`)
 }
 
 interface Found extends Partial<Twin> {

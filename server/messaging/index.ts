@@ -8,7 +8,7 @@ import { chats, chatsTables } from './chats'
 import { community, communityTables } from './community/community'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
-import { notices, noticesTables, oldNotices, unreadNotices } from './notices'
+import { mistakeTables, notices, noticesTables, oldNotices, unreadNotices } from './notices'
 import { releases, waitingReleases } from './releases'
 import { transcription } from './voice/transcription'
 import { moveWorkLogs, workLogs, workLogsTables } from './work-logs/work-logs'
@@ -27,6 +27,7 @@ export const messaging: Subsystem<MessagingApi> = {
   ),
   tables: {
     messaging: noticesTables,
+    mistakes: mistakeTables,
     chats: chatsTables,
     friends: friendsTables,
     announcements: announcementsTables,

@@ -32,6 +32,19 @@ export const noticesTables = madeIn(
   `create index notices_unread on notices (company, record) where is_read = 0`,
 )
 
+const GONE = 'drop table if exists mistakes'
+
+/** What was taken back of an earlier month, which had a table of its own: its day, and who had entered it. */
+export const mistakeTables = [
+  ...madeIn(3),
+  GONE,
+  GONE,
+  `${GONE};
+  alter table audit_log add column day text;
+  alter table audit_log add column made_by bigint;
+  create index audit_of_mistakes on audit_log (company, id) where day is not null`,
+]
+
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
 const DEVICE_KINDS: string[] = ['审批', 'submit', 'pass', 'reject', 'assess'] satisfies NoticeKind[]
 

@@ -4,7 +4,6 @@ import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
 import { batches, demoBatches } from './stock/batches-by-hand'
 import { batchTables } from './stock/batches'
-import { mistakeTables, pruneMistakes } from './documents/entered-anew'
 import { counts, waitingCounts } from './documents/counts'
 import { stockTheDemo } from './demo-rows'
 import { documents, handUndo } from './documents/documents'
@@ -49,9 +48,8 @@ export const warehouse: Subsystem<WarehouseApi> = {
     uninvoiced: invoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
-    mistakes: mistakeTables,
   },
-  jobs: { pruneMoves, pruneMistakes },
+  jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: { recordsOfPapers, pricesOfInvoices },
   waiting: [waitingCounts, movingGoods],

@@ -1,10 +1,11 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { inUnit } from '../../../api/warehouse/units'
 import { html, nothing } from 'lit-html'
+import { typedNumber } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import { isLow, LINE_STORE, UNPLACED } from '../../../api/warehouse/rules'
 import { DOCUMENT_KINDS } from '../../../api/warehouse/states'
-import type { Booking, NewBooking, StockLevel, StockRow } from '../../../api/warehouse/stock'
+import type { Booking, NewBooking, StockDocument, StockLevel, StockRow } from '../../../api/warehouse/stock'
 import { actions, button, link, links, callout, card, panel, note, notes, toast } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/records'
@@ -43,7 +44,7 @@ import {
 } from './records'
 import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
 import { seenOf } from '../../kit/edits'
-import { askWhich } from '../../kit/dialogs'
+import { askText, askWhich, say } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 
@@ -77,6 +78,20 @@ export async function vWInOut() {
       .filter(({ no, undoable }) => no === paper && undoable)
       .map((each) => `${each.mat} ${movedAmount(each)}`)
       .join('、')
+
+  const undoLink = ({ id, no, kind, mat, qty, unit }: StockDocument) => {
+    const paper = `${no} ${goodsOf(no)}`
+    if (!DOCUMENT_KINDS[kind].in) return takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${paper}`)
+    // Some of what has come may be used by now, so its quantity is put right where it stands.
+    return link('撤回', async () => {
+      const answer = await askText(`${paper}\n${mat} 实际是多少${unit}？填 0，整张撤回`, String(qty))
+      if (answer === null) return
+      const right = answer.trim() ? typedNumber(answer) : NaN
+      if (!(right >= 0)) return say('请输入有效数量')
+      const done = right ? '已更正' : '已撤回'
+      await saved(apiPost('/wms/doc/undo', { id, qty: right || undefined }), { done, next: redraw })
+    })
+  }
 
   const draw = (): void =>
     drawPage(
@@ -123,13 +138,12 @@ export async function vWInOut() {
             may('wms.edit') &&
               documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
                 '操作',
-                ({ id, no, undoable, price }) =>
+                ({ undoable, price, ...paper }) =>
                   links(
-                    undoable &&
-                      takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${no} ${goodsOf(no)}`),
+                    undoable && undoLink(paper),
                     price !== undefined &&
                       link('更正单价', () =>
-                        correctPrice(price, (edit) => apiPost('/wms/doc/price', { id, ...edit })),
+                        correctPrice(price, (edit) => apiPost('/wms/doc/price', { id: paper.id, ...edit })),
                       ),
                   ),
               ],

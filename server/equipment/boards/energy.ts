@@ -19,7 +19,6 @@ import { dayOf } from '../../base/twins'
 import { dailyElectricity, electricityOfShifts } from '../../production/floor/shifts'
 import { countedElectricity, countedHours, finishedSince } from '../../production/work-done/daily-output'
 import { kwhPricesOf } from '../../production/structure/factories'
-import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 import { askIfToldBy, byDay, edit, isSameName, periodOf, read, since } from './period'
 import { mannedSince } from './work'
 
@@ -35,7 +34,6 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
     async run(change) {
       const { kwh, cost, note } = change.body
       const area = await meterMeant(change, change.body.area.trim() || refuse('请填区域'))
-      await askIfCorrected(change, [{ as: 'energy', goods: area, qty: kwh }])
       await askIfToldBy(change, READINGS, {
         isIt: (each) => isSameName(each.area, area),
         what: (each) => `「${each.area}」${each.kwh} kWh`,
@@ -62,9 +60,7 @@ export const energy: Endpoints<Pick<BoardsApi, `${string} /energy/${string}` & k
         (await READINGS.get(change, change.body.id)) ?? refuse('抄表记录不存在')
       if (filedBy !== change.session.user && !change.session.owner) refuse('只能撤回自己录入的抄表记录', 403)
       await READINGS.remove(change, id)
-      const told = `抄表（${area} ${kwh} kWh）已撤回`
-      await noteMistake(change, { as: 'energy', goods: area, qty: kwh }, { day: date, told, by: filedBy })
-      await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`)
+      await audit(change, '撤回抄表', `${date} ${area} ${kwh} kWh`, { day: date, by: filedBy })
     },
   },
 }

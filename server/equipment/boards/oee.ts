@@ -16,7 +16,6 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import { type InCompany, list } from '../../base/lists'
 import { dayOf } from '../../base/twins'
-import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 import { DEVICES } from '../devices/records'
 import { askIfToldBy, byDay, edit, isSameName, periodOf, plainName, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
@@ -41,7 +40,6 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
       const machine = device?.name ?? typed
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
-      await askIfCorrected(change, [stopped(machine, down_min)])
       await askIfToldBy(change, MACHINE_DAYS, {
         isIt: (each) => isSameName(each.machine, machine),
         what: (each) => `${each.machine} 停机 ${each.down_min} 分钟`,
@@ -66,15 +64,13 @@ export const oee: Endpoints<Pick<BoardsApi, `${string} /oee/${string}` & keyof B
         (await MACHINE_DAYS.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
       if (filedBy !== change.session.user) demand(change.session, { role: 'manager', ...edit })
       await MACHINE_DAYS.remove(change, id)
-      const what = `${machine} 停机 ${down_min} 分钟`
-      const told = `停机记录（${what}）已撤回`
-      await noteMistake(change, stopped(machine, down_min), { day: date, told, by: filedBy })
-      await audit(change, '撤回停机记录', `${date} ${what}`)
+      await audit(change, '撤回停机记录', `${date} ${machine} 停机 ${down_min} 分钟`, {
+        day: date,
+        by: filedBy,
+      })
     },
   },
 }
-
-const stopped = (machine: string, minutes: number) => ({ as: 'stop', goods: machine, qty: minutes })
 
 async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof periodOf>): Promise<OeeBoard> {
   const entered = await since(MACHINE_DAYS, reading, from)

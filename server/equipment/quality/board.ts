@@ -16,7 +16,6 @@ import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
 import { madeSince, qualityOf } from '../../production/work-done/daily-output'
-import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 
 export const samplingTables = [
   `create table samplings (
@@ -74,7 +73,6 @@ export const board: Endpoints<QualityBoardApi> = {
       const { sql, session, body } = change
       if (body.checked <= 0) refuse('抽检数要大于 0')
       if (body.defects > body.checked) refuse('不良数不能大于抽检数')
-      await askIfCorrected(change, [sampled(body)])
       await sql`insert into samplings (company, id, day, batch, product, checked, defects, defect_type, note, user_id)
         values (${session.company}, ${newId()}, ${dayOf(change)}, ${body.batch.trim()}, ${body.product.trim()},
           ${body.checked}, ${body.defects}, ${body.defect_type.trim()}, ${body.note.trim()}, ${session.user})`
@@ -87,27 +85,22 @@ export const board: Endpoints<QualityBoardApi> = {
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const [gone] = await sql<Sampled & { day: string; defects: number; user_id: number }>`
+      const [gone] = await sql<NewSampling & { day: string; user_id: number }>`
         delete from samplings where company = ${session.company} and id = ${body.id}
           and (user_id = ${session.user} or ${session.owner} = 1)
         returning day, batch, product, checked, defects, user_id`
-      const sampling = gone ?? refuse('只能撤回自己录入的抽检记录')
-      const { day, batch, product, checked, defects, user_id: by } = sampling
-      const what = `${batch || product} 抽${checked} 不良${defects}`
-      await noteMistake(change, sampled(sampling), { day, told: `抽检（${what}）已撤回`, by })
-      await audit(change, '撤回抽检', what)
+      const {
+        day,
+        batch,
+        product,
+        checked,
+        defects,
+        user_id: by,
+      } = gone ?? refuse('只能撤回自己录入的抽检记录')
+      await audit(change, '撤回抽检', `${batch || product} 抽${checked} 不良${defects}`, { day, by })
     },
   },
 }
-
-interface Sampled {
-  batch: string
-  product: string
-  checked: number
-}
-
-const sampled = ({ batch, product, checked }: Sampled) =>
-  ({ as: 'sampling', goods: product.trim(), record: batch.trim(), qty: checked }) as const
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
 export async function inspectedEver({ sql, session: { company } }: InCompany) {

@@ -51,19 +51,26 @@ export async function raiseInspection(change: InCompany, goods: Goods, found?: F
   return { id, qc_no }
 }
 
-/** The goods never came: their order goes, and what somebody may have found of them. One that still waits goes first. */
+/**
+ * So many goods never came, and so many are `left`. Without any, their order goes, and what somebody may have found of them. One that still
+ * waits goes first.
+ */
 export async function dropInspection(
   change: InCompany,
-  { source_type, source_no, sku = '', qty }: Omit<Goods, 'mat_name'>,
+  { source_type, source_no, sku = '', qty, left = 0 }: Omit<Goods, 'mat_name'> & { left?: number },
 ) {
   const { sql, session } = change
-  const [gone] =
-    await sql<InspectionOrder>`delete from inspection_orders where company = ${session.company} and id = (
-      select id from inspection_orders where company = ${session.company} and source_type = ${source_type}
-        and source_no = ${source_no} and sku = ${sku} and qty = ${qty}
-      order by case when hat = '' then 0 else 1 end, id desc limit 1)
-    returning *`
-  if (gone) await settleNoticesOf(change, '质检', gone.qc_no)
+  const [own] = await sql<InspectionOrder>`
+    select * from inspection_orders where company = ${session.company} and source_type = ${source_type}
+      and source_no = ${source_no} and sku = ${sku} and qty = ${round(qty + left, 6)}
+    order by case when hat = '' then 0 else 1 end, id desc limit 1`
+  if (!own) return
+  const { id, hat, ng_qty, qc_no } = own
+  await (left
+    ? sql`update inspection_orders set qty = ${left}, ok_qty = ${hat && Math.max(0, round(left - ng_qty, 6))}
+        where company = ${session.company} and id = ${id}`
+    : sql`delete from inspection_orders where company = ${session.company} and id = ${id}`)
+  if (!left) await settleNoticesOf(change, '质检', qc_no)
 }
 
 /**

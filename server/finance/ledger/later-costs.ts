@@ -7,7 +7,7 @@ import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { correctPicked } from '../../production/orders/pick-costs'
 import { type Costing, papersOf, returnedTo } from '../../warehouse/costs/document-costs'
-import { type More, reprice } from '../../warehouse/costs/repriced'
+import { type More, type Never, reprice } from '../../warehouse/costs/repriced'
 import { isSettled, isUnbooked, noteUnbooked, type Unbooked } from '../../warehouse/costs/values'
 import { postLateCost } from './sale-vouchers'
 import { dayInBooks } from './balances'
@@ -18,8 +18,8 @@ export interface Correction extends Pick<VoucherDraft, 'summary' | 'party'> {
   sku: string
   /** What their papers have cost more. It is owed to the `party`; without one, 原材料 has it already. */
   more?: More
-  /** These papers were a mistake. Whoever calls this moves their goods back. */
-  never?: readonly number[]
+  /** What of their papers was a mistake. Whoever calls this moves these goods back. */
+  never?: Never
   /** All of it counts on that day. Without it, each part counts on the day of its paper. */
   date?: string
   /** The record that tells of it, such as an invoice. Once it is deleted, nothing is left of what it had changed. */
@@ -38,7 +38,7 @@ type Account = { code: SubjectCode; memo?: string }
 const STORED: Account = { code: MATERIAL }
 
 export async function correctCosts(change: Posting, { party, summary, date, key, ...goods }: Correction) {
-  if (!goods.more?.size && !goods.never?.length) return
+  if (!goods.more?.size && !goods.never?.size) return
   const parts = await borneBy(change, { ...goods, isOwed: Boolean(party) })
   for (const own of groupBy(parts, ({ at }) => (date ?? at).slice(0, 7)).values()) {
     const day = date ?? (await dayInBooks(change, own.at(-1)!.at.slice(0, 10)))

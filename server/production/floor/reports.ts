@@ -1,6 +1,5 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { TOP_ROWS } from '../../../api/lists'
-import { figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import {
@@ -26,14 +25,14 @@ import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { dayOf } from '../../base/twins'
 import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
-import { askIfCorrected, noteMistake } from '../../warehouse/documents/entered-anew'
 import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { bookWork, eventOf, payOfDay } from '../work-done/book-work'
+import { bookWork, payOfDay } from '../work-done/book-work'
 import type { Work } from '../work-done/target'
 import type { Pay } from '../work-done/wages'
 import { dayOfShift } from './shifts'
@@ -88,8 +87,7 @@ export const reports: Endpoints<ReportsApi> = {
       const { good_qty, bad_qty, hours = 0 } = body
       const report = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
       const work = workIn({ ...report, good_qty, bad_qty, hours }, order)
-      await askIfCorrected(change, [await eventOf(change, work)])
-      const day = change.entry?.day ?? (await dayOfShift(change, workerId(session.user)))
+      const day = dayOf(change, await dayOfShift(change, workerId(session.user)))
       const pay = await payOfDay(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay)
@@ -174,8 +172,7 @@ export const reports: Endpoints<ReportsApi> = {
       if (!REPORT_STATES[report.status].waiting)
         refuse(`这条报工${report.status}，请主管在工序报工汇总中撤回`)
       await settleReport(change, report.id, '已撤回')
-      await noteUnbooked(change, report, '已撤回')
-      await audit(change, '撤回报工', `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`)
+      await noteUnbooked(change, report, '撤回报工')
     },
   },
 
@@ -206,8 +203,8 @@ export const reports: Endpoints<ReportsApi> = {
       const status = isPaid ? '已确认' : ('已驳回' as const)
       await settleReport(change, body.id, status)
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
-      await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (!booked) await noteUnbooked(change, report, '被驳回')
+      if (booked) await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
+      else await noteUnbooked(change, report, '驳回报工')
       const why = booked?.isSame ? `${what}：已报过（${booked.log.no}）` : what
       if (!isPaid) await notify(change, report.user_id, '❌ 报工被驳回', why, '报工', body.id)
       return { status }
@@ -245,13 +242,12 @@ async function bookReport(change: Acting, report: ReportColumns) {
 }
 
 /** What is filed in its place counts on its day. */
-async function noteUnbooked(change: Acting, report: ReportColumns, what: string) {
-  const { wo_no, op_name, user_name, good_qty, wd: day } = report
+async function noteUnbooked(change: Acting, report: ReportColumns, action: string) {
+  const { wo_no, op_name, user_id: by, user_name, good_qty, wd: day } = report
   const order = await workOrderOf(change, wo_no)
   // One that has ended may have waited for this report alone.
   if (!WORK_ORDER_STATES[order.st].open) await keepMoved(change, order)
-  const told = `报工（${user_name} ${op_name} ${figureText(good_qty)}${order.unit}）${what}`
-  await noteMistake(change, await eventOf(change, workIn(report, order)), { day, told })
+  await audit(change, action, `${user_name} ${wo_no} ${op_name} 完成 ${good_qty}`, { day, by })
 }
 
 type Reported = Pick<

@@ -249,18 +249,18 @@ export const steps: Endpoints<StepsApi> = {
 }
 
 export const madeUndo = onUndo('made', async (change, no, papers) => {
-  const [{ mat, sku, qty, unit, wh }] = papers
+  const [{ mat, sku, qty, left, unit, wh }] = papers
   const workOrder = await workOrderOf(change, no)
-  const { receipt } = workOrder
+  const { receipt, done, st } = workOrder
   if (!receipt) return refuse('该工单没有入库记录')
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
   await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
-  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   const received = rest(receipt.qty, qty)
   await WORKORDERS.put(change, {
     ...workOrder,
-    inDone: false,
+    inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
   })
   const store = await warehouseOf(change, wh)

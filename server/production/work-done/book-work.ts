@@ -17,7 +17,6 @@ import type { StepInput } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
-import { askIfCorrected } from '../../warehouse/documents/entered-anew'
 import type { Booker } from '../../warehouse/stock/stock'
 import { takePicked, type Use, useAtLine } from '../floor/picked-material'
 import { countOnDispatches, plannedHours } from '../floor/progress'
@@ -50,7 +49,7 @@ export interface BookedWork {
 /** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
-  const { key, wo = '' } = target
+  const { key } = target
   const teller = { filedBy: given.filedBy ?? change.session.user, road: change.entry?.road }
   const entered = { ...inStepOf(target, given), ...teller }
   const { by, dispatch, corrects } = entered
@@ -60,8 +59,6 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
   const fullOrder = mayBeElsewhere && (await countedElsewhere(change, target, entered))
   if (fullOrder) return bookWork(change, { ...given, wo: fullOrder })
 
-  // Work that names its day stays there.
-  if (!given.day) await askIfCorrected(change, [enteredWork(key, wo, by?.id, entered.qty)])
   const day = await dayOfReport(change, key, entered)
 
   // Pieces that colleagues have reported count once.
@@ -193,18 +190,6 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
     inputs: inputs && scaled(inputs, part),
     pay: pay && { ...pay, wage: pay.mode === '计件' ? round(qty * pay.rate) : round(pay.wage * part) },
   }
-}
-
-/** What tells the correction of a report from other work. */
-export function enteredWork(step: string, wo: string, worker: string | undefined, qty: number) {
-  return { as: 'work', goods: step, record: wo, worker, qty }
-}
-
-/** The same for work that hasn't been booked. */
-export async function eventOf(reading: InCompany, work: Work) {
-  const target = await targetOf(reading, work)
-  const { key, wo = '' } = target
-  return enteredWork(key, wo, work.by?.id, inStepOf(target, work).qty)
 }
 
 /** What this work earns by the prices of its day. */

@@ -8,7 +8,7 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { type Amount, measureOf, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
-import type { Entry } from '../../base/twins'
+import { dayOf, type Entry } from '../../base/twins'
 import { dayOfShift, hasWorkedOn } from '../floor/shifts'
 import { workerId } from '../floor/workers'
 import type { AtStep } from '../orders/at-step'
@@ -73,9 +73,10 @@ export async function isAllNamed(reading: InCompany, { unit, ...at }: Parameters
 export async function dayOfReport(
   reading: InCompany & { entry?: Entry },
   step: string,
-  { by, filedBy, day: filed = reading.entry?.day, unit, ...report }: Entered,
+  { by, filedBy, day: filed, unit, ...report }: Entered,
 ) {
-  const day = filed ?? by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy)))
+  // Work that names its day stays there.
+  const day = filed ?? dayOf(reading, by?.left ?? (await dayOfShift(reading, by?.id ?? workerId(filedBy))))
   if (!by?.id) return day
   // Where most of the pieces were named at the end of one of the worker's last shifts, and no report has told of them,
   // they are those. Several days may be entered at once, so the report goes to the one that it fits best.

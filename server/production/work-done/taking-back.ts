@@ -16,7 +16,6 @@ import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify } from '../../messaging/notices'
 import { countFinished } from '../../sales/orders/chain/work'
-import { noteMistake } from '../../warehouse/documents/entered-anew'
 import { stockAt } from '../../warehouse/stock/rows'
 import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { countOnDispatch, countOnDispatches, followOrder, uncountOnDispatches } from '../floor/progress'
@@ -31,7 +30,7 @@ import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
 import { uncountReport } from '../orders/recount'
 import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
-import { bookWork, enteredWork, scaled } from './book-work'
+import { bookWork, scaled } from './book-work'
 import { correctOthers, onlyOnOrder } from './count-on-order'
 import { WHOLE_ORDER } from './daily-output'
 import { correctInDay } from './shift-pieces'
@@ -82,14 +81,9 @@ async function correct(change: Acting, found: Log, { no, qty: right, by, hours }
   if (before) await settleOrder(change, before, { isGone: !qty })
 
   const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
-  await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`)
-  // What is entered in its place counts on its day.
-  const less = round(found.qty - qty, 6)
-  if (less > 0) {
-    const gone = enteredWork(moves.step, orderNumberOf(log, moves), log.worker, less)
-    const told = `报工 ${no}（${log.by} ${what}）${now ? `减去了 ${figureText(less)}${log.unit}` : '已撤回'}`
-    await noteMistake(change, gone, { day: log.date, told, by: found.filedBy, isRest: now > 0 })
-  }
+  // What is taken off it may be entered elsewhere, and counts on its day.
+  const mistake = found.qty > qty ? { day: log.date, by: found.filedBy } : undefined
+  await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`, mistake)
   const worker = userOf({ id: log.worker ?? '', name: log.by })
   const people = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
   const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'

@@ -16,10 +16,10 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { keepFile, keepPictures } from '../../base/files'
 import { MATERIALS } from '../../warehouse/masters/materials'
-import { bookStock, enteredGoods, type StockLine } from '../../warehouse/stock/stock'
-import { askIfCorrected } from '../../warehouse/documents/entered-anew'
+import { bookStock, type StockLine } from '../../warehouse/stock/stock'
 import { codesNamed, stockRows, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
+import { standing } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { dropArrival, logArrival } from '../orders/arrivals'
@@ -84,7 +84,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(receiptFault(orderLines(file), change.body))
 
       const counted = countedLines(orderLines(file), change.body.counts).filter(({ ok, bad }) => ok || bad)
-      const date = await dayOfReceipt(change, counted)
+      const date = dayOfReceipt(change)
       const receipt = await keepReceipt(change, order, counted, date)
       const accepted: Accepted[] = []
       for (const line of counted) {
@@ -123,12 +123,9 @@ type Counted = Pick<OrderLine, 'sku' | 'name' | 'unit'> & { price?: number; ok: 
 type Accepted = Counted & Pick<StockLine, 'fresh'>
 
 /** All of the receipt counts on the day that its user has chosen. Without one, a correction counts on that of the mistake. */
-async function dayOfReceipt(change: Acting & { body: NewReceipt }, counted: Counted[]) {
-  const { po, date, whId: wh } = change.body
-  const typed = checkedDay(date, '收货时间')
+function dayOfReceipt(change: Acting & { body: NewReceipt }) {
+  const typed = checkedDay(change.body.date, '收货时间')
   if (typed && typed !== dayText()) countOn(change, typed)
-  const lines = counted.map(({ sku, name, ok, unit }) => ({ sku, wh, qty: ok, unit, fresh: { name } }))
-  await askIfCorrected(change, enteredGoods({ as: 'purchase', serves: { kind: 'purchase', no: po } }, lines))
   return dayOf(change)
 }
 
@@ -212,21 +209,34 @@ async function takeIn(
 
 export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
   const receipt = (await GOODS_RECEIPTS.get(change, grn)) ?? refuse('验收单不存在')
-  const { po, lines, date } = receipt
+  const { po, date } = receipt
   const { order, receipts, payments } = await fileOf(change, po)
   const { supId: vid, sup: vendor } = order
   const serves = { kind: 'purchase', no: po } as const
   const summary = `撤回采购入库 ${grn} ${vendor}`
   await moveBack(change, papers, { as: 'purchase', vid, vendor, serves, date, summary })
-  for (const { name, qty: total, ok: good } of lines) {
+  const stands = standing(papers)
+  const lines = []
+  for (const line of receipt.lines) {
+    const { name, qty: total, ok: good, bad } = line
     const sku = order.items.find((item) => item.name === name)?.sku ?? ''
-    await dropArrival(change, { po, sku, total, good })
-    await dropInspection(change, { source_type: 'purchase', source_no: grn, sku, qty: total })
+    const ok = exact(good * standing(papers, sku))
+    const left = stands && exact(ok + bad)
+    lines.push({ ...line, qty: left, ok })
+    await dropArrival(change, { po, sku, total, good }, { total: left, good: ok })
+    const qty = exact(total - left)
+    await dropInspection(change, { source_type: 'purchase', source_no: grn, sku, qty, left })
   }
-  for (const note of await INBOUND_NOTES.all(change, { of: po }))
-    if (note.grn === grn) await INBOUND_NOTES.remove(change, note.no)
-  await GOODS_RECEIPTS.remove(change, grn)
-  const file = { order, receipts: receipts.filter(({ no }) => no !== grn), payments }
+  for (const note of (await INBOUND_NOTES.all(change, { of: po })).filter((each) => each.grn === grn)) {
+    const own = note.lines.map((line) => ({ ...line, qty: exact(line.qty * standing(papers, line.sku)) }))
+    await (stands
+      ? INBOUND_NOTES.put(change, { ...note, lines: own })
+      : INBOUND_NOTES.remove(change, note.no))
+  }
+  const right = { ...receipt, lines }
+  await (stands ? GOODS_RECEIPTS.put(change, right) : GOODS_RECEIPTS.remove(change, grn))
+  const now = receipts.flatMap((each) => (each.no !== grn ? each : stands ? right : []))
+  const file = { order, receipts: now, payments }
   const paid = payments.some(({ st }) => PAYMENT_STATES[st].paid) ? '，已付过款，请核对' : ''
   await tellBuyersAndPayers(change, '↩ 验收登记有误，已撤回', `${po} ${vendor} · ${grn}${paid}`, po)
   await saveOrder(change, await followReceipts(change, file))

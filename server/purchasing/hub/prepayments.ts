@@ -25,7 +25,6 @@ import { reckonedFrom } from '../../base/reports'
 import { dayOf } from '../../base/twins'
 import { postPrepayment, postOffset } from '../../finance/ledger/automatic'
 import { dayInBooks } from '../../finance/ledger/balances'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../warehouse/documents/entered-anew'
 import { SUPPLIERS } from '../suppliers'
 import {
   fileOf,
@@ -107,7 +106,6 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
       const prepaid = await prepaymentOf(change, no)
       const balance = balanceOf(prepaid)
       if (!(amt > 0) || exceeds(amt, balance)) refuse(`退款金额要大于 0，且不超过余额 ${yuan(balance)}`)
-      await askIfCorrected(change, [enteredMoney('refund', no, amt)])
       await PREPAYMENTS.put(change, { ...prepaid, used: round(prepaid.used + amt) })
       const refund = await PREPAYMENTS.put(change, {
         ...prepaid,
@@ -139,9 +137,7 @@ export const prepayments: Endpoints<Pick<HubApi, Extract<keyof HubApi, `${string
       await PREPAYMENTS.remove(change, no)
       const head = { date: await dayInBooks(change, date), summary: `撤回供应商退款 ${no} ${sup}` }
       await postPrepayment(change, { ...head, amount: -amt, way, party: payee(refund) })
-      const told = `供应商退款 ${no}（${sup} ${yuan(-amt)}）已撤回`
-      await noteMistake(change, enteredMoney('refund', refunds, -amt), { day: head.date, told })
-      await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`)
+      await audit(change, '撤回供应商退款', `${no} ${sup} ${yuan(-amt)}`, { day: head.date })
     },
   },
 }

@@ -29,6 +29,7 @@ import { ownerOf, whoSeesTo } from '../../org/people'
 import { addDocument } from '../../warehouse/documents/document-log'
 import { bookStock, madeUpLine, type Movement, type StockLine } from '../../warehouse/stock/stock'
 import { codesNamed, stockAt } from '../../warehouse/stock/rows'
+import { standing } from '../../warehouse/costs/document-costs'
 import { dropPaper, moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { VENDORS } from '../../warehouse/masters/vendors'
 import { demoInspections } from '../demo'
@@ -243,15 +244,17 @@ export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'n
   return ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayOf(change) })
 }
 
-/** It never came. Without its number, the newest of the same goods is meant. */
+/** Only so much as is `left` ever came. Without its number, the newest of the same goods is meant. */
 export async function dropArrival(
   change: InCompany,
   { po, sku, total, good }: Pick<Inspection, 'po' | 'sku' | 'total' | 'good'>,
+  left: Pick<Inspection, 'total' | 'good'>,
 ) {
   const own = (await ARRIVAL_INSPECTIONS.all(change, { of: sku })).findLast(
     (each) => each.po === po && each.total === total && each.good === good,
   )
-  if (own) await ARRIVAL_INSPECTIONS.remove(change, own.no)
+  if (own && left.total) await ARRIVAL_INSPECTIONS.put(change, { ...own, ...left })
+  else if (own) await ARRIVAL_INSPECTIONS.remove(change, own.no)
 }
 
 /**
@@ -312,20 +315,24 @@ export const purchaseOf = ({ no, vid, vendor, mat }: Pick<Purchase, 'no' | 'vid'
   }) as const
 
 export const arrivalUndo = onUndo('arrival', async (change, no, papers) => {
-  const { po, vid, vendor, sku, mat, unit, total, good, vno } =
-    (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
+  const arrival = (await ARRIVAL_INSPECTIONS.get(change, no)) ?? refuse('到货记录不存在')
+  const { po, vid, vendor, sku, mat, unit, total, good, vno } = arrival
   const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
   if (!line) return refuse('采购单不存在')
   const bad = round(total - good, 6)
-  if (bad) await dropReturn(change, { no, po, sku, mat }, bad)
+  const right = round(good * standing(papers), 6)
+  const left = right && round(right + bad, 6)
+  const gone = round(total - left, 6)
+  if (bad && !left) await dropReturn(change, { no, po, sku, mat }, bad)
   const purchase = purchaseOf({ no: po, vid, vendor, mat })
   const back = await moveBack(change, papers, { ...purchase, summary: `撤回${purchase.summary}` })
-  await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: total })
-  await ARRIVAL_INSPECTIONS.remove(change, no)
-  await PURCHASES.put(change, arrived(line, rest(line.got, total)))
+  await dropInspection(change, { source_type: 'purchase', source_no: po, sku, qty: gone, left })
+  if (left) await ARRIVAL_INSPECTIONS.put(change, { ...arrival, total: left, good: right })
+  else await ARRIVAL_INSPECTIONS.remove(change, no)
+  await PURCHASES.put(change, arrived(line, rest(line.got, gone)))
   await settleNoticesOf(change, '应付', vno ?? no)
-  const text = `${po} ${vendor} ${mat} 合格 ${good}${unit}，请按更正后的到货核对付款`
-  await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已撤回', text, '应付', back)
+  const text = `${po} ${vendor} ${mat} 合格 ${good} → ${right}${unit}，请按更正后的到货核对付款`
+  await notifyThoseWho(change, BOOKKEEPING, '↩ 到货登记有误，已更正', text, '应付', back)
 })
 
 /** What an arrival that never was had sent back. */

@@ -184,9 +184,9 @@ async function takeBackCost(
 }
 
 export const returnUndo = onUndo('return', async (change, no, papers) => {
-  const [{ mat, sku, qty, unit, at }] = papers
+  const [{ mat, sku, qty, left, unit, at }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
-  await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty })
+  await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty, left })
   const returned = await asSent(change, before, { qty, unit })
   const { order, back = 0 } = before
   const now = { ...before, back: rest(back, returned) || undefined }

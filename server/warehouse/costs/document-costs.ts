@@ -1,4 +1,5 @@
 /** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
+import { sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { newId } from '../../base/database'
@@ -38,9 +39,11 @@ export const NO_COST = {
   share: 0,
 } as const
 
-/** A document as it can be taken back. */
+/** A document as it can be taken back, or put right. `moved` and `cost` are those of the whole. */
 export interface Paper
   extends Costing, Pick<StockDocument, 'kind' | 'mat' | 'sku' | 'wh' | 'qty' | 'unit' | 'rel' | 'st'> {
+  /** Where it is put right: how much has really come. Its `qty` is then only what never has; below 0, more has come. */
+  left?: number
   vid: string
   /** Who has entered it. */
   user_id?: number
@@ -48,6 +51,13 @@ export interface Paper
 
 /** The documents of one movement, one for each of the goods. */
 export type Papers = readonly [Paper, ...Paper[]]
+
+/** Which share of a record stands once these papers of it are put right, or of one of its goods: 0 where it never was. */
+export function standing(papers: readonly Paper[], sku?: string) {
+  const own = papers.filter((paper) => sku === undefined || paper.sku === sku)
+  const left = sum(own, (paper) => paper.left ?? 0)
+  return left && left / (left + sum(own, ({ qty }) => qty))
+}
 
 /** The documents of a movement, by its `undo` and the day on which it was entered, or anew on a later one. */
 export async function papersOf({ sql, session }: InCompany, undo: string, day: string, last = day) {

@@ -4,7 +4,7 @@
  * more, beside what was reckoned then. Of 10 at ¥20 and 10 at ¥200, an order took 5 for ¥550. Had the second price been ¥20, too, these
  * were ¥100: of the ¥1,800 less, the order gets ¥450, and the stock the rest.
  */
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { type Costing, costingOf, gainOf, setCost } from './document-costs'
 import { lastPriceBefore, storeValue, type Value, valueAfter, valueOf } from './values'
@@ -15,6 +15,9 @@ export type More = ReadonlyMap<number, number>
 /** So much more has left the stock by a later paper, in cents; below 0, has come back. */
 export type Taken = Costing & { cents: number }
 
+/** By the id of a paper: how much of its goods never moved, and the cents that they have added to the stock's value. */
+export type Never = ReadonlyMap<number, { moved: number; cents: number }>
+
 /**
  * The stock is worth as much as if that had been known then. What `never` came or left still has to be moved back by somebody, at its
  * cost.
@@ -23,9 +26,9 @@ export async function reprice(
   change: InCompany,
   sku: string,
   more: More = new Map(),
-  never: readonly number[] = [],
+  never: Never = new Map(),
 ): Promise<Taken[]> {
-  const first = Math.min(...more.keys(), ...never)
+  const first = Math.min(...more.keys(), ...never.keys())
   const papers = await costingOf(change, sku, { since: first })
   const present = await valueOf(change, sku)
   const begin: Value = {
@@ -45,7 +48,7 @@ export async function reprice(
     const { id, moved, priced, reason, record } = paper
     if (!priced) {
       // What was used before anything else had come was of these goods, which are entered anew.
-      const isUnknown = never.length > 0 && right.cents <= 0 && !right.last
+      const isUnknown = never.size > 0 && right.cents <= 0 && !right.last
       return isUnknown ? 0 : Math.round(gainBy(right, moved) - gainBy(reckoned, moved))
     }
     const borne = dearer.get(record)
@@ -57,16 +60,18 @@ export async function reprice(
   }
 
   for (const paper of papers) {
-    const { id, record } = paper
-    const isNever = never.includes(id)
-    const extra = isNever || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
-    const [gain, rightGain] = [gainOf(paper), gainOf(paper) + extra]
+    const { id, record, moved } = paper
+    const mistake = never.get(id)
+    const extra = mistake || more.has(id) ? (more.get(id) ?? 0) : await followingFor(paper)
+    const gain = gainOf(paper)
+    const rightGain = gain + extra - (mistake?.cents ?? 0)
     dearer.set(record, (dearer.get(record) ?? 0) - extra)
-    if (extra && !isNever) taken.push({ ...paper, cents: -extra })
-    if (extra) await setCost(change, paper, Math.abs(rightGain) / 100)
+    if (extra && !mistake) taken.push({ ...paper, cents: -extra })
+    if (extra || mistake) await setCost(change, paper, Math.abs(rightGain) / 100)
     reckoned = afterPaper(reckoned, paper, gain)
-    if (isNever) toMoveBack += rightGain
-    else right = afterPaper(right, paper, rightGain)
+    toMoveBack += mistake?.cents ?? 0
+    const stays = round(moved - (mistake?.moved ?? 0), 6)
+    if (stays) right = afterPaper(right, { ...paper, moved: stays }, rightGain)
   }
   const cents = present.cents + Math.round(right.cents + toMoveBack - reckoned.cents)
   await storeValue(change, sku, { ...present, cents, last: right.last })

@@ -22,7 +22,6 @@ import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../../org/people'
 import { demoCounts } from '../demo'
-import { askIfCorrected, enteredCount, noteMistake } from './entered-anew'
 import { freeAtLine } from '../stock/line-store'
 import { addDocument } from './document-log'
 import { type Booked, bookStock } from '../stock/stock'
@@ -75,7 +74,6 @@ export const counts: Endpoints<CountsApi> = {
       await refuseStale(change, diffs)
       await refuseTwice(change, diffs)
 
-      await askIfCorrected(change, diffs.map(enteredCount))
       const counts: StockCount[] = []
       for (let from = 0; from < diffs.length; from += MOST_IN_COUNT)
         counts.push(await submitted(change, warehouse, by, diffs.slice(from, from + MOST_IN_COUNT)))
@@ -102,15 +100,6 @@ export const counts: Endpoints<CountsApi> = {
       // What was missing then is a loss of that month, whenever somebody approves the count.
       const date = await dayInBooks(change, count.at)
       const booked = await bookDifferences(change, count, date)
-      for (const { row, moved } of booked) {
-        if (!row || !moved) continue
-        const told = `盘点 ${count.no}（${row.name} ${signed(moved)} ${row.unit}）已审批`
-        await noteMistake(change, enteredCount({ ...row, diff: moved }), {
-          day: date,
-          told,
-          by: count.filedBy,
-        })
-      }
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
@@ -128,7 +117,7 @@ export const counts: Endpoints<CountsApi> = {
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
-      await audit(change, '驳回盘点单', `${count.no} ${reason}`)
+      await audit(change, '驳回盘点单', `${count.no} ${reason}`, { day: count.at, by: count.filedBy })
       await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
     },

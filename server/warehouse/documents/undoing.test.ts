@@ -286,6 +286,20 @@ test.each(Object.entries(roads))('%s', async (_, [begin, enter, undoOf = undoNew
   await enter(begun)
 })
 
+test.each(['入库单', '到货质检', '验收', '成品入库', '完工'])(
+  '%s, put right to fewer, and back again',
+  async (road) => {
+    const [begin, enter] = roads[road]!
+    await enter(await begin())
+    const { id, qty } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
+    const before = await state()
+    await post('/wms/doc/undo', { id, qty: qty - 1 })
+    expect(await state()).not.toEqual(before)
+    await post('/wms/doc/undo', { id, qty })
+    expect(await state()).toEqual(before)
+  },
+)
+
 test('a bill that was lowered for goods that never came back rises again, also a month later', async () => {
   const [, month] = books.months
   const { order_no } = await delivered()

@@ -1,14 +1,15 @@
 /**
- * What was entered wrongly is taken back: its goods lie where they did, at their cost, with their batches and origins. Each
- * subsystem that books goods says here how the record follows for which they moved.
+ * What was entered wrongly is taken back: its goods lie where they did, at their cost, with their batches and origins. Of what has come,
+ * some may be used by then, so its quantity is put right where it stands. Each subsystem that books goods says here how the record follows
+ * for which they moved.
  */
+import type { Static } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
-import { figureText, toYuan } from '../../../api/money'
-import { ById } from '../../../api/schemas'
+import { figureText, round, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import type { StockCount } from '../../../api/warehouse/counts'
 import { COUNT_STATES, DOCUMENT_KINDS, type DocumentKind } from '../../../api/warehouse/states'
-import type { DocumentsApi } from '../../../api/warehouse/stock'
+import { type DocumentsApi, RightQuantity } from '../../../api/warehouse/stock'
 import { numbersIn } from '../../../api/warehouse/wanted'
 import { states } from '../../base/database'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
@@ -16,16 +17,15 @@ import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { correctCosts } from '../../finance/ledger/later-costs'
-import { returnToBatches } from '../stock/batches'
-import { noteMistake } from './entered-anew'
+import { batchOf, returnToBatches } from '../stock/batches'
 import { notify } from '../../messaging/notices'
 import { countedSince } from './counts'
 import { undoOf } from './document-log'
 import { forgetMoved } from '../stock/moved-lately'
 import { nameReturned } from '../stock/origins'
-import { type Paper, type Papers, papersOf } from '../costs/document-costs'
+import { type Paper, type Papers, papersOf, standing } from '../costs/document-costs'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
-import { awaitAgain } from '../costs/invoiced'
+import { awaitAgain, noteBought } from '../costs/invoiced'
 
 const TAKEN_BACK = '已撤回'
 
@@ -45,23 +45,33 @@ declare module '../../base/hears' {
 export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   'POST /wms/doc/undo': {
     right: { module: 'wms', edit: true },
-    body: ById,
+    body: RightQuantity,
     async run(change) {
       const { sql, session, body } = change
       const [meant] = await sql<Paper>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
-      const { no, at, undo, st } = meant ?? refuse('单据不存在')
+      const { no, at, undo, st, kind, user_id: by } = meant ?? refuse('单据不存在')
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
+      if (body.qty && hadLeft(kind)) refuse('出库填错的，请撤回后重新登记')
       const day = at.slice(0, 10)
       const takeBack = undoOf(undo) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
-      const [first, ...others] = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
+      const all = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
+      const [first, ...others] = body.qty ? all.map((paper) => rightened(paper, body)) : all
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
       await takeBack(own, undo.split(' ')[1] ?? '', [first!, ...others])
-      const goods = [first!, ...others].map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`)
-      await audit(change, '撤回单据', `${no} ${goods.join('、')}`)
+      const goods = all.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')
+      if (body.qty)
+        await audit(change, '更正单据', `${no} ${goods}：${meant!.mat} ${figureText(body.qty)}${meant!.unit}`)
+      else await audit(change, '撤回单据', `${no} ${goods}`, { day, by })
     },
   },
+}
+
+/** The other papers of its number stand as they are. */
+function rightened(paper: Paper, { id, qty = 0 }: Static<typeof RightQuantity>): Paper {
+  const left = paper.id === id ? qty : paper.qty
+  return { ...paper, qty: round(paper.qty - left, 6), left }
 }
 
 /**
@@ -76,27 +86,35 @@ export async function moveBack(
   parts?: readonly StockLine[],
 ) {
   const [{ no, rel, at }] = papers
+  const wrong = papers.filter(({ qty }) => qty)
   // The books of that day are as if nobody had ever entered it.
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
   const lines: StockLine[] = []
-  for (const [sku, own] of groupBy(papers, (paper) => paper.sku)) {
-    const invoiced = new Map<number, number>()
+  for (const [sku, own] of groupBy(wrong, (paper) => paper.sku)) {
+    const [more, never] = [new Map<number, number>(), new Map<number, { moved: number; cents: number }>()]
     for (const paper of own) {
       const count = await countedSince(change, paper)
       if (count) await takeBackCount(change, paper, count, movement)
-      if (movement.as === 'purchase') invoiced.set(paper.id, -(await awaitAgain(change, paper.id)))
+      const { id, kind, mat, vid, wh, qty, left, unit, moved } = paper
+      const isBought = movement.as === 'purchase'
+      const invoiced = isBought ? await awaitAgain(change, id) : 0
+      const cost = toCents(paper.cost) - invoiced
+      const part = 1 - standing([paper])
+      const cents = Math.round(cost * part)
+      // What their invoice tells is still for those that have come.
+      const still = isBought && left ? await noteBought(change, { id, vid, sku, owed: cost - cents }) : 0
+      more.set(id, still - invoiced)
+      if (id && moved) never.set(id, { moved: round(moved * part, 6), cents: Math.sign(moved) * cents })
+      const line = { sku, wh, unit, batched: qty > 0 ? ('undone' as const) : undefined }
+      const short = (held: number) =>
+        `${mat} 只剩 ${held} ${unit}，其余已出库或调走。\n请填实际入库的数量；调走的，请先调回`
+      const paid = toYuan(cents)
+      const batch = qty < 0 ? await batchOf(change, paper) : undefined
+      lines.push(hadLeft(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short, batch })
     }
     // Whoever has used these goods has used others, at the cost of those.
-    const never = own.flatMap((paper) => (paper.id && paper.moved ? paper.id : []))
     const { summary = `撤回 ${no}` } = movement
-    if (never.length) await correctCosts(change, { sku, more: invoiced, never, summary })
-    for (const { id, kind, mat, wh, qty, unit, cost } of own) {
-      const line = { sku, wh, unit, batched: 'undone' as const }
-      const paid = cost + toYuan(invoiced.get(id) ?? 0)
-      const short = (held: number) =>
-        `${mat} 只剩 ${held} ${unit}，这张单据的货已有一部分出库或调走。\n请先按实际数量补录一张，或调回，再撤回这张`
-      lines.push(hadLeft(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short })
-    }
+    if (never.size) await correctCosts(change, { sku, more, never, summary })
   }
   if (parts) {
     lines.push(...parts)
@@ -105,23 +123,13 @@ export async function moveBack(
   const { vno } = await bookStock(change, lines, { ...movement, no, rel, undoes: true })
   if (hadLeft(papers[0].kind))
     for (const listener of heard('goodsBack')) await listener(change, papers, movement.date)
-  for (const { sku, kind, mat, qty, unit } of papers) {
-    const goods = [`${mat} ${figureText(qty)} ${unit}`, ...(rel === '—' ? [] : [rel])].join('，')
-    const entered = {
-      as: movement.as,
-      goods: sku,
-      qty: hadLeft(kind) ? -qty : qty,
-      record: movement.serves?.no,
-    }
-    const told = `${kind} ${no}（${goods}）已撤回`
-    await noteMistake(change, entered, { day: movement.date, told, by: papers[0].user_id })
-  }
   for (const { sku, wh, qty } of lines) {
-    await forgetMoved(change, { sku, wh, qty: -qty, rel })
+    const { left = 0 } = wrong.find((paper) => paper.sku === sku && paper.wh === wh) ?? {}
+    await forgetMoved(change, { sku, wh, qty: round(left - qty, 6), rel })
     for (const goods of qty > 0 ? await returnToBatches(change, { no, sku, wh, as: '撤回' }) : [])
       await nameReturned(change, goods)
   }
-  for (const sku of new Set(papers.map((paper) => paper.sku))) await dropPaper(change, { sku, no })
+  for (const paper of wrong) await (paper.left ? keepPaper(change, paper) : dropPaper(change, paper))
   return vno
 }
 
@@ -147,7 +155,7 @@ async function takeBackCount(
       `${mat} 之后盘点过（${no}），库存已是实际数量，再撤回就不对了。\n${INSTEAD[as] ?? '数量以盘点为准'}`,
     )
   await moveBack(change, [missed], { as: 'count' })
-  const text = `${mat} 的到货有误，已撤回，${no} 的盘亏随之撤回。请重新登记到货，再盘点一次`
+  const text = `${mat} 的到货有误，${no} 的盘亏随之撤回。请登记实际到货，再盘点一次`
   await notify(change, [session.user, byId], '📋 请重新盘点', text, '盘点', no)
 }
 
@@ -156,6 +164,11 @@ const INSTEAD: Partial<Record<Movement['as'], string>> = {
   issue: '多领的，请把多登记的数量退料，再盘点一次',
   sale: '应收有误的，请财务更正账单',
 }
+
+/** Its cost has been put right by then. */
+const keepPaper = ({ sql, session }: InCompany, { id, qty, left = 0, moved }: Paper) =>
+  sql`update stock_docs set qty = ${left}, moved = ${round((moved * left) / (qty + left), 6)}
+    where company = ${session.company} and id = ${id}`
 
 /** Documents that were a mistake stay in the log, and say so. */
 export async function dropPaper({ sql, session }: InCompany, { sku, no }: Pick<Paper, 'sku' | 'no'>) {

@@ -498,20 +498,14 @@ test('goods that never came are owed to nobody, also after a count has missed th
   })
 })
 
-test('a mistyped arrival is entered anew in the way that its refusal names, and what was used of it keeps its cost', async () => {
+test('a mistyped arrival of which some was used is put right, and what was used keeps its cost', async () => {
   vi.useRealTimers()
   const { post, get, inside, buy, vendor, book } = await openFactory(++company, true)
   const { sku } = await post('/mat/save', material({ name: '木料', price: 20 }))
-  const undo = async (qty: number) => {
-    const { list } = await get(`/wms/docs?sku=${sku}`)
-    await post('/wms/doc/undo', { id: list.find((each: { qty: number }) => each.qty === qty).id })
-  }
   await buy(vendor, sku, 50, 20, 'WH-01')
+  const [{ id }] = (await get(`/wms/docs?sku=${sku}`)).list
   await book('出库', sku, 5)
-  await expect(undo(50)).rejects.toThrow('请先按实际数量补录一张')
-  await book('入库', sku, 6)
-  await undo(50)
-  await buy(vendor, sku, 40, 20, 'WH-01')
-  await undo(6)
+  await expect(post('/wms/doc/undo', { id })).rejects.toThrow('只剩 45')
+  await post('/wms/doc/undo', { id, qty: 40 })
   expect(await inside((change) => valueOf(change, sku))).toMatchObject({ qty: 35, cents: 70_000 })
 })

@@ -243,6 +243,14 @@ export async function takeOffBatch(
   return takeFrom(change, own, qty, cause)
 }
 
+/** The batch that a paper has brought, for what has come with it besides. */
+export async function batchOf({ sql, session }: InCompany, { no, sku }: { no: string; sku: string }) {
+  const [batch] = await sql<NewBatch>`select batch_no, price, prod_date, exp_date from batches
+    where company = ${session.company} and sku = ${sku} and batch_no in (select batch_no from batch_moves
+      where company = ${session.company} and sku = ${sku} and rel like ${`${no} %`} and qty > 0) limit 1`
+  return batch
+}
+
 /**
  * Each batch has its goods again: what a paper has taken from the store `wh` by mistake, or else this share of what a work
  * order has drawn of a material. Others may name a paper in their text, but only its own begin with its number. They lie in

@@ -12,7 +12,6 @@ import { postIssue, postPurchase } from '../../finance/ledger/automatic'
 import { postLateCost } from '../../finance/ledger/sale-vouchers'
 import { batchesOf, leftOfBatch } from './batches'
 import { batchesFollow } from './batches-follow'
-import { askIfCorrected } from '../documents/entered-anew'
 import { addDocument, documentNumber, settleDocument } from '../documents/document-log'
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
@@ -40,7 +39,6 @@ export type { Booked, Booker, Movement, StockLine } from './movement'
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
   const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, vid = '', vendor } = movement
-  if (log && !date) await askIfCorrected(change, enteredGoods(movement, lines))
   const { replaced, there } = await sameLately(change, lines, movement)
   const settled = []
   for (const move of replaced) settled.push(await settleDocument(change, move))
@@ -106,13 +104,6 @@ async function logMove(
   const more = await noteBought(change, { id, vid, sku, owed: toCents(-cost) })
   if (more) await reprice(change, sku, new Map([[id, more]]))
 }
-
-/** What is entered with these lines, as far as it may correct what was taken back. */
-export const enteredGoods = ({ as, serves }: Pick<Movement, 'as' | 'serves'>, lines: readonly StockLine[]) =>
-  lines.flatMap(({ sku, fresh, qty, unit }) => {
-    const goods = sku || fresh?.name || ''
-    return qty ? { as, goods, qty, unit, record: serves?.no } : []
-  })
 
 /** Takes back what was entered by hand, or for no order, since the same is now booked for its record. */
 async function takeBack(change: Booker, moves: readonly Earlier[], { rel }: Movement) {

@@ -32,7 +32,6 @@ import { monthly, nextCount, padded } from '../../../base/numbers'
 import { theOneNamed } from '../../../base/references'
 import { dayOf, momentOf } from '../../../base/twins'
 import { checkedName } from '../../../org/people'
-import { askIfCorrected } from '../../../warehouse/documents/entered-anew'
 import { bookStock, madeUpLine } from '../../../warehouse/stock/stock'
 import { lineStock, rowsOf, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit } from '../../../warehouse/stock/units'
@@ -114,7 +113,6 @@ export const lineSide: Endpoints<LineSideApi> = {
       const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
       const typedUnit = body.sku ? unit : body.unit.trim()
       const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
-      await askIfCorrected(change, [{ as: 'line', goods: sku, qty }])
       const no = await SEMI_OUTPUTS.newKey(change, monthly('SP'))
       const { lines } = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit, paid: 0 }], {
         as: 'line',
@@ -262,7 +260,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const own = { ...change, entry: undefined }
       await moveBack(own, [paper], { as: 'line' })
       await dropOutput(change, output)
-      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`)
+      await audit(change, '撤回半成品产出', `${no} ${name} ${qty} ${unit}`, { day: date, by: output.filedBy })
     },
   },
 
@@ -277,7 +275,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       if (!papers) return refuse(`${no} 登记较早，不能撤回\n数量有误的，请按差额补一张入库单或出库单`)
       const own = { ...change, entry: undefined }
       await takeBackAssembly(own, id, papers)
-      await audit(change, '撤回成品组装', `${no} ${fg.name} ${fg.qty} ${fg.unit}`)
+      await audit(change, '撤回成品组装', `${no} ${fg.name} ${fg.qty} ${fg.unit}`, { day: date })
     },
   },
 }
@@ -289,6 +287,7 @@ const assemblyOf = async (change: Acting, id: number) =>
 
 /** What it has used lies where it did. */
 async function takeBackAssembly(change: Acting, id: number, papers: Papers) {
+  if (papers[0].left) refuse('成品组装只能整张撤回，再重新登记')
   const assembly = await assemblyOf(change, id)
   const semis = outflowsOf(assembly).map(({ sku, qty, unit }) => ({ sku, wh: LINE_STORE, qty, unit }))
   await moveBack(change, papers, { as: 'other' }, semis)

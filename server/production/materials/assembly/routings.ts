@@ -25,7 +25,6 @@ import { demand, type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { dayOf, momentOf } from '../../../base/twins'
-import { askIfCorrected, noteMistake } from '../../../warehouse/documents/entered-anew'
 import { workerId } from '../../floor/workers'
 import { seesWagesOf } from '../../structure/process-logs'
 import { goodsNamed } from '../goods'
@@ -105,7 +104,6 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
-      await askIfCorrected(change, [assembled(art, qty)])
       const { wage, crew } = assemblyWage(routing, change.body)
       const unit = (await unitsOfGoods(change)).get(routing.prod) ?? '件'
       const month = `ARJ-${thisMonth().replace('-', '')}`
@@ -140,16 +138,13 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     async run(change) {
       const report = (await ASSEMBLY_REPORTS.get(change, change.body.no)) ?? refuse('报工不存在，可能已撤回')
       if (!isOwnOfToday(report, change.session.user)) demand(change.session, PLANNING)
-      const { no, art, name, qty, unit, wage, date } = report
+      const { no, name, qty, unit, wage, date: day, filedBy: by } = report
       await ASSEMBLY_REPORTS.remove(change, no)
-      const told = `组装报工 ${no}（${name} ${qty} ${unit}）已撤回`
-      await noteMistake(change, assembled(art, qty), { day: date, told, by: report.filedBy })
-      await audit(change, '撤回组装报工', `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
+      const what = `${no} ${name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`
+      await audit(change, '撤回组装报工', what, { day, by })
     },
   },
 }
-
-const assembled = (art: string, qty: number) => ({ as: 'assembly', goods: art, qty })
 
 export const logReport = (change: InCompany, report: AssemblyReport) => ASSEMBLY_REPORTS.put(change, report)
 

@@ -9,12 +9,7 @@ import {
   stepKey,
   stepLabel,
 } from '../../../../api/production/materials/running/rules'
-import {
-  type Downtime,
-  NewDowntime,
-  NewState,
-  type RunningApi,
-} from '../../../../api/production/materials/running/lines'
+import { NewDowntime, NewState, type RunningApi } from '../../../../api/production/materials/running/lines'
 import { PLANNING } from '../../../../api/production/duties'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { ById } from '../../../../api/schemas'
@@ -22,7 +17,7 @@ import { dayText, timeText } from '../../../../api/times'
 import { demand, type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import { type InCompany, list } from '../../../base/lists'
-import { askIfCorrected, noteMistake } from '../../../warehouse/documents/entered-anew'
+import { dayOf } from '../../../base/twins'
 import { seesWagesOf } from '../../structure/process-logs'
 import { LINES } from '../../structure/records'
 import { demoDowntime, demoStepStates } from './demo'
@@ -97,11 +92,10 @@ export const running: Endpoints<RunningApi> = {
       const { step, at } = lineStepOf(line, change.body.step)
       const place = { at: stepKey(line.id, step), line: line.name, step: stepLabel(step, at) }
       const min = downMinutes(from, to)
-      await askIfCorrected(change, [stopped({ ...place, min })])
       await DOWNTIME.put(change, {
         ...place,
         id: newId(),
-        date: change.entry?.day ?? dayOfStop(from, reason),
+        date: dayOf(change, dayOfStop(from, reason)),
         reason,
         from,
         to,
@@ -121,19 +115,12 @@ export const running: Endpoints<RunningApi> = {
     body: ById,
     async run(change) {
       const record = (await DOWNTIME.get(change, change.body.id)) ?? refuse('停机记录不存在，可能已撤回')
-      const { id, date, line, step, reason, min } = record
-      if (record.filedBy !== change.session.user) demand(change.session, PLANNING)
+      const { id, date, line, step, reason, min, filedBy: by } = record
+      if (by !== change.session.user) demand(change.session, PLANNING)
       await DOWNTIME.remove(change, id)
-      const what = `${line} ${step} ${reason} ${min}分钟`
-      const told = `停机记录（${what}）已撤回`
-      await noteMistake(change, stopped(record), { day: date, told, by: record.filedBy })
-      await audit(change, '撤回停机记录', `${date} ${what}`)
+      await audit(change, '撤回停机记录', `${date} ${line} ${step} ${reason} ${min}分钟`, { day: date, by })
     },
   },
-}
-
-const stopped = ({ line, step, min }: Pick<Downtime, 'line' | 'step' | 'min'>) => {
-  return { as: 'stop', goods: `${line} ${step}`, qty: min }
 }
 
 /**

@@ -23,7 +23,6 @@ import { postCostOf } from '../../../finance/ledger/sale-vouchers'
 import { ended, questionBefore } from '../../../org/endings'
 import { openOrders } from '../../../production/orders/chained'
 import { stopped, stopWorkFor } from '../../../production/orders/team'
-import { askIfCorrected, enteredMoney } from '../../../warehouse/documents/entered-anew'
 import { bookStock } from '../../../warehouse/stock/stock'
 import { CUSTOMERS } from '../../customers/parties'
 import { addShipment, asMade, dropShipments } from './goods'
@@ -86,8 +85,6 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - billed)
-      // Goods that leave now have been asked about.
-      if (!isSending) await askIfCorrected(change, [enteredMoney('bill', order_no, amount)])
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (isLast) await closeWork(change, order, isWhole)

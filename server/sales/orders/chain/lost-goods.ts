@@ -154,6 +154,7 @@ export const goodsOutside: Hears['handedOut'] = {
 
 /** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
 export const outsideUndo = onUndo('outside', async (change, no, papers) => {
+  if (papers[0].left) refuse('这张单据只能整张撤回，再重新登记')
   await moveBack(change, papers, { as: 'hand' })
   const { sql, session } = change
   const [left] = await sql<{ at: string; rel: string }>`

@@ -30,9 +30,9 @@ import { countMadeInChain, countRunning, openWork } from '../../../production/or
 import { bookWork } from '../../../production/work-done/book-work'
 import { PROCESS_LOGS } from '../../../production/structure/process-logs'
 import { LINES, ROUTINGS } from '../../../production/structure/records'
-import { askIfCorrected } from '../../../warehouse/documents/entered-anew'
-import { type Booker, bookStock, enteredGoods } from '../../../warehouse/stock/stock'
+import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { usableRowsOf } from '../../../warehouse/stock/usable'
+import { standing } from '../../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
 import { goodsOf, orderOf, storeMade, storeNotMade } from './store'
@@ -213,7 +213,8 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const work = await workOf(change, id!)
   const report = work.reports[place!] ?? refuse('没有这次完工')
   const { order_id, wo_no: no, item, reports, done_qty, status } = work
-  const { good_qty, bad_qty, wd: day } = report
+  const right = round(report.good_qty * standing(papers), 6)
+  const [good_qty, bad_qty] = [round(report.good_qty - right, 6), right ? 0 : report.bad_qty]
   const order = await orderOf(change, order_id)
   const line = order.items[item]!
   // Before the goods leave, or their order would be thought to have lost them.
@@ -221,21 +222,27 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
   await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
   const { sku, qty, unit } = goodsOf(order, item, good_qty)
-  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty })
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left: papers[0].left })
 
   // What was reported at the product's last step has been made all the same.
   const logs = await PROCESS_LOGS.all(change, { of: no })
   const atSteps = logs.filter(({ step }) => step !== FINISHED)
   const made = rest(done_qty, good_qty)
   const kept = Math.max(made, await finishedBy(change, atSteps, line.unit))
-  const finished = Math.max(-bad_qty, round((await finishedBy(change, logs, line.unit)) - kept, 6))
-  const undone = { qty: -Math.max(0, finished), bad: -bad_qty, unit: line.unit, day }
+  const least = Math.min(0, good_qty)
+  const finished = Math.max(least - bad_qty, round((await finishedBy(change, logs, line.unit)) - kept, 6))
+  const undone = { qty: -Math.max(least, finished), bad: -bad_qty, unit: line.unit, day: report.wd }
   if (finished || bad_qty)
     await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
   const now = {
     ...work,
     done_qty: made,
-    reports: reports.with(place!, { ...report, op_name: `${FINISHED}（已撤回）`, good_qty: 0, bad_qty: 0 }),
+    reports: reports.with(place!, {
+      ...report,
+      op_name: right ? FINISHED : `${FINISHED}（已撤回）`,
+      good_qty: right,
+      bad_qty: right && report.bad_qty,
+    }),
   }
   await CHAIN_WORK.put(change, { ...now, status: leftOf(now) ? after(WO_STATES, status, 'reopens') : status })
   const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
@@ -251,7 +258,6 @@ async function storeGoods(
 ) {
   const line = { sku, wh, qty, unit, fresh: { name, cat: '成品', unit: looseUnit(unit) }, paid: 0 }
   const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
-  await askIfCorrected(change, enteredGoods(made, [line]))
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
     ...made,

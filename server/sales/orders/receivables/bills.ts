@@ -10,7 +10,6 @@ import type { Acting, InCompany } from '../../../base/lists'
 import { postOtherDebtor, postSale, postTurnover } from '../../../finance/ledger/sale-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
-import { enteredMoney, noteMistake } from '../../../warehouse/documents/entered-anew'
 import { CUSTOMERS } from '../../customers/parties'
 import { billedAhead, split } from './bill-twins'
 import { changeEarned } from '../chain/store'
@@ -90,8 +89,6 @@ export async function takeBackBill(
   const whole = all && bills.length === 1 ? bills[0]!.amount : cents
   const day = await dayOfSale(change, meant[0]!)
   await lowerBills(change, meant, whole)
-  const told = `应收 ${order_no} ${roundedYuan(worth)}已撤回`
-  await noteMistake(change, enteredMoney('bill', order_no, worth), { day, told })
   await settleNoticesOf(change, '应收', order_no)
   return { lowered: toYuan(whole), date: day }
 }

@@ -21,7 +21,6 @@ import {
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { balancesByParty } from '../../../finance/ledger/parties'
 import { dayOf, isSame } from '../../../base/twins'
-import { askIfCorrected, enteredMoney, noteMistake } from '../../../warehouse/documents/entered-anew'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, PAYMENTS } from '../records'
 import { type Bill, billOf, openReceivables, receivableRows, replaceBill } from './bill-rows'
@@ -128,7 +127,6 @@ export async function refundPayment(
   const { party, cus, advance } = payment
   if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
   if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-  await askIfCorrected(change, [enteredMoney('refund', no, amount)])
   const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
   await PAYMENTS.put(change, {
@@ -171,9 +169,7 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
     party: partyOf(payment),
   })
   await useAdvances(change, party)
-  const told = `退款 ${no}（${cus} ${roundedYuan(-amount)}）已撤销`
-  await noteMistake(change, enteredMoney('refund', refunds, -amount), { day, told })
-  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`)
+  await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`, { day })
 }
 
 /** Under whose name the ledger holds it. */
