@@ -46,8 +46,10 @@ export interface Shipment extends OfCustomer {
 export interface Payment extends OfCustomer {
   no: string
   amount: number
-  /** The part that no receivable has taken yet. The customer's next delivery uses it up. */
+  /** The part that no receivable has taken yet. The customer's next delivery uses it up, or that of the order in its note. */
   advance: number
+  /** The cents that each receivable has taken of it, by its id. */
+  settled?: Partial<Record<number, number>>
   /** So much of it had been written off, and is no loss after all. */
   recovered?: number
   /** The day since which a part of it is free that had settled a bill before. */
@@ -55,8 +57,6 @@ export interface Payment extends OfCustomer {
   way: string
   by: string
   note: string
-  /** The receivable for which it was entered, where one was chosen. */
-  bill?: number
   /** The payment whose rest went back to the customer; the amount is then below 0. */
   refunds?: string
 }
@@ -68,6 +68,8 @@ export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> &
 export interface Invoice extends OfCustomer {
   id: string
   order: string
+  /** Without an `order`: the share of each whose deliveries it is for. */
+  orders?: Record<string, number>
   /** Before tax. */
   amt: number
   taxRate: number

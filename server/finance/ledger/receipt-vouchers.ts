@@ -1,11 +1,11 @@
 /** What customers pay, also ahead of their bills, and what is written off or paid back. */
 import { BILLS_HELD, LOSS, RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
-import { sum, toCents, toYuan } from '../../../api/money'
+import { toCents } from '../../../api/money'
+import type { Payment } from '../../../api/sales/orders/desk'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { type Event, type Paid, moneySubject, transfer, postUnlessEmpty } from './automatic'
 import type { Posting, VoucherLine } from './voucher-draft'
-import { reverseVouchers, voucherOf } from './vouchers'
 
 /** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
 export function postReceipt(change: Posting, { amount, advance, way, ...head }: Paid & { advance: number }) {
@@ -49,29 +49,24 @@ export const postRefund = (change: Posting, refund: Paid) =>
 /** Under this key, a payment is booked. What happens to its advance later goes on with it. */
 export const receiptKey = (no: string) => `receipt ${no}`
 
-/** A receipt never came, nor what its advance has settled. */
-export async function takeBackReceipt(
-  change: Posting,
-  { no, advance, ...head }: { no: string; advance: number } & Pick<Event, 'summary' | 'party'>,
-) {
-  const receipt = await voucherOf(change, receiptKey(no))
-  const lines = await reverseVouchers(change, receiptKey(no), head.summary)
-  const held = sum(lines, ({ code, debit, credit }) => (code === RECEIVED_AHEAD ? credit - debit : 0))
-  // Older versions moved an advance by vouchers that didn't name its payment.
-  const moved = { ...head, amount: advance - toYuan(held) }
-  if (receipt) await transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, moved)
-}
-
-type OfPayment = Pick<Event, 'amount' | 'summary' | 'party' | 'date'> & { no?: string }
-const ofAdvance = ({ no, ...event }: OfPayment) => ({
-  ...event,
-  key: no && `${receiptKey(no)} ${newId()}`,
+type Payer = Pick<Payment, 'no' | 'party' | 'cus'>
+const ofPayment = ({ no, party: id, cus: name }: Payer) => ({
+  key: `${receiptKey(no)} ${newId()}`,
+  party: { id, name },
 })
 
 /** What a customer had paid in advance settled a bill. */
-export const postUsedAdvance = (change: Posting, used: OfPayment) =>
-  transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, ofAdvance(used))
+export const postUsedAdvance = (change: Posting, paid: Payer, used: Pick<Event, 'amount' | 'date'>) =>
+  transfer(change, 'receipt', RECEIVED_AHEAD, RECEIVABLE, {
+    ...used,
+    ...ofPayment(paid),
+    summary: `预收款 ${paid.no} ${paid.cus} 抵应收`,
+  })
 
 /** A payment that had settled a customer's bill is free again, and becomes an advance. */
-export const postNewAdvance = (change: Posting, advance: OfPayment) =>
-  transfer(change, 'receipt', RECEIVABLE, RECEIVED_AHEAD, ofAdvance(advance))
+export const postNewAdvance = (change: Posting, paid: Payer, free: Pick<Event, 'amount' | 'date'>) =>
+  transfer(change, 'receipt', RECEIVABLE, RECEIVED_AHEAD, {
+    ...free,
+    ...ofPayment(paid),
+    summary: `${paid.no} ${paid.cus} 转为预收款`,
+  })

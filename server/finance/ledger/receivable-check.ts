@@ -7,9 +7,10 @@ import { dayText, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 import { CUSTOMERS } from '../../sales/customers/parties'
+import { type Bill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { owedInAll } from '../../sales/orders/receivables/owed'
 import { lossOf } from './receipt-vouchers'
-import { balancesOf, dayInBooks } from './balances'
+import { balancesOf, dayInBooks, openedIn } from './balances'
 import { unbilledOpenings } from './opening-bills'
 import { balancesByParty } from './parties'
 
@@ -31,7 +32,8 @@ async function receivables(reading: InCompany): Promise<Finding> {
   // Nothing is proposed where more than one customer may be meant.
   const [debtor, another] = await whoDiffersBy(reading, missing)
   if (!debtor || another) return ['part', `${sums}；${TYPED}`]
-  if (await isWrittenOff(reading, debtor, missing)) {
+  const typed = missing > 0 ? await oldestTyped(reading, debtor) : undefined
+  if (!typed && (await isWrittenOff(reading, debtor, missing))) {
     if (debtor.hasPaid) {
       const vdate = await dayInBooks(reading, dayText())
       const items = movedTo(RECEIVABLE, LOSS, toYuan(missing))
@@ -41,34 +43,14 @@ async function receivables(reading: InCompany): Promise<Finding> {
     const advice = `${debtor.name} 的坏账已记账，请把应收金额改为已收的部分，或删除这笔应收`
     return ['part', `${sums}；${advice}`, { action: 'vAR', actionName: '去处理' }]
   }
-  return ['part', `${sums}；${TYPED}`, { voucher: await unbookedBills(reading, debtor, missing) }]
+  return ['part', `${sums}；${TYPED}`, { voucher: await proposed(reading, debtor, missing, typed) }]
 }
 
 const TYPED = '手工新增的应收不会自动记账'
 
-/**
- * A voucher has taken just so much off the customer's open bills, as a loss, or at least what was paid after all. What was
- * typed in since then is another debt.
- */
-async function isWrittenOff(reading: InCompany, { party, name, hasPaid }: Debtor, cents: number) {
-  if (cents < 0) return false
-  const { sql, session } = reading
-  const { company } = session
-  const any = Number.MAX_SAFE_INTEGER
-  // A part of it may have been paid after all.
-  const isRest = (await lossOf(reading, { id: party, name })) === cents
-  const [loss] = await sql`select debt.voucher from fin_lines as loss
-    join fin_lines as debt on debt.company = loss.company and debt.voucher = loss.voucher
-    where loss.company = ${company} and loss.code = ${LOSS} and loss.debit > 0
-      and loss.period in (select period from fin_totals where company = ${company} and code = ${LOSS})
-      and loss.voucher > (
-        select coalesce(max(case when typed_by = '' then 0 else id end), 0) from receivables
-        where company = ${company} and party = ${party} and (party <> '' or customer = ${name})
-          and received - amount < ${hasPaid ? any : 0})
-      and debt.code = ${RECEIVABLE} and debt.credit between ${cents} and ${hasPaid || isRest ? any : cents}
-      and (debt.who = ${name} or debt.party = ${party} and debt.party <> '') limit 1`
-  return loss !== undefined
-}
+/** So much of what the customer owes has left the books as a loss. */
+const isWrittenOff = async (reading: InCompany, { party: id, name }: Debtor, cents: number) =>
+  cents > 0 && cents <= (await lossOf(reading, { id, name }))
 
 interface Debtor {
   /** Empty where the name belongs to no record. */
@@ -81,15 +63,18 @@ interface Debtor {
 }
 
 /** Receivables that were typed in, or changed by hand, are no voucher yet. `missing` is what the books lack of them, in cents. */
-async function unbookedBills(reading: InCompany, debtor: Debtor, missing: number): Promise<ProposedVoucher> {
+async function proposed(
+  reading: InCompany,
+  debtor: Debtor,
+  missing: number,
+  { day, cents, paid } = { day: debtor.day, cents: missing, paid: 0 },
+): Promise<ProposedVoucher> {
   const { name } = debtor
   if (missing < 0) {
     const vdate = await dayInBooks(reading, debtor.day || dayText())
     const from = await whatLowered(reading, debtor, -missing)
     return { vdate, summary: `冲减应收 ${name}`, items: movedTo(from, RECEIVABLE, toYuan(-missing)) }
   }
-  const whole = { day: debtor.day, cents: missing, paid: 0 }
-  const { day, cents, paid } = (await oldestTyped(reading, debtor, missing)) ?? whole
   const items: ProposedVoucher['items'] = [
     { code: RECEIVABLE, debit: toYuan(cents), credit: 0 },
     { code: BANK, debit: toYuan(paid), credit: 0 },
@@ -152,26 +137,15 @@ async function whatLowered(reading: InCompany, { party, name }: Debtor, cents: n
   return typed ? BANK : SALES
 }
 
-/**
- * Of so much that the books lack of a customer's typed bills, which are the newest ones, the part of the oldest month. What
- * was registered as received is in the books. `paid` was only typed on these, so the books lack that, too.
- */
-async function oldestTyped({ sql, session }: InCompany, { party, name }: Debtor, missing: number) {
-  const bills = await sql<{ day: string; open: number; paid: number }>`
-    select bill_date as day, amount - received + receipted as open, received - receipted as paid
-    from receivables
-    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${name})
-      and typed_by <> '' and received - receipted < amount
-    order by bill_date desc, id desc`
-  let left = missing
-  let oldest = { day: '', cents: 0, paid: 0 }
-  for (const { day, open, paid } of bills) {
-    if (day.slice(0, 7) !== oldest.day.slice(0, 7)) oldest = { day, cents: 0, paid: 0 }
-    oldest.cents += Math.min(open, left)
-    // Where the books hold a part of the bill, they hold what was paid for it.
-    if (open <= left) oldest.paid += paid
-    left -= open
-    if (left <= 0) return oldest
-  }
-  return undefined
+/** The typed bills of the oldest month that the books lack. What was only typed as `paid` on them is missing there, too. */
+async function oldestTyped(reading: InCompany, { party, name: customer }: Debtor) {
+  const opened = await openedIn(reading)
+  const monthOf = ({ bill_date }: Bill) => bill_date.slice(0, 7)
+  const typed = (await unbookedBills(reading, { party, customer })).filter(
+    (bill) => monthOf(bill) >= opened && bill.received - bill.receipted < bill.amount,
+  )
+  const own = typed.filter((bill) => monthOf(bill) === monthOf(typed[0]!))
+  const paid = sum(own, ({ received, receipted }) => received - receipted)
+  const last = own.at(-1)
+  return last && { day: last.bill_date, cents: sum(own, ({ amount }) => amount) - paid, paid }
 }

@@ -29,18 +29,6 @@ export async function postSale(
 export const postTurnover = (change: Posting, sale: Event) =>
   transfer(change, 'sale', RECEIVABLE, SALES, sale)
 
-/** Somebody else than `from` owes for what was sold. */
-export function postOtherDebtor(
-  change: Posting,
-  { amount, from, to, ...head }: Event & Record<'from' | 'to', { id: string; name: string }>,
-) {
-  const lines: VoucherLine[] = [
-    { code: RECEIVABLE, debit: toCents(amount), party: to.id, who: to.name },
-    { code: RECEIVABLE, debit: -toCents(amount), party: from.id, who: from.name },
-  ]
-  return postUnlessEmpty(change, { ...head, source: 'sale', lines })
-}
-
 /**
  * What the books hold in production for an order becomes a cost: it was delivered, or nothing of it will be any more. Today
  * without a `date`.

@@ -36,7 +36,6 @@ import { drawerOf } from '../../finance/ledger/parties'
 import { reverseVouchers } from '../../finance/ledger/vouchers'
 import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
-import { openReceivables } from '../../sales/orders/receivables/bill-rows'
 import { bookPayment, takeBackPayment } from '../../sales/orders/receivables/receipts'
 import { PAYMENTS } from '../../sales/orders/records'
 import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
@@ -219,7 +218,7 @@ async function settleBills(change: Acting, { no, sup, paidDate }: Payment, amoun
   if (exceeds(amount, due)) refuse(`${sup} 的应收只有 ${yuan(due)}，不能抵 ${yuan(amount)}`)
   const { id: party, name: cus } = customer
   const offset = { party, cus, amount, at: paidDate ?? dayText(), way: AGAINST_DEBT, note: againstDebt(no) }
-  await bookPayment(change, offset, await openReceivables(change, party))
+  await bookPayment(change, offset)
 }
 
 /** What a payment order had settled of the supplier's own bills is owed again. */

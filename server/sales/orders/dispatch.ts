@@ -229,7 +229,9 @@ export async function reopen(change: InCompany, order: ChainOrder) {
   await addToTotals(change, order.party, { amt: round(amount - order.amount) })
   const isBegun = isDispatched(order) || (await CHAIN_WORK.count(change, order.id)) > 0
   const status = !items.some(unmadeOf) ? SO.made : isBegun ? SO.making : SO.taken
-  await storeOrder(change, { ...order, items, amount, status })
+  const open = { ...order, items, amount, status }
+  await storeOrder(change, open)
+  return open
 }
 
 /** How much of its order's line a shipment still stands for. */

@@ -24,6 +24,7 @@ import { soldGoods, returnUndo } from './returns'
 import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
+import { billsOfPayments } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -42,6 +43,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     mrp,
   ),
   tables: { receivables: receivableTables, materialPlans: planTables },
+  upgrades: { billsOfPayments },
   demo: {
     receivables: demoReceivables,
     chainOrders: demoChain,

@@ -15,6 +15,7 @@ import type { Papers } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { takeBackBill } from './receivables/bills'
 import { shareOfSold } from './chain/cost-share'
+import { storeOrder } from './chain/store'
 import { billedOf, reopen } from './dispatch'
 import { awaitGoods, invoicedByOrder } from './receivables/invoices'
 import { addToTotals, chainOrderOf, SHIPMENTS } from './records'
@@ -34,7 +35,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
   if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
   const order = await chainOrderOf(change, { id, party })
   const isServed = order && shipments.every(({ served }) => served)
-  const unbilled = isServed ? await orderNotSent(change, order, shipments) : 0
+  const unbilled = isServed ? await orderNotSent(change, order, shipments, papers[0].id) : 0
   const serves = id ? { kind: 'sale' as const, no: id } : undefined
   await moveBack(change, papers, { as: 'sale', shipment: shipments[0]!.paper ? undefined : no, serves })
   for (const each of shipments) await SHIPMENTS.remove(change, each.no)
@@ -51,10 +52,10 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 }
 
 /** The order awaits these goods again. Answers what its bills were lowered by. */
-async function orderNotSent(change: Acting, order: ChainOrder, shipments: readonly Shipment[]) {
+async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[], paper: number) {
   const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
-    const own = shipments.flatMap(({ served }) => (served?.line === item ? served : []))
+    const own = sent.flatMap(({ served }) => (served?.line === item ? served : []))
     const delivered_qty = rest(
       line.delivered_qty,
       sum(own, ({ qty }) => qty),
@@ -73,30 +74,26 @@ async function orderNotSent(change: Acting, order: ChainOrder, shipments: readon
   const worth = round(
     billed - sum(items, (line) => deliveredWorth({ ...line, delivered_qty: billedOf({}, line) })),
   )
-  const since = shipments[0]!.at
-  let lowered = 0
-  let day: string | undefined
-  if (worth > 0) {
-    const all = worth === billed
-    const { date, ...bill } = await takeBackBill(change, order, worth, { since, all })
-    lowered = bill.lowered
-    day = date
-  }
+  // The order is in hand again before its bill goes, so that what was paid for it waits for it.
+  const open = await reopen(change, { ...order, items })
+  const { lowered, day } =
+    worth > 0
+      ? await takeBackBill(change, order, worth, { paper, all: worth === billed })
+      : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
   // What replaced other goods was billed for nothing, and has cost something all the same.
   const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))
   if (sum(goods) > 0) {
     const share = await shareOfSold(change, order, goods)
-    await takeBackCostOf(change, order_no, share, day ?? (await dayInBooks(change, since.slice(0, 10))))
+    await takeBackCostOf(change, order_no, share, day)
   }
   const raised = lowered && round(lowered - worth)
   if (raised) await addToTotals(change, party, { amt: -raised })
   const after = {
-    ...order,
-    items,
+    ...open,
     credited: round(credited + raised) || undefined,
     billed: round(billed - Math.max(0, worth)) || undefined,
   }
-  await reopen(change, after)
+  await storeOrder(change, after)
   await awaitGoods(change, after, day)
   return lowered
 }

@@ -6,11 +6,12 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { SELLING } from '../../../api/sales/orders/duties'
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
-import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
-import { dayText, instantOf } from '../../../api/times'
+import { dayText } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
 import type { Hears } from '../../base/hears'
+import { Names } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { soldCostOf } from '../../finance/ledger/sale-vouchers'
@@ -22,9 +23,8 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
-import { CUSTOMERS } from '../customers/parties'
 import { type Bill, receivableRows } from './receivables/bill-rows'
-import { changeBill, lastSaleChange, postSaleChange, raiseReceivable } from './receivables/bills'
+import { changeBill, postSaleChange, raiseReceivable, saleKey } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
 import { shareOfSold } from './chain/cost-share'
 import { orderGotBack } from './dispatch'
@@ -37,25 +37,21 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
   return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
 })
 
+/** What of an order's billed goods came back and wasn't replaced is worth so much. */
+const worthBack = ({ items }: ChainOrder) => sum(items, ({ returned = 0 }) => returned)
+
 /**
- * The day on which the goods of a bill had come back: all that was sent for its order, or so many that they are worth the bill
- * beside what was taken off for others. Nothing as long as they haven't.
+ * The day on which the goods of a bill had come back: so many of its order that they are worth the bill beside what was taken off for
+ * others. Nothing as long as they haven't.
  */
-export async function dayBack(reading: InCompany, { party, order_no, amount }: Bill) {
-  const own = order_no ? await SHIPMENTS.all(reading, { of: order_no }) : []
-  if (!own.length || own.some(({ qtyN, back = 0 }) => !qtyN || back < qtyN)) {
-    const { credited = 0 } = (await chainOrderOf(reading, { id: order_no, party })) ?? {}
-    const worthBack = sum(own, (each) => worthOf(each, billedBack(each)))
-    if (!worthBack || exceeds(credited + toYuan(amount), worthBack)) return undefined
-  }
+export async function dayBack(reading: InCompany, { party, order_no: id, amount }: Bill) {
+  const order = await chainOrderOf(reading, { id, party })
+  if (!order || exceeds((order.credited ?? 0) + toYuan(amount), worthBack(order))) return undefined
+  const papers = (await SHIPMENTS.all(reading, { of: id })).map(({ no }) => `return ${no}`)
   const { sql, session } = reading
-  let day = ''
-  for (const { no, sku = '' } of own) {
-    const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
-      where company = ${session.company} and sku = ${sku} and undo = ${`return ${no}`}`
-    if ((last!.at ?? '') > day) day = last!.at!
-  }
-  return day.slice(0, 10) || dayText()
+  const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
+    where company = ${session.company} and at >= ${order.od} and undo in ${new Names(papers)}`
+  return (last!.at ?? dayText()).slice(0, 10)
 }
 
 /** By these words, the notices of what came back are found again where it turns out to be a mistake. */
@@ -141,7 +137,7 @@ async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: 
   for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
 }
 
-/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
+/** Whoever lowers the bill may do so for these goods, so their line has earned less. Answers their worth. */
 async function noteReturned(
   change: InCompany,
   { party, order: id, served, qtyN = 0 }: Shipment,
@@ -149,11 +145,12 @@ async function noteReturned(
 ) {
   const order = served && billed && (await chainOrderOf(change, { id, party }))
   const line = order && order.items[served.line]
-  if (!line) return
+  if (!line) return 0
   const qty = round((served.qty * billed) / qtyN, 6)
   const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
   if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
-  const returned = round((line.returned ?? 0) + qty * line.price)
+  const worth = round(qty * line.price)
+  const returned = round((line.returned ?? 0) + worth)
   await storeOrder(change, {
     ...order,
     items: order.items.with(served.line, {
@@ -162,6 +159,7 @@ async function noteReturned(
       returned_qty: Math.max(0, returned_qty) || undefined,
     }),
   })
+  return worth
 }
 
 /**
@@ -194,8 +192,8 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   // By now the order knows that it has them, so they aren't missed in the store.
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
   const billed = round(billedBack(before) - billedBack(shipment), 6)
-  await noteReturned(change, shipment, -billed)
-  const again = await billAgain(change, shipment, billed, at)
+  const worth = await noteReturned(change, shipment, -billed)
+  const again = await billAgain(change, shipment, -worth, at.slice(0, 10))
   const goods = toldOf(before, mat, { qty, unit })
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
@@ -208,37 +206,28 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
 /** How much of what came back of a shipment had been billed by then. */
 const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - unbilledBack, 6)
 
-/** What so many of a shipment's goods were sold for. */
-const worthOf = ({ amount, qtyN }: Shipment, qty: number) => (qtyN ? (amount * qty) / qtyN : 0)
-
 /**
- * So many goods of the shipment have stayed with the customer after all. If their order was billed less by just what had
- * come back, they are owed again. Any other amount was taken off for a reason that nobody has noted, so the finance office
- * decides on it. Answers by how much the bill has risen.
+ * Goods of this worth have stayed with the customer after all. If their order was billed less by just what had come back, they are owed
+ * again since then. Any other amount was taken off for a reason that nobody has noted, so the finance office decides on it. Answers by
+ * how much the bill has risen.
  */
-async function billAgain(change: Acting, shipment: Shipment, qty: number, returned: string) {
-  const { order: order_no, party = '', cus, at } = shipment
-  const order = await chainOrderOf(change, { id: order_no, party })
-  if (!order?.credited || !qty) return 0
-  const { credited } = order
-  const stillBack = sum(await SHIPMENTS.all(change, { of: order_no }), (each) =>
-    worthOf(each, billedBack(each)),
-  )
-  if (Math.abs(credited - stillBack - worthOf(shipment, qty)) >= 1) return 0
-  const amount = round(credited - stillBack)
-  const bills = (await receivableRows(change, party)).filter((bill) => bill.order_no === order_no)
+async function billAgain(change: Acting, shipment: Shipment, worth: number, day: string) {
+  const { order: id, party = '', cus, at } = shipment
+  const order = await chainOrderOf(change, { id, party })
+  const amount = order ? round((order.credited ?? 0) - worthBack(order)) : 0
+  if (amount <= 0 || Math.abs(amount - worth) >= 1) return 0
+  const bills = (await receivableRows(change, party)).filter(({ order_no }) => order_no === id)
   const bill = bills.find(({ bill_date }) => bill_date === at) ?? bills[0]
   if (bill) {
-    const day = await lastSaleChange(change, bill)
-    await postSaleChange(change, bill, toCents(amount), day)
-    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
-    return amount
+    const [lowered] = await change.sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
+      where company = ${change.session.company} and source_key like ${`${saleKey(bill.id)} %`}`
+    const since = lowered!.day ?? day
+    await postSaleChange(change, bill, toCents(amount), since)
+    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, since)
+  } else {
+    const sale = { party, customer: cus, order_no: id, bill_date: at }
+    await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, day)
+    await changeEarned(change, sale, amount)
   }
-  // It was deleted when everything had come back, and the books have taken it back on that day.
-  const customer = await CUSTOMERS.get(change, party)
-  const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650), instantOf(at))
-  const sale = { party, customer: customer?.name ?? cus, order_no, due_date, bill_date: at }
-  await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, returned.slice(0, 10))
-  await changeEarned(change, sale, amount)
   return amount
 }

@@ -112,10 +112,10 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   },
 }
 
-const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back = 0, amount, at }) => {
+const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, qtyN, back = 0, amount, at }) => {
   // What came back needn't be paid.
   const owed = back && qtyN ? round(amount * (1 - back / qtyN)) : amount
-  return { order, party, cus, sku, qtyN, amount: owed, at }
+  return { order, party, cus, amount: owed, at }
 })
 
 /**
@@ -124,14 +124,7 @@ const sentGoods = SHIPMENTS.derived(({ order, party = '', cus, sku, qtyN, back =
  */
 async function unbilledGoods(reading: InCompany): Promise<Unbilled[]> {
   const [since = ''] = [closableMonths()[0]!, await openedIn(reading)].toSorted().toReversed()
-  const sent = (await sentGoods(reading)).filter(({ at }) => at >= since)
-  const orders = sent.filter(({ order }) => order)
-  // An order's delivery may have turned out to be the same goods.
-  const beside = sent.filter(
-    (one) =>
-      !one.order &&
-      !orders.some(({ party, sku, qtyN }) => party === one.party && sku === one.sku && qtyN === one.qtyN),
-  )
+  const beside = (await sentGoods(reading)).filter(({ order, at }) => !order && at >= since)
   const found: Unbilled[] = []
   for (const [party, own] of groupBy(beside, ({ party = '' }) => party)) {
     // A bill of the months before is for something else.

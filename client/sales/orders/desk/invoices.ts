@@ -78,7 +78,7 @@ export async function vInvoices() {
           ['票号', ({ id }) => id],
           ['客户', ({ cus }) => firstWord(cus), 'name'],
           ['日期', ({ at }) => shortDay(at)],
-          ['订单', ({ order }) => order || '—'],
+          ['订单', ({ order, orders = {} }) => order || Object.keys(orders).join('、') || '—'],
           ['不含税', ({ amt }) => roundedYuan(amt), 'n'],
           ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
           ['税额', ({ tax }) => roundedYuan(tax), 'n'],

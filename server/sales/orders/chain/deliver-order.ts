@@ -2,7 +2,6 @@
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
 import { round, roundedYuan, sum, figureText } from '../../../../api/money'
-import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import {
   type ChainOrder,
   type ChainOrdersApi,
@@ -13,7 +12,6 @@ import {
 import { heldBackText, mayLeave, partOfLine } from '../../../../api/sales/orders/goods'
 import { deliveredWorth, undeliveredOf, unmadeOf, unsentOf } from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../../api/sales/orders/states'
-import { dayText, instantOf } from '../../../../api/times'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
 import { monthly, nextCount } from '../../../base/numbers'
@@ -30,6 +28,7 @@ import { ownGoods, partFor } from './goods-for'
 import { raiseReceivable } from '../receivables/bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from '../receivables/invoices'
+import { useAdvances } from '../receivables/receipts'
 import { endShortage } from '../materials/mrp'
 import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from '../records'
 import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './store'
@@ -88,7 +87,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       // The order's work orders end before the bill is raised. That gives back the material that they haven't used, and
       // the bill books what the order has cost by then.
       if (isLast) await closeWork(change, order, isWhole)
-      if (amount) await bill(change, order, items, { cus, amount, isLast, term: customer?.term })
+      if (amount) await bill(change, order, items, { cus, amount, isLast })
       else if (isLast) await postCostOf(change, order_no)
 
       const isShort = close && !isWhole
@@ -102,6 +101,8 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       await storeOrder(change, after)
       await awaitGoods(change, after)
+      // What was paid for this order alone, and more than it has cost, now pays for others.
+      if (isLast) await useAdvances(change, party, dayOf(change))
       // Whoever was told that the goods can leave has nothing more to send.
       if (isLast) await settleNoticesOf(change, '订单', order_no)
       if (close) await endShortage(change)
@@ -123,15 +124,13 @@ async function bill(
   change: Acting,
   order: ChainOrder,
   items: readonly OrderLine[],
-  { cus, amount, isLast, term = USUAL_TERM }: { cus: string; amount: number; isLast: boolean; term?: string },
+  { cus, amount, isLast }: { cus: string; amount: number; isLast: boolean },
 ) {
   const { order_no, party, billed = 0 } = order
-  const bill_date = dayOf(change)
-  const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(bill_date))
   const rest = round(sum(items, (line) => line.amount) - billed)
   const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
-  const sale = { party, customer: cus, order_no, due_date, bill_date }
-  await raiseReceivable(change, sale, { amount, rest, share })
+  const sale = { party, customer: cus, order_no, bill_date: dayOf(change) }
+  const { due_date } = await raiseReceivable(change, sale, { amount, rest, share })
   const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
   await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
 }

@@ -1,4 +1,5 @@
 /** What customers owe, bill by bill. Every change also moves the totals on the customer's record. */
+import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { roundedYuan, toYuan } from '../../../../api/money'
 import type { Receivable } from '../../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../../api/sales/orders/rules'
@@ -87,11 +88,26 @@ export async function billOf({ sql, session }: InCompany, id: number) {
   return bill ?? refuse('这笔应收不存在，可能已被删除')
 }
 
-/** Oldest first. */
+/** In the order in which they are due. One without such a day is due at once. */
 export function openReceivables({ sql, session }: InCompany, party: string) {
   return sql<Bill>`select * from receivables
-    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
+    where company = ${session.company} and party = ${party} and received < amount
+    order by coalesce(nullif(due_date, ''), bill_date), bill_date, id`
 }
+
+/** Typed bills, the oldest first, for whose month nobody has added to the customer's debt in the books since. */
+export const unbookedBills = (
+  { sql, session }: InCompany,
+  { party, customer }: Pick<Bill, 'party' | 'customer'>,
+) =>
+  sql<Bill>`select * from receivables as bill
+    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer}) and typed_by <> ''
+      and not exists (select 1 from fin_lines as line join fin_vouchers as voucher
+        on voucher.company = line.company and voucher.id = line.voucher
+        where line.company = bill.company and code = ${RECEIVABLE} and debit > 0 and voucher.id > bill.id and undone = 0
+          and (source = 'manual' and line.period = substr(bill_date, 1, 7) and (who = customer or line.party = bill.party and party <> '')
+            or source_key like 'receivable ' || bill.id || ' %'))
+    order by bill_date, id`
 
 /** Newest first. */
 export const receivablesOf = async (reading: InCompany, party: string) =>

@@ -1,13 +1,14 @@
 /** How a customer's bill comes about, changes and goes, with its sale in the books. */
 import { roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
+import { daysOfTerm, USUAL_TERM } from '../../../../api/sales/customers/party-rules'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
-import { dayText } from '../../../../api/times'
+import { dayText, instantOf } from '../../../../api/times'
 import { foldedName } from '../../../../api/names'
 import { refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { Acting, InCompany } from '../../../base/lists'
-import { postOtherDebtor, postSale, postTurnover } from '../../../finance/ledger/sale-vouchers'
+import { postSale, postTurnover } from '../../../finance/ledger/sale-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
@@ -15,20 +16,22 @@ import { billedAhead, split } from './bill-twins'
 import { changeEarned } from '../chain/store'
 import { addToTotals, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
-import { giveBack, useAdvances } from './receipts'
+import { giveBack, payInstead, useAdvances } from './receipts'
 
 /**
- * Bills a delivery, today unless it has a `bill_date`. The books have it on that day, too, unless another `date` is given. `rest`
+ * Bills a delivery. The books have it on the day of the bill, too, unless another `date` is given. `rest`
  * is what the order had still to be billed for, and `share` the part of its material in production that leaves with the goods.
  */
 export async function raiseReceivable(
   change: InCompany,
-  sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'> & Partial<Pick<Bill, 'bill_date'>>,
+  sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'bill_date'> & Partial<Pick<Bill, 'due_date'>>,
   { amount, rest: open, share }: Record<'amount' | 'rest' | 'share', number>,
   date = sale.bill_date,
 ) {
   const cents = toCents(amount)
-  const bill = newBill({ ...sale, amount: cents, bill_date: sale.bill_date ?? dayText() })
+  const { term = USUAL_TERM } = (await CUSTOMERS.get(change, sale.party)) ?? {}
+  const due_date = dayText(Math.min(daysOfTerm(term), 3650), instantOf(sale.bill_date))
+  const bill = newBill({ due_date, ...sale, amount: cents })
   let unbilled = cents
   for (const ahead of await billedAhead(change, sale, cents, toCents(open))) {
     const { taken, rest } = split(ahead, unbilled)
@@ -37,12 +40,14 @@ export async function raiseReceivable(
     bill.receipted += taken.receipted
     bill.invoice_no ||= ahead.invoice_no
     await replaceBill(change, ahead, rest)
+    await payInstead(change, ahead, bill.id, taken.receipted)
   }
   await changeBill(change, undefined, bill)
   const { id, order_no: order, customer } = bill
   const summary = `销售发货 ${order} ${customer}`
   const own = { party: { id: sale.party, name: customer }, names: { bill: id } }
   await postSale(change, { key: saleKey(id), date, amount, order, share, summary, ...own })
+  return bill
 }
 
 /** Under this key, the sale of a receivable is booked. What changes its amount later goes on with it. */
@@ -64,24 +69,21 @@ export function postDifference(change: Acting, bill: Bill, cents: number, date?:
 }
 
 /**
- * An order's goods of this worth, billed since that day, never left. What their customer has paid for them becomes an
+ * An order's goods of this worth, which had left by that `paper`, never did. What their customer has paid for them becomes an
  * advance. Where `all` that was billed comes back, nothing stays of a bill that somebody had raised. Answers by how much the
  * bills were lowered, and the day of their sale.
  */
 export async function takeBackBill(
   change: Acting,
-  { party, order_no, credited }: Pick<ChainOrder, 'party' | 'order_no' | 'credited'>,
+  { party, order_no, credited = 0 }: Pick<ChainOrder, 'party' | 'order_no' | 'credited'>,
   worth: number,
-  { since, all }: { since: string; all: boolean },
+  { paper, all }: { paper: number; all: boolean },
 ) {
   const cents = toCents(worth)
   const bills = (await receivableRows(change, party)).filter((each) => each.order_no === order_no)
-  // Where something was taken off the order's bills, it may have been off this delivery's own.
-  const later = bills.filter((each) => each.bill_date >= since && (credited || each.amount >= cents))
-  // Several deliveries may have been billed since. This one's bill is the first that tells of as much, or of more.
-  const own = later.findLast(({ amount }) => amount === cents) ?? later.at(-1)
-  // Another one that was taken back may have left its bill to this one. It then stands on several, or on an older one.
-  const meant = own || credited ? [own].filter((bill) => bill !== undefined) : bills
+  // A bill is for all that had left by then. Another delivery that was taken back may have left its bill to this one.
+  const own = bills.findLast(({ id }) => id > paper)
+  const meant = own && (own.amount >= cents || credited > 0) ? [own] : bills
   if (sum(meant, ({ amount }) => amount) < cents)
     refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回${change.session.seesPrices ? ` ${roundedYuan(worth)}` : '原来的数'}，再撤回`,
@@ -90,7 +92,7 @@ export async function takeBackBill(
   const day = await dayOfSale(change, meant[0]!)
   await lowerBills(change, meant, whole)
   await settleNoticesOf(change, '应收', order_no)
-  return { lowered: toYuan(whole), date: day }
+  return { lowered: toYuan(whole), day }
 }
 
 /**
@@ -113,19 +115,8 @@ export async function lowerBills(change: Acting, bills: readonly Pick<Bill, 'id'
       )
     const day = await dayOfSale(change, bill)
     await postDifference(change, bill, -less, day)
-    const tooMuch = Math.max(0, bill.received - amount)
-    const paid = { received: bill.received - tooMuch, receipted: bill.receipted - tooMuch }
-    await changeBill(change, bill, amount ? { ...bill, ...paid, amount } : undefined, day)
+    await changeBill(change, bill, amount ? { ...bill, amount } : undefined, day)
   }
-}
-
-/** A delivery was billed to the wrong customer, or to a name without a record: its sale was the other one's. */
-export async function postOtherCustomer(change: Acting, before: Bill, after: Bill, date: string) {
-  const own = { key: `${saleKey(after.id)} ${newId()}`, date, names: { bill: after.id } }
-  const summary = `${after.order_no} 应收由 ${before.customer} 改为 ${after.customer}`.trim()
-  const from = { id: before.party, name: before.customer }
-  const to = { id: after.party, name: after.customer }
-  return postOtherDebtor(change, { ...own, summary, amount: toYuan(after.amount), from, to })
 }
 
 /** When the sale of a bill was booked: a mistake in it is corrected on that day. */
@@ -133,14 +124,6 @@ export async function dayOfSale(reading: InCompany, { id, bill_date }: Bill) {
   const [sale] = await reading.sql<{ day: string }>`select vdate as day from fin_vouchers
     where company = ${reading.session.company} and source_key = ${saleKey(id)}`
   return dayInBooks(reading, sale?.day ?? (bill_date || dayText()))
-}
-
-/** When the sale of a bill was last changed. */
-export async function lastSaleChange({ sql, session }: InCompany, { id }: Bill) {
-  const key = `${saleKey(id)} `
-  const [last] = await sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
-    where company = ${session.company} and substr(source_key, 1, ${key.length}) = ${key}`
-  return last!.day ?? undefined
 }
 
 /**
@@ -154,13 +137,13 @@ export async function changeBill(
   day?: string,
 ) {
   const payer = before?.party
-  const same = payer === after?.party ? after : undefined
-  const freed = payer ? before.receipted - (same?.receipted ?? 0) : 0
-  const kept = same ?? (after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after)
-  await replaceBill(change, before, kept)
+  const typed = after ? after.received - after.receipted : 0
+  const isOther = !after || (payer && payer !== after.party)
+  const paid = isOther ? 0 : Math.min(after.receipted, after.amount - typed)
+  await replaceBill(change, before, after && { ...after, received: typed + paid, receipted: paid })
   const since = before && (day ?? dayText())
-  if (payer && freed) {
-    await giveBack(change, payer, freed, day)
+  if (payer && before.receipted > paid) {
+    await giveBack(change, before, before.receipted - paid, day)
     await useAdvances(change, payer, since)
   }
   if (after) await useAdvances(change, after.party, since)

@@ -1,5 +1,4 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
-import { groupBy } from '../../../../api/groups'
 import { round, roundedYuan, sum } from '../../../../api/money'
 import { exceeds, rest } from '../../../../api/purchasing/amounts'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
@@ -24,8 +23,8 @@ type Own =
   | 'GET /sales/uninvoiced'
   | `POST /sales/invoice/${'save' | 'issue' | 'withdraw' | 'reverse'}`
 
-const invoiced = INVOICES.derived(({ order, st, total, tax, at, reversedAt }) => {
-  return { order, st, total, tax, at, reversedAt }
+const invoiced = INVOICES.derived(({ order, orders = { [order]: 1 }, st, total, tax, at, reversedAt }) => {
+  return { orders, st, total, tax, at, reversedAt }
 })
 const delivered = CHAIN_ORDERS.derived(
   ({ order_no: order, party, customer_name: cus, billed = 0, credited = 0 }) => {
@@ -36,8 +35,32 @@ const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || IN
 
 /** What has been invoiced of each order, with tax, or is asked for. */
 export async function invoicedByOrder(reading: InCompany) {
-  const orders = groupBy((await invoiced(reading)).filter(counts), ({ order }) => order)
-  return new Map([...orders].map(([order, own]) => [order, sum(own, ({ total }) => total)]))
+  const asked = new Map<string, number>()
+  for (const { orders, total } of (await invoiced(reading)).filter(counts))
+    for (const [order, share] of Object.entries(orders))
+      asked.set(order, round((asked.get(order) ?? 0) + total * share))
+  return asked
+}
+
+/** What was delivered of orders and hasn't been invoiced, oldest first. */
+async function uninvoiced(reading: InCompany) {
+  const asked = await invoicedByOrder(reading)
+  return (await delivered(reading)).flatMap(({ order, party, cus, billed }) => {
+    const amount = round(billed - (asked.get(order) ?? 0))
+    return exceeds(amount, 0) ? [{ order, party, cus, amount }] : []
+  })
+}
+
+/** An invoice that names no order is for its customer's oldest deliveries without one. Answers the share of each order. */
+async function ordersOf(reading: InCompany, customer: string, total: number) {
+  let left = total
+  const orders: Record<string, number> = {}
+  for (const { order, party, amount } of await uninvoiced(reading)) {
+    const part = party === customer ? Math.min(left, amount) : 0
+    if (part) orders[order] = part / total
+    left = round(left - part)
+  }
+  return orders
 }
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
@@ -68,14 +91,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/uninvoiced': {
     right: SEES_INVOICES,
-    async run(reading) {
-      const asked = await invoicedByOrder(reading)
-      const orders = (await delivered(reading)).flatMap(({ order, party, cus, billed }) => {
-        const amount = round(billed - (asked.get(order) ?? 0))
-        return exceeds(amount, 0) ? [{ order, party, cus, amount }] : []
-      })
-      return orders.toReversed()
-    },
+    run: async (reading) => (await uninvoiced(reading)).toReversed(),
   },
 
   'POST /sales/invoice/save': {
@@ -109,6 +125,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         party,
         cus: customer.name,
         order,
+        ...(!order && { orders: await ordersOf(change, party, asked) }),
         amt,
         taxRate,
         ...taxOf(amt, taxRate),
@@ -129,9 +146,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     body: ByInvoice,
     async run(change) {
       const invoice = await moveOn(change, change.body.id, '待开票', '已开票')
-      const { id, cus, total, tax, byId } = invoice
-      await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
-      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
+      const { id, cus, total, byId } = invoice
       if (byId && byId !== change.session.user)
         await notify(
           change,
@@ -164,9 +179,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     body: ByInvoice,
     async run(change) {
       const invoice = await moveOn(change, change.body.id, '已开票', '已红冲')
-      const { id, title, tax } = invoice
-      await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
-      await awaitGoods(change, await chainOrderOf(change, { ...invoice, id: invoice.order }))
+      const { id, title } = invoice
       await audit(change, '红冲发票', id)
       const told = new Set([...(await whoSeesTo(change, ISSUING)), ...(await whoSells(change, invoice))])
       told.delete(change.session.user)
@@ -180,11 +193,11 @@ export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: 
   if (!order) return
   const { order_no, party: id, customer_name: name, billed = 0 } = order
   const issued = (await invoiced(change)).filter(
-    (each) => each.order === order_no && INVOICE_STATES[each.st].issued,
+    ({ orders, st }) => orders[order_no] && INVOICE_STATES[st].issued,
   )
-  const total = sum(issued, (each) => each.total)
+  const total = sum(issued, (each) => each.total * each.orders[order_no]!)
   const share = total && rest(total, billed) / total
-  const amount = round(sum(issued, ({ tax }) => tax) * share)
+  const amount = round(sum(issued, ({ tax, orders }) => tax * orders[order_no]!) * share)
   const date = since && [since, ...issued.map(({ at }) => at)].toSorted().at(-1)
   await postTaxAhead(change, { amount, date, party: { id, name } }, order_no)
 }
@@ -212,9 +225,16 @@ async function invoiceIn(change: InCompany, id: string, st: Invoice['st']) {
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
   const invoice = await invoiceIn(change, id, from)
+  const { party, order, orders = { [order]: 1 }, tax } = invoice
   // An invoice bears the day on which it was issued.
-  const day = INVOICE_STATES[to].issued ? { at: dayText() } : { reversedAt: dayText() }
-  return INVOICES.put(change, { ...invoice, st: to, ...day })
+  const [day, amount, why] = INVOICE_STATES[to].issued
+    ? [{ at: dayText() }, tax, '开票']
+    : [{ reversedAt: dayText() }, -tax, '红冲']
+  const moved = await INVOICES.put(change, { ...invoice, st: to, ...day })
+  await postSalesTax(change, { amount, summary: `${why} ${id} 销项税额` })
+  for (const each of Object.keys(orders))
+    await awaitGoods(change, await chainOrderOf(change, { id: each, party }))
+  return moved
 }
 
 const tellAccountants = (change: InCompany, id: string, title: string, text: string) =>

@@ -1,4 +1,4 @@
-/** A customer's payment. It settles that customer's oldest receivables first. */
+/** A customer's payment. It settles the bills of the orders that its note names, or else what was due first. */
 import { round, roundedYuan, yuan } from '../../../../api/money'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
@@ -7,7 +7,6 @@ import { dayText } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { CUSTOMERS } from '../../customers/parties'
-import { openReceivables } from './bill-rows'
 import { bookPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
 import { customerOf } from '../records'
 
@@ -31,7 +30,7 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
           question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
         }
       const payment = { party, cus: customer.name, amount, at, way, note: note.trim() || '—' }
-      const { no } = await bookPayment(change, payment, await openReceivables(change, party))
+      const { no } = await bookPayment(change, payment)
       return { no, cus: customer.name, due: cusDue(await customerOf(change, party)) }
     },
   },

@@ -1,10 +1,11 @@
-/** What customers have paid, and the bills that it settles. A customer never has an open bill and an advance at once. */
+/** What customers have paid, and the bills that it settles. Only money for an order in hand waits while other bills are open. */
 import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { exceeds } from '../../../../api/purchasing/amounts'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { AGAINST_DEBT } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import { refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
@@ -16,47 +17,61 @@ import {
   postRefund,
   postUsedAdvance,
   receiptKey,
-  takeBackReceipt,
 } from '../../../finance/ledger/receipt-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { balancesByParty } from '../../../finance/ledger/parties'
+import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
-import { addToTotals, PAYMENTS } from '../records'
-import { type Bill, billOf, openReceivables, receivableRows, replaceBill } from './bill-rows'
+import { addToTotals, CHAIN_ORDERS, PAYMENTS } from '../records'
+import { type Bill, billOf, openReceivables, replaceBill } from './bill-rows'
 
-/** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
+/** Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. */
 export async function bookPayment(
   change: Acting,
-  payment: Omit<Payment, 'no' | 'by' | 'advance'>,
-  bills: Bill[],
+  received: Omit<Payment, 'no' | 'by' | 'advance'>,
+  own?: Bill,
 ) {
-  const typed = await typedAsReceived(change, payment)
+  const { cus, amount, way, at: date } = received
+  const typed = await typedAsReceived(change, received)
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
-  const open = typed ? [typed, ...bills.filter(({ id }) => id !== typed.id)] : bills
-  const { left: over, settled } = await settle(change, open, toCents(payment.amount), payment.at)
-  const { recovered, left } = await writtenOff(change, payment, over)
-  await addToTotals(change, payment.party, { back: payment.amount })
-  await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
+  const meant = typed ?? own
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
-  const { amount, way, at: date, cus } = payment
-  const advance = toYuan(left)
+  const entered = { ...received, no, by: change.session.name, advance: amount }
+  const bills = meant ? [meant] : await billsFor(change, entered)
+  const { payment, settled } = await settle(change, entered, bills, date)
+  const over = toCents(payment.advance)
+  const { recovered, left } = await writtenOff(change, payment, over)
+  await addToTotals(change, payment.party, { back: amount })
+  await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
   const ahead = settled.filter((part) => part.date > date)
   await postReceipt(change, {
     key: receiptKey(no),
     amount,
-    advance: sum([advance, ...ahead.map((each) => each.amount)]),
+    advance: sum([toYuan(left), ...ahead.map((part) => part.amount)]),
     way,
     date,
     summary: `收款 ${no} ${cus}`,
     party: partyOf(payment),
-    ...(payment.bill && { names: { bill: payment.bill } }),
+    ...(own && { names: { bill: own.id } }),
   })
-  for (const part of ahead) await postUsedAdvance(change, { ...part, ...usedAdvance(payment, no) })
+  for (const part of ahead) await postUsedAdvance(change, payment, part)
   await postRecovered(change, { no, date, amount: toYuan(recovered), party: partyOf(payment) })
-  const own = { ...payment, ...(over > left && { recovered: toYuan(over - left) }) }
-  return PAYMENTS.put(change, { ...own, no, by: change.session.name, advance })
+  const lost = over > left && { recovered: toYuan(over - left) }
+  return PAYMENTS.put(change, { ...payment, ...lost, advance: toYuan(left) })
+}
+
+/**
+ * The open bills that a payment settles, in their order. One whose note names orders is for these, and for nothing else while
+ * the customer still waits for one of them.
+ */
+async function billsFor(reading: InCompany, { party, note }: Pick<Payment, 'party' | 'note'>) {
+  const bills = await openReceivables(reading, party)
+  const isNamed = ({ order_no }: { order_no: string }) => order_no !== '' && note.includes(order_no)
+  const orders = (await CHAIN_ORDERS.all(reading, { of: party })).filter(isNamed)
+  const isKept = orders.some(({ status }) => SO_STATES[status].open)
+  return [...bills.filter(isNamed), ...bills.filter((bill) => !isKept && !isNamed(bill))]
 }
 
 /**
@@ -86,34 +101,21 @@ async function writtenOff(
 }
 
 /**
- * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle
- * that. The bill that it was entered for is opened first, then the newest. What has settled a
- * debt to them comes back only together with that (`isWithDebt`).
+ * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle that.
+ * What has settled a debt to them comes back only together with that (`isWithDebt`).
  */
 export async function takeBackPayment(change: Acting, no: string, isWithDebt = false) {
   const payment = await paymentOf(change, no)
-  const { party, cus, amount, advance, recovered = 0, way, note, bill: own = 0 } = payment
+  const { party, cus, amount, way, note, settled = {} } = payment
   if (way === AGAINST_DEBT && !isWithDebt) refuse(`这笔回款${note}，请在「采购付款」撤回该付款`)
   if (payment.refunds) return takeBackRefund(change, payment)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
-  const settled = await change.sql<Bill>`select * from receivables
-    where company = ${change.session.company} and party = ${party} and receipted > 0
-    order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
-  let left = toCents(amount) - toCents(advance) - toCents(recovered)
-  for (const bill of settled) {
-    const part = party || bill.customer === cus ? Math.min(left, bill.receipted) : 0
-    if (!part) continue
-    left -= part
-    await replaceBill(change, bill, {
-      ...bill,
-      received: bill.received - part,
-      receipted: bill.receipted - part,
-    })
-  }
+  for (const [id, cents = 0] of Object.entries(settled))
+    await payBill(change, await billOf(change, Number(id)), -cents)
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, { no, advance, summary: `撤销收款 ${no} ${cus}`, party: partyOf(payment) })
+  await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
@@ -162,12 +164,7 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
   await PAYMENTS.remove(change, no)
   await PAYMENTS.put(change, { ...payment, advance: round(payment.advance - amount) })
   await addToTotals(change, party, { back: -amount })
-  await takeBackReceipt(change, {
-    no,
-    advance: amount,
-    summary: `撤销退款 ${no} ${cus}`,
-    party: partyOf(payment),
-  })
+  await reverseVouchers(change, receiptKey(no), `撤销退款 ${no} ${cus}`)
   await useAdvances(change, party)
   await audit(change, '撤销退款', `${no} ${cus} ${roundedYuan(-amount)}`, { day })
 }
@@ -175,89 +172,76 @@ async function takeBackRefund(change: Acting, { no, refunds = '', party, cus, am
 /** Under whose name the ledger holds it. */
 const partyOf = ({ party: id, cus: name }: Pick<Payment, 'party' | 'cus'>) => ({ id, name })
 
-/** Makes advances of receipts again. Any of the customer's payments will do, but those that had come by that day go first. */
-export async function giveBack(change: InCompany, party: string, cents: number, day = dayText()) {
+/** Of which payments so many cents of a bill are, the newest first. */
+async function paidWith(reading: InCompany, { id, party }: Bill, cents: number) {
   let left = cents
-  const payments = (await PAYMENTS.all(change, { of: party })).toReversed()
-  for (const payment of payments.toSorted((a, b) => Number(a.at > day) - Number(b.at > day))) {
-    const refunded = sum(payments, ({ refunds, amount }) => (refunds === payment.no ? -amount : 0))
-    const part = Math.min(
-      left,
-      toCents(payment.amount) -
-        toCents(payment.advance) -
-        toCents(refunded) -
-        toCents(payment.recovered ?? 0),
-    )
-    if (part <= 0) continue
-    const { no, cus, at } = payment
-    const free = latest(at, day)
-    await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)), free })
-    await postNewAdvance(change, {
-      no,
-      date: free,
-      amount: toYuan(part),
-      summary: `${no} ${cus} 转为预收款`,
-      party: partyOf(payment),
-    })
+  return (await PAYMENTS.all(reading, { of: party })).toReversed().flatMap((payment) => {
+    const part = Math.min(left, payment.settled?.[id] ?? 0)
     left -= part
+    return part ? { payment, part } : []
+  })
+}
+
+/** What a bill was paid with, newest first. */
+export const receiptsOf = async (reading: InCompany, bill: Bill) =>
+  (await paidWith(reading, bill, bill.receipted)).map(({ payment }) => {
+    const { no, amount, advance, way, at, note } = payment
+    return { no, amount, advance, way, at, note }
+  })
+
+/** The payment once a bill has taken so many more cents of it, or fewer. */
+const taken = (payment: Payment, bill: number, cents: number): Payment => ({
+  ...payment,
+  advance: round(payment.advance - toYuan(cents)),
+  settled: { ...payment.settled, [bill]: (payment.settled?.[bill] ?? 0) + cents || undefined },
+})
+
+/** So many cents that have paid a bill are an advance again. */
+export async function giveBack(change: InCompany, bill: Bill, cents: number, day = dayText()) {
+  for (const { payment, part } of await paidWith(change, bill, cents)) {
+    const free = latest(payment.at, day)
+    await PAYMENTS.put(change, { ...taken(payment, bill.id, -part), free })
+    await postNewAdvance(change, payment, { amount: toYuan(part), date: free })
   }
+}
+
+/** So many cents that have paid a bill have paid another one in its place. */
+export async function payInstead(change: InCompany, bill: Bill, other: number, cents: number) {
+  for (const { payment, part } of await paidWith(change, bill, cents))
+    await PAYMENTS.put(change, taken(taken(payment, bill.id, -part), other, part))
 }
 
 /**
- * Settles a customer's open bills, the oldest first, with what they have paid in advance: on the first day on which both were
- * there, and not before `since`.
+ * Settles a customer's open bills with what they have paid in advance: on the first day on which both were there, and not
+ * before `since`.
  */
 export async function useAdvances(change: InCompany, party: string, since = '') {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
-  const bills = paid.length ? await openReceivables(change, party) : []
-  if (!bills.length) return
-  for (const payment of paid) {
-    const from = latest(payment.free ?? payment.at, since)
-    const { left, settled } = await settle(change, bills, toCents(payment.advance), from)
-    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
-    for (const { amount, date } of settled) {
-      const own = { amount, date: await dayInBooks(change, date) }
-      await postUsedAdvance(change, { ...own, ...usedAdvance(payment, payment.no) })
-    }
+  for (const each of paid) {
+    const from = latest(each.free ?? each.at, since)
+    const { payment, settled } = await settle(change, each, await billsFor(change, each), from)
+    if (settled.length) await PAYMENTS.put(change, payment)
+    for (const { amount, date } of settled)
+      await postUsedAdvance(change, payment, { amount, date: await dayInBooks(change, date) })
   }
-}
-
-const usedAdvance = (payment: Pick<Payment, 'party' | 'cus'>, no: string) => {
-  return { no, summary: `预收款 ${no} ${payment.cus} 抵应收`, party: partyOf(payment) }
 }
 
 const latest = (...days: string[]) => days.toSorted().at(-1)!
 
-/**
- * Pays the bills in their order with what is there since that day. Answers the cents that are left over, and what was settled on
- * which day. The array keeps what the bills become.
- */
-async function settle(change: InCompany, bills: Bill[], cents: number, since: string) {
-  let left = cents
+/** Pays the bills in their order with a payment that is there since that day. Answers what was settled on which day, too. */
+async function settle(change: InCompany, paid: Payment, bills: readonly Bill[], since: string) {
+  let payment = paid
   const settled = []
-  for (const [at, bill] of bills.entries()) {
-    const part = Math.min(left, bill.amount - bill.received)
+  for (const bill of bills) {
+    const part = Math.min(toCents(payment.advance), bill.amount - bill.received)
     if (!part) continue
-    left -= part
-    bills[at] = { ...bill, received: bill.received + part, receipted: bill.receipted + part }
-    await replaceBill(change, bill, bills[at])
+    payment = taken(payment, bill.id, part)
+    await payBill(change, bill, part)
     const billed = bill.bill_date < dayText() ? bill.bill_date : dayText()
     settled.push({ date: latest(since, billed), amount: toYuan(part) })
   }
-  return { left, settled }
+  return { payment, settled }
 }
 
-/**
- * What a bill may have been paid with, oldest first: what was entered for it, and whatever else of its customer's money no other
- * bill has taken whole. Without a record, customers are told apart by their name.
- */
-export async function receiptsOf(reading: InCompany, { id, party, customer, receipted }: Bill) {
-  const receipts = (await PAYMENTS.all(reading, { of: party })).filter(({ cus }) => party || cus === customer)
-  const own = receipts.filter(({ bill }) => bill === id)
-  if (toCents(sum(own, ({ amount }) => amount)) >= receipted) return own
-  const others = new Map((await receivableRows(reading, party)).map((bill) => [bill.id, bill]))
-  return receipts.filter(({ amount, advance, bill = 0 }) => {
-    const isElsewhere = bill !== id && (others.get(bill)?.receipted ?? 0) >= toCents(amount)
-    return bill === id || (amount > advance && !isElsewhere)
-  })
-}
+const payBill = (change: InCompany, bill: Bill, cents: number) =>
+  replaceBill(change, bill, { ...bill, received: bill.received + cents, receipted: bill.receipted + cents })

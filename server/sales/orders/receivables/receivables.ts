@@ -7,6 +7,7 @@ import { groupBy } from '../../../../api/groups'
 import { foldedName } from '../../../../api/names'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import { exceeds } from '../../../../api/purchasing/amounts'
+import { cusDue } from '../../../../api/sales/customers/party-rules'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../../api/sales/orders/rules'
@@ -20,14 +21,15 @@ import { limitOf } from '../../../base/input'
 import type { Acting, InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { balancesByParty } from '../../../finance/ledger/parties'
+import { lossOf } from '../../../finance/ledger/receipt-vouchers'
 import { voucherOf } from '../../../finance/ledger/vouchers'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
-import { type Bill, billOf, openReceivables, receivablesOf, shownBill, billLabel } from './bill-rows'
-import { changeBill, dayOfSale, postDifference, postOtherCustomer, postSaleChange, saleKey } from './bills'
+import { type Bill, billOf, receivablesOf, shownBill, billLabel, unbookedBills } from './bill-rows'
+import { changeBill, dayOfSale, postDifference, postSaleChange, saleKey } from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
@@ -64,84 +66,47 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
 
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
-/** What the books know of a bill's customer, in cents; of a month alone where one is named. */
-async function customerInBooks(reading: InCompany, { party, customer }: Bill, month?: string) {
-  const debtors = await balancesByParty(reading, RECEIVABLE, month)
-  const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
-  return debtors.get(foldedName(name))
+/** A voucher by hand has taken so much of what a bill's customer owes out of the books, as a loss. */
+async function isWrittenOff(reading: InCompany, { party: id, customer: name }: Bill, cents: number) {
+  const own = await CUSTOMERS.get(reading, id)
+  const booked = (await balancesByParty(reading, RECEIVABLE)).get(foldedName(own?.name ?? name))?.end ?? 0
+  const isMissing = !own || toCents(cusDue(own)) - booked >= cents
+  return cents > 0 && isMissing && (await lossOf(reading, { id, name })) >= cents
 }
 
-async function otherOpenBills(reading: InCompany, { id, party }: Bill) {
-  return party ? (await openReceivables(reading, party)).filter((each) => each.id !== id) : []
-}
+/** The books hold a delivery's sale, and a typed bill once the accountant has added it. */
+const isInBooks = async (reading: InCompany, bill: Bill) =>
+  bill.typed_by
+    ? !(await unbookedBills(reading, bill)).some(({ id }) => id === bill.id)
+    : (await voucherOf(reading, saleKey(bill.id))) !== undefined
 
-/** What a bill's customer owes for it in the books, in cents: there, debts are known by the customer alone. */
-async function owedInBooks(reading: InCompany, bill: Bill) {
-  const others = sum(await otherOpenBills(reading, bill), ({ amount, received }) => amount - received)
-  return ((await customerInBooks(reading, bill))?.end ?? 0) - others
-}
-
-/** Nobody has paid the bill, and a voucher has taken it out of the books. */
-const isWrittenOff = async (reading: InCompany, bill: Bill) =>
-  !bill.received && (await owedInBooks(reading, bill)) <= 0
-
-/**
- * Whether the books hold what a bill's customer still owes for it: its sale, or a typed bill that the accountant has added to its
- * month. The newest typed bills may still be missing there.
- */
-async function isInBooks(reading: InCompany, bill: Bill) {
-  const { id, amount, received, receipted, bill_date } = bill
-  let missing = amount - received - (await owedInBooks(reading, bill))
-  if (await voucherOf(reading, saleKey(id))) return !missing
-  const { debit = 0 } = (await customerInBooks(reading, bill, bill_date.slice(0, 7))) ?? {}
-  if (debit < amount - received + receipted) return false
-  const newest = (await otherOpenBills(reading, bill))
-    .filter((each) => each.typed_by && each.bill_date >= bill_date)
-    .toSorted((a, b) => b.bill_date.localeCompare(a.bill_date) || b.id - a.id)
-  for (const each of newest) if (missing > 0) missing -= each.amount - each.received
-  return !missing
-}
-
-/**
- * Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. Somebody who writes off a debt
- * has booked that by hand before.
- */
+/** Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. */
 async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
-  if (amount === before.amount || !(await isInBooks(change, before))) return undefined
-  const isSale = await voucherOf(change, saleKey(before.id))
-  return (isSale ? postSaleChange : postTyped)(change, before, amount - before.amount, day)
+  const less = before.amount - amount
+  if (!less || !(await isInBooks(change, before)) || (await isWrittenOff(change, before, less)))
+    return undefined
+  return before.typed_by
+    ? postDifference(unasked(change), before, -less, day)
+    : postSaleChange(change, before, -less, day)
 }
 
 /** The accountant's own voucher may be as much, and is another event. */
-function postTyped(change: Acting, bill: Bill, cents: number, day?: string) {
-  const own = { ...change, entry: undefined }
-  return postDifference(own, bill, cents, day)
-}
-
-/** A bill that was the wrong customer's goes over to the right one on the day of the sale, which is the answer. */
-async function bookNewCustomer(change: Acting, before: Bill, after: Bill) {
-  if (before.party === after.party || !(await isInBooks(change, { ...before, amount: after.amount })))
-    return undefined
-  const day = await dayOfSale(change, before)
-  await postOtherCustomer(change, before, after, day)
-  return day
-}
+const unasked = (change: Acting) => ({ ...change, entry: undefined })
 
 /**
- * Where the day of a typed bill moves to another month, so does its sale in the books, and what was paid before is an advance until
- * then. Answers the former day.
+ * A bill that was the wrong customer's, or a typed one of another month, goes over to where it belongs. What was paid for it before its
+ * month is an advance until then. Answers its former day.
  */
-async function bookNewMonth(change: Acting, before: Bill, after: Bill) {
-  const [from, to] = [before.bill_date, after.bill_date]
-  if (!to || from.slice(0, 7) === to.slice(0, 7) || (await voucherOf(change, saleKey(before.id))))
-    return undefined
-  const { amount, party, customer } = after
-  if (!(await isInBooks(change, { ...before, amount, party, customer }))) return undefined
-  await postTyped(change, after, -amount, from)
-  await postTyped(change, after, amount, await dayInBooks(change, to))
-  after.received -= after.receipted
-  after.receipted = 0
-  return from
+async function bookMoved(change: Acting, before: Bill, after: Bill) {
+  const [from, to] = [before, after].map(({ bill_date }) => bill_date.slice(0, 7))
+  const isLater = before.typed_by && to && from !== to
+  if ((!isLater && before.party === after.party) || !(await isInBooks(change, before))) return undefined
+  const day = await dayOfSale(change, before)
+  const since = isLater ? await dayInBooks(change, after.bill_date) : day
+  await postDifference(unasked(change), before, -after.amount, day)
+  await postDifference(unasked(change), after, after.amount, since)
+  if (isLater) Object.assign(after, { received: after.received - after.receipted, receipted: 0 })
+  return day
 }
 
 /**
@@ -162,37 +127,26 @@ async function dayOfDifference(reading: InCompany, bill: Bill, amount: number, i
 async function bookChanges(change: Acting, before: Bill, after: Bill, isLater: boolean) {
   const day = await dayOfDifference(change, before, after.amount, isLater)
   const voucher = await bookNewAmount(change, before, after.amount, day)
-  const moved = await bookNewCustomer(change, before, after)
-  const former = await bookNewMonth(change, before, after)
-  return { voucher, day: former ?? moved ?? (voucher && day) }
+  return { voucher, day: (await bookMoved(change, before, after)) ?? (voucher && day) }
 }
 
-/**
- * Refuses what a bill can't have received. Answers how much of it was paid for goods that came back, which is left for the
- * customer's next bill.
- */
-async function paidTooMuch(
+/** Refuses what a bill can't have received. What was paid for goods that came back is left for the customer's next bill. */
+async function checkReceived(
   change: Acting,
   before: Bill | undefined,
   { amount, received }: Pick<Bill, 'amount' | 'received'>,
 ) {
-  let tooMuch = 0
-  if (before) {
-    if (received < before.receipted) {
-      const last = (await receiptsOf(change, before)).at(-1)
-      const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
-      refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
-    }
-    const sale = await voucherOf(change, saleKey(before.id))
-    const open = before.amount - before.received
-    // Typed here, the money would be missing in the books, which hold the debt.
-    if (received > before.received && (sale || (open && (await owedInBooks(change, before)) >= open)))
-      refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
-    if (sale && received === before.received) tooMuch = Math.max(0, received - amount)
+  if (before && received < before.receipted) {
+    const [last] = await receiptsOf(change, before)
+    const message = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
+    refuse(last ? `${message}。登记有误时，请在「收款记录」里撤销 ${last.no}` : message)
   }
-  if (received - tooMuch > amount || tooMuch > (before?.receipted ?? 0))
-    refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
-  return tooMuch
+  const isBooked = before && (await isInBooks(change, before))
+  // Typed here, the money would be missing in the books, which hold the debt.
+  if (isBooked && received > before.received)
+    refuse('这笔应收已在账上，收到的钱请点「收款」或「登记回款」登记，才会记入银行和账上')
+  const kept = isBooked && received === before.received ? received - before.receipted : received
+  if (kept > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
 }
 
 /** What the bill's order was invoiced for, where that is more than it was billed for. */
@@ -231,12 +185,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
 
   'GET /ar/receipts': {
     right: READ,
-    async run(reading) {
-      const bill = await billOf(reading, Number(reading.query.id) || 0)
-      return (await receiptsOf(reading, bill))
-        .map(({ no, amount, advance, way, at, note }) => ({ no, amount, advance, way, at, note }))
-        .toReversed()
-    },
+    run: async (reading) => receiptsOf(reading, await billOf(reading, Number(reading.query.id) || 0)),
   },
 
   'GET /ar/aging': {
@@ -277,7 +226,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const received = toCents(typedFigure(typed.received, '已收'))
       // An unchanged name means the bill's own customer, also beside a namesake.
       const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
-      const tooMuch = await paidTooMuch(change, before, { amount, received })
+      await checkReceived(change, before, { amount, received })
       const { user, name } = change.session
       const bill = {
         ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
@@ -285,8 +234,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
         party: party?.id ?? '',
         customer: party?.name ?? customer,
         amount,
-        received: received - tooMuch,
-        receipted: (before?.receipted ?? 0) - tooMuch,
+        received,
+        receipted: before?.receipted ?? 0,
         order_no: typed.order_no.trim(),
         invoice_no: typed.invoice_no.trim(),
         bill_date: checkedDay(typed.bill_date, '开单日'),
@@ -295,7 +244,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       if (!before) await askWhetherBilled(change, bill)
       const paid_cents = received - (before?.received ?? 0)
       bill.received -= await enteredAsPayment(change, bill, paid_cents)
-      if (bill.received + tooMuch !== before?.received)
+      if (bill.received !== before?.received)
         Object.assign(bill, { paid_cents, paid_by: name, paid_at: dayText() })
       const { voucher, day } = before
         ? await bookChanges(change, before, bill, typed.difference === 'today')
@@ -307,7 +256,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       await audit(
         change,
         before ? '编辑应收' : '新增应收',
-        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(bill.received))}`,
+        `${billLabel(bill)} 已收 ${roundedYuan(toYuan(Math.min(bill.received, amount)))}`,
       )
       return { id: bill.id, vno: voucher?.vno, invoiced: voucher && (await invoicedTooMuch(change, bill)) }
     },
@@ -322,7 +271,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const returned = bill.received === bill.receipted ? await dayBack(change, bill) : undefined
       const day = sale ? returned && (await dayInBooks(change, returned)) : await dayOfSale(change, bill)
       const isBooked = day && (await bookNewAmount(change, bill, 0, day))
-      if (sale && !isBooked && !(await isWrittenOff(change, bill))) {
+      if (sale && !isBooked && !(await isWrittenOff(change, bill, bill.amount))) {
         const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
         refuse(
           `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
@@ -351,8 +300,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const at = checkedDay(change.body.at ?? '', '收款日期') || dayText()
       if (at > dayText()) refuse('收款日期不能晚于今天')
       const note = `应收收款 ${bill.order_no}`.trim()
-      const { id, party, customer: cus } = bill
-      await bookPayment(change, { party, cus, amount, at, way, note, bill: id }, [bill])
+      const { party, customer: cus } = bill
+      await bookPayment(change, { party, cus, amount, at, way, note }, bill)
       return { status: amount === bal ? 2 : 1 }
     },
   },

@@ -1,0 +1,146 @@
+/** What money and invoices are for, against a page that is kept by hand. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { dayText } from '../../../../api/times'
+import { shareTestApp } from '../../../testing/app'
+import { on, openBooks } from '../../../testing/hand-kept'
+
+const app = await shareTestApp()
+afterAll(() => void vi.useRealTimers())
+
+test('a machine is paid in stages by a customer who still owes an older retention', async () => {
+  const books = await openBooks(app, 782)
+  const { post, get, keep } = books
+  const [first, second] = books.months
+  await books.voucher('1002', '4001', 5000, '股东投入')
+  keep(first, { 1002: 5000, 4001: -5000 })
+  const sku = await books.stocked('点胶机', 3)
+  const party = await books.customer('天工汽配')
+  const pay = async (amount: number, note: string) =>
+    (await post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note, confirmed: true })).no
+  const owed = async () => {
+    const { list, advance } = await get('/ar/list')
+    return [...list.map(({ order_no, bal }: any) => [order_no, bal]).sort(), advance]
+  }
+
+  // The retention of the first machine is due in two years.
+  const older = await books.sell(party, sku, 1, 120_000)
+  keep(first, { 1122: 120_000, 6001: -120_000 })
+  const [{ id, due_date }] = (await get('/ar/list')).list
+  await post('/ar/save', { id, was: { due_date }, now: { due_date: dayText(730) } })
+
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 1, price: 800_000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  await pay(240_000, `订单 ${order} 首款 30%`)
+  const wrong = await pay(240_000, `${order} 发货款`)
+  keep(first, { 1002: 480_000, 2203: -480_000 })
+  expect(await owed()).toEqual([[older, 120_000], 480_000])
+  await books.expectAlike()
+
+  on(`${second}-02`)
+  const deliver = async () => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 台', amount: 800_000 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id })
+  }
+  await deliver()
+  expect(await owed()).toEqual([[older, 120_000], [order, 320_000], 0])
+  // It hasn't left yet after all, so what was paid for it waits again.
+  const [paper] = (await get('/wms/docs')).list
+  await post('/wms/doc/undo', { id: paper.id })
+  expect(await owed()).toEqual([[older, 120_000], 480_000])
+  await deliver()
+  keep(second, { 1122: 800_000, 6001: -800_000 })
+  keep(second, { 2203: 480_000, 1122: -480_000 })
+  await books.expectAlike()
+
+  // What names no order pays what is due first.
+  await pay(240_000, '验收款')
+  keep(second, { 1002: 240_000, 1122: -240_000 })
+  expect(await owed()).toEqual([[older, 120_000], [order, 80_000], 0])
+  await post('/sales/payment/undo', { no: wrong })
+  expect(await owed()).toEqual([[older, 120_000], [order, 320_000], 0])
+  keep(first, { 1002: -240_000, 2203: 240_000 })
+  keep(second, { 2203: -240_000, 1122: 240_000 })
+  await books.expectAlike()
+})
+
+test('a customer gets one invoice a month for three deliveries a week, and pays them at once', async () => {
+  const books = await openBooks(app, 783)
+  const { post, get, keep } = books
+  const [first, second] = books.months
+  await books.voucher('1002', '4001', 5000, '股东投入')
+  keep(first, { 1002: 5000, 4001: -5000 })
+  const sku = await books.stocked('钢化玻璃', 1000)
+  const party = await books.customer('佳美门窗')
+  const other = await books.customer('别家门窗')
+  const deliver = async (days: number[], month: string) => {
+    for (const day of days) {
+      on(`${month}-${String(day).padStart(2, '0')}`)
+      await books.sell(party, sku, day, 113)
+      keep(month, { 1122: day * 113, 6001: -day * 113 })
+    }
+    return days.reduce((all, day) => all + day, 0)
+  }
+  const open = async () => (await get('/sales/uninvoiced')).map(({ cus, amount }: any) => [cus, amount])
+  const invoice = async (order: string, amt: number) => {
+    const reply = await post('/sales/invoice/save', { party, order, amt, taxRate: 13, title: '' })
+    if (reply.id) await post('/sales/invoice/issue', { id: reply.id })
+    return reply
+  }
+  await books.sell(other, sku, 1, 113)
+  keep(first, { 1122: 113, 6001: -113 })
+
+  const qty = await deliver([5, 6, 8, 12, 13, 15, 19, 20, 22, 26, 27], first)
+  const { id, orders } = await invoice('', qty * 100)
+  keep(first, { 6001: qty * 13, 2221: -qty * 13 })
+  expect(await open()).toEqual([['别家门窗', 113]])
+  const [covered] = Object.keys(orders)
+  expect(await invoice(covered!, 500)).toHaveProperty('question')
+  await books.expectAlike()
+
+  // The first delivery of the next month isn't in that invoice.
+  const more = await deliver([2], second)
+  expect(await open()).toEqual([
+    ['佳美门窗', more * 113],
+    ['别家门窗', 113],
+  ])
+  const amount = qty * 113
+  await post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note: '上月货款' })
+  keep(second, { 1002: amount, 1122: -amount })
+  const { list } = await get('/ar/list')
+  expect(list.filter(({ bal }: any) => bal).map(({ bal }: any) => bal)).toEqual([113, more * 113])
+  await post('/sales/invoice/reverse', { id })
+  keep(second, { 6001: -qty * 13, 2221: qty * 13 })
+  expect(await open()).toHaveLength(13)
+  await books.expectAlike()
+})
+
+test('a discount and a mistaken delivery change their own bill, whatever others the customer has', async () => {
+  const books = await openBooks(app, 785)
+  const { post, get, keep, months } = books
+  const sku = await books.stocked('钢板', 100)
+  const party = await books.customer('远帆机械')
+  const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 30, price: 100 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  const bills = async () => (await get('/ar/list')).list.map(({ id }: any) => id).sort()
+  const deliver = async () => {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 10, qty: '10 张', amount: 1000 }
+    await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
+    await post('/so/deliver', { order_id, goods: [] })
+  }
+  // Two alike ones on one day.
+  await deliver()
+  const [id] = await bills()
+  await deliver()
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await bills()).toEqual([id])
+
+  // The accountant hasn't added the typed bill to the books yet.
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '' }
+  await post('/ar/save', { customer: '远帆机械', amount: 700, ...texts, bill_date: `${months[0]}-03` })
+  await post('/ar/save', { id, was: { amount: 1000 }, now: { amount: 900 } })
+  keep(months[0], { 1122: 900, 6001: -900 })
+  await books.expectAlike()
+})
