@@ -90,6 +90,7 @@ export async function openBooks(app: TestApp, company: number) {
     amount: number,
     tax: number,
     choose?: (proposed: string[]) => string,
+    how?: string,
   ) {
     const blank = { code: '', idate: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
     const paper = { ...blank, id: 0, itype: 'special', seller, number, amount, tax, total: '' }
@@ -97,7 +98,7 @@ export async function openBooks(app: TestApp, company: number) {
     const { list } = choose ? await get('/fin/invoice/to-book') : { list: [] }
     const proposed = list.find((each: { id: number }) => each.id === id)?.purposes ?? []
     const uses = choose && { [id]: choose(proposed.map(({ key }: { key: string }) => key)) }
-    return post('/fin/invoice/to-voucher', { ids: [id], uses })
+    return post('/fin/invoice/to-voucher', { ids: [id], uses, paid: how && { [seller]: how } })
   }
 
   async function customer(n: string) {

@@ -11,6 +11,7 @@ import { tabs } from '../../kit/choices'
 import { askText, askWhich, type Layer, sheet } from '../../kit/dialogs'
 import { dropDown } from '../../kit/drop-down'
 import { seenOf } from '../../kit/edits'
+import { tag } from '../../kit/records'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, newest } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
@@ -118,7 +119,8 @@ function oneOf(id: string, all: readonly Choice[], chosen: string, choose: Choos
 }
 
 /** What an invoice is for. Several deliveries may be ticked. */
-function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceToBook, choose: Choose) {
+function purposeOf(invoice: InvoiceToBook, choose: Choose) {
+  const { id, number, total, deliveries, purposes, chosen, isSure } = invoice
   const ticked = /^(goods|part) /.test(chosen) ? chosen.split(' ').slice(1) : []
   function turn(key: string) {
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
@@ -134,8 +136,11 @@ function purposeOf({ id, number, total, deliveries, purposes, chosen }: InvoiceT
     )}
   </details>`
   return html`<div class="field invoice-use">
-    <label for="use${id}"><span>${number}</span><b>${yuan(total)}</b></label>
-    ${oneOf(`use${id}`, purposes, chosen, choose)} ${deliveries.length > 1 ? ticks : nothing}
+    <label for="use${id}"
+      ><span>${number} ${isSure ? nothing : tag('请核对', 'amber')}</span><b>${yuan(total)}</b></label
+    >
+    ${oneOf(`use${id}`, purposes, chosen, choose)}
+    ${deliveries.length > 1 || chosen === 'ask' ? ticks : nothing}
   </div>`
 }
 

@@ -365,8 +365,13 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
     }
     return (await app.call('POST /fin/invoice/save', { token: owner, body: invoice })).data!.id
   }
-  const book = async (id: number) =>
-    (await app.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
+  const book = async (id: number, uses?: Record<string, string>) =>
+    (
+      await app.call('POST /fin/invoice/to-voucher', {
+        token: owner,
+        body: { ids: [id], uses },
+      })
+    ).data!.created
 
   await post('/item/rename', { name: '运输费用', to: '物流费' })
   expect((await get('/choices')).items).toContain('物流费')
@@ -391,7 +396,8 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   const booked = await bookedFor(app, owner, `报销 ${paid.no}`)
   expect(booked.join()).toBe('6601 8, 1001 -8,6601 30, 1001 -30,6601 42, 1001 -42')
 
-  expect(await book(await enter('20000000000000000002', 70))).toBe(1)
+  const bill = await enter('20000000000000000002', 70)
+  expect(await book(bill, { [bill]: 'expense' })).toBe(1)
   expect(await pay('20000000000000000002', '物流费', 70)).toBe('')
   expect((await get('/mine', first)).at(-1)).toMatchObject({ item: '物流费', amt: 70, isDocument: true })
 

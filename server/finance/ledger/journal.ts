@@ -20,7 +20,6 @@ import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
 import { booksInvoices } from './invoices/invoices'
 import { taxMemo, withParties } from './parties'
-import { taxOffStock } from './invoices/purchase-invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
@@ -89,9 +88,7 @@ export const journal: Endpoints<VouchersApi> = {
       draft.lines = known.map((line) =>
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
-      const before = old && (await linesOf(change, old.id))
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
-      await taxOffStock(change, { ...draft, id }, draft.lines, before)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }
     },

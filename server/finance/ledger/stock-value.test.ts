@@ -111,11 +111,11 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   ]
   const head = { id: 0, period: thisMonth(), vdate: dayText(), attach: 0, summary: '进项税额' }
   const { id: voucher } = await post('/fin/voucher', { ...head, items })
-  // Half of it has gone with the goods.
-  const sold = (amount: number) => ({ causes: [{ code: '6401', amount }], rests: [] })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, ...sold(-1000) })
+  // Nothing tells whose tax that is, so the accountant says who bears it.
+  const sold = { worth: 1065, causes: [{ code: '6401', amount: -1065 }] }
+  expect(await get('/fin/stock/gap')).toMatchObject({ ...sold, rests: [{ amount: 130 }] })
   await post('/fin/voucher/del', { id: voucher })
-  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1065, ...sold(-1065) })
+  expect(await get('/fin/stock/gap')).toMatchObject({ ...sold, rests: [] })
 })
 
 test('invoices that come after a part of the goods was sold take their tax off what is still there, once', async () => {
@@ -135,7 +135,7 @@ test('invoices that come after a part of the goods was sold take their tax off w
   await post('/fin/stock/settle')
   keep(month, { 6401: 1000, 1403: -1000 })
 
-  // The next ones are at work when their tax is booked by hand.
+  // The next ones are at work when their invoice comes.
   await books.buy(steel, sku, 10, 113)
   keep(month, { 1403: 1130, 2202: -1130 })
   const items = [{ product_code: '', product_name: '机架', unit: '台', qty: 1, price: 9000 }]
@@ -152,11 +152,11 @@ test('invoices that come after a part of the goods was sold take their tax off w
   })
   await post('/prod/wo/pick', { no, sku, wh: 'WH-02', qty: 20, by: '' })
   keep(month, { 5001: 2130, 1403: -2130 })
-  const { id } = await books.voucher('2221', '1403', 130, '进项税额 金桥钢材')
-  keep(month, { 2221: 130, 5001: -130 })
+  const { vno } = await books.invoice('10000003', '金桥钢材', 1000, 130)
+  keep(month, { 2202: 1130, 1002: -1130, 2221: 130, 5001: -130 })
   await expectAlike()
   expect(await get('/fin/stock/gap')).toMatchObject({ causes: [], rests: [] })
-  // Half of them come back, and the tax turns out to be half of it.
+  // Half of them come back, and the invoice turns out to be wrong.
   await post('/wms/doc/book', {
     kind: '入库',
     sku,
@@ -168,19 +168,11 @@ test('invoices that come after a part of the goods was sold take their tax off w
     order: no,
   })
   keep(month, { 1403: 1000, 5001: -1000 })
-  const tax = (amount: number) => ({
-    items: [
-      { code: '2221', debit: amount, credit: 0 },
-      { code: '1403', debit: 0, credit: amount },
-    ],
-  })
-  await post('/fin/voucher', { id, was: tax(130), now: tax(65) })
-  keep(month, { 2221: -65, 1403: 32.5, 5001: 32.5 })
+  const { list } = await get(`/fin/voucher/list?period=${month}`)
+  await post('/fin/voucher/del', { id: list.find((each: { vno: string }) => each.vno === vno).id })
+  keep(month, { 2202: -1130, 1002: 1130, 2221: -130, 1403: 65, 5001: 65 })
   await expectAlike()
   expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })
-  await post('/fin/voucher/del', { id })
-  keep(month, { 2221: -65, 1403: 32.5, 5001: 32.5 })
-  await expectAlike()
 })
 
 test('a voucher that leaves the books gives back what it has changed in the cost of goods', async () => {
@@ -192,19 +184,6 @@ test('a voucher that leaves the books gives back what it has changed in the cost
   const worth = (value: number) =>
     expect(get('/fin/stock/gap')).resolves.toMatchObject({ worth: value, gap: 0 })
   await books.buy(steel, sku, 10, 113)
-
-  // The tax is written into the purchase's own voucher, and out of it.
-  const { id } = await newest()
-  const lines = (goods: number, tax: number) => [
-    { code: '1403', debit: goods, credit: 0 },
-    ...(tax ? [{ code: '2221', debit: tax, credit: 0 }] : []),
-    { code: '2202', debit: 0, credit: goods + tax },
-  ]
-  const [whole, split] = [lines(1130, 0), lines(1000, 130)]
-  await post('/fin/voucher', { id, was: { items: whole }, now: { items: split } })
-  await worth(1000)
-  await post('/fin/voucher', { id, was: { items: split }, now: { items: whole } })
-  await worth(1130)
 
   // Dearer than the order.
   await books.invoice('10000001', '金桥钢材', 1100, 143)
@@ -314,15 +293,16 @@ test('goods whose invoice deducts no tax take none of the next invoice’s', asy
   await buy('增值税专用发票', '30000003', 6)
   await books.invoice('30000003', '远山包装', 1000, 130)
   const proposed = async () => (await get('/fin/invoice/to-book')).list[0].purposes[0].text
-  expect(await proposed()).toBe('等供应商换票：比到货多 ¥452')
+  expect(await proposed()).toBe('请选择用途')
   // What the firm is owed for something else is no goods of this invoice.
   await books.voucher('6602', '2202', 1000, '欠远山包装运费')
-  expect(await proposed()).toBe('等供应商换票：比到货多 ¥452')
+  expect(await proposed()).toBe('请选择用途')
   // The warehouse buys them from the same firm, so the invoice is for all that came.
   await books.buy(await books.supplier('远山包装'), box!.sku, 4, 113)
-  expect(await proposed()).toMatch(/^随 PAY-.* 记账$/)
+  const [{ purposes, deliveries }] = (await get('/fin/invoice/to-book')).list
+  expect(purposes[1].text).toMatch(/^随 PAY-.* 记账$/)
   // Its payment order has paid them, so there is nothing to tick.
-  expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ deliveries: [] }])
+  expect(deliveries).toEqual([])
 })
 
 test('goods that were sold long ago without an invoice take none of a later one’s tax', async () => {

@@ -274,7 +274,7 @@ test('what a supplier has taken off its price isn’t paid with the next invoice
     items: note,
   })
   keep(first, { 2202: 113, 1403: -100, 2221: -13 })
-  await invoice('10000005', '东海进口', 1000, 130)
+  await invoice('10000005', '东海进口', 1000, 130, ([first]) => first!, 'bank 101700')
   keep(first, { 2202: 1017, 1002: -1017 })
   keep(first, { 2221: 130, 1403: -130 })
   await books.voucher('6403', '2221', 12, '计提附加税')

@@ -285,7 +285,7 @@ test('paying less opens the difference again, and a prepayment may settle a paym
 
   // One that was posted from the register first isn't paid again.
   const { id } = (await post('/fin/invoice/save', { ...typed, number: '20000003' })).data
-  await post('/fin/invoice/to-voucher', { ids: [id] })
+  await post('/fin/invoice/to-voucher', { ids: [id], uses: { [id]: 'expense' } })
   const another = await order('S004', '纸箱', 10, 10)
   await post('/pur/po/receive', receipt(another, 10))
   expect((await post('/pur/pay/request', request(another, 100, '20000003'))).msg).toContain('发票已入账')

@@ -22,6 +22,7 @@ import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
+import { numbersIn } from '../../../api/warehouse/wanted'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { newId } from '../../base/database'
 import { checkedDay } from '../../base/days'
@@ -38,7 +39,7 @@ import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bookPayment, takeBackPayment } from '../../sales/orders/receivables/receipts'
 import { PAYMENTS } from '../../sales/orders/records'
-import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
+import { forgetInvoice, noteInvoice, openDeliveries } from '../../warehouse/costs/invoiced'
 import { tellBuyersAndPayers } from './notices'
 import { offsetBy, offsetOwn, takeOverpaid } from './prepayments'
 import { atInvoicedPrice, costingMore } from './prices'
@@ -175,7 +176,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         })
       await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
       // The tax of the others is booked with 发票管理.
-      const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), vids: [paid.supId] }
+      const own = (await openDeliveries(change)).filter(({ rel }) => numbersIn(rel).includes(paid.po))
+      const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), docs: own.map(({ id }) => id) }
       if (!paid.invoice.type.includes('专用')) await noteInvoice(change, untaxed)
       const text = `${paid.po} ${paid.sup} ${yuan(cash)}`
       await notifyThoseWho(change, BUYERS, '💳 供应商已付款', text, '采购单', paid.po)

@@ -26,24 +26,6 @@ test('an invoice that names its delivery leaves the others open, also where it i
   expect(await owed()).toEqual([20_000, 40_000])
 })
 
-test('a tax that is booked by hand is that of the deliveries whose rate it has', async () => {
-  const { post, inside, buy, supplier, voucher } = await openBooks(app, 8821)
-  const vid = await supplier('北林')
-  const skus: string[] = []
-  for (const name of ['钢板', '木料']) {
-    const { sku } = await post('/mat/save', material({ name, price: 109 }))
-    await buy(vid, sku, 10, 109, 'WH-01')
-    skus.push(sku)
-  }
-  await buy(vid, skus[0]!, 10, 113, 'WH-01')
-  const worth = () =>
-    Promise.all(skus.map((sku) => inside(async (change) => (await valueOf(change, sku)).cents / 100)))
-  await voucher('2221', '1403', 180, '进项税额 北林')
-  expect(await worth()).toEqual([2130, 1000])
-  await voucher('2221', '1403', 130, '进项税额 北林')
-  expect(await worth()).toEqual([2000, 1000])
-})
-
 /**
  * An invoice is for wood at ¥20 and steel at ¥30. One company has ordered the wood at ¥200, and corrects that after it, while others take
  * the wood back and enter it anew, or do so with the invoice.

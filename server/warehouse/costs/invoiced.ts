@@ -2,7 +2,6 @@
  * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
  * deducted. Who has used the goods by then is found by `reprice`.
  */
-import { TAX_RATES } from '../../../api/finance/ledger/invoices'
 import { sharedBy, sum, takenInTurn } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/database'
@@ -28,10 +27,8 @@ interface Invoiced {
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
   /** It has another price than the order. */
   isOther?: boolean
-  /** The documents of the deliveries that it is for. Without them, the sum tells which ones are the likeliest. */
-  docs?: readonly number[]
-  /** Those who may have delivered the goods; anybody without it. */
-  vids?: readonly string[]
+  /** The documents of the deliveries that it is for. */
+  docs: readonly number[]
 }
 
 /** By how many cents goods cost more. What nobody finds has cost the `rest`. */
@@ -40,26 +37,21 @@ export interface Told {
   rest: number
 }
 
-/** An invoice has come. It is for deliveries that cost just that, or else for the first ones. */
+/** An invoice has come for these deliveries: for all of them, or else for the first ones. */
 export async function noteInvoice(
   change: InCompany,
-  { voucher, bought, cents, isOther, docs, vids }: Invoice,
+  { voucher, bought, cents, isOther, docs }: Invoice,
 ): Promise<Told> {
-  const open = await uninvoiced(change, { docs, vids })
-  const exact = neighboursOf(open, (total) => total === bought)
-  const goods = exact ?? open
+  const goods = (await openDeliveries(change)).filter(({ id }) => docs.includes(id))
   const prices = goods.map(({ owed }) => owed)
-  const parts = exact ? prices : takenInTurn(bought, prices)
-  // What it has beyond the deliveries that it names is their price. Else goods that nobody finds bear their share.
-  const isKnown = docs && parts.some(Boolean)
-  const known = isKnown ? cents : bought && Math.round((cents * sum(parts)) / bought)
-  const shares = sharedBy(known, parts)
+  const parts = sum(prices) === bought ? prices : takenInTurn(bought, prices)
+  const shares = sharedBy(cents, parts)
   const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
     const part = parts[at]!
     return { voucher, doc, vid, sku, bought: part, cents: shares[at]!, told: isOther ? part : 0 }
   })
   const found = rows.filter((row) => row.bought)
-  const rest = cents - known
+  const rest = found.length ? 0 : cents
   if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told: 0 })
   for (const row of found) await note(change, row)
   return { corrections: correctionsIn(found), rest }
@@ -76,45 +68,7 @@ export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<
   select id, no, mat, sku, qty, unit, rel, at, vid, owed from stock_docs where company = ${company} and owed <> 0
   order by at < ${dayText(-93)}, id`
 
-/** Invoices that have come for goods that haven't, as if those had gone back. */
-const awaitedGoods = ({ sql, session: { company } }: InCompany) => sql<Owed>`
-  select 0 as id, vid, sku, cast(-sum(bought) as bigint) as owed from stock_invoiced
-  where company = ${company} and doc <= 0 and sku <> '' group by vid, sku having sum(bought) <> 0`
-
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
-
-/** All that such an invoice may be for. */
-async function uninvoiced(reading: InCompany, { docs, vids }: Pick<Invoice, 'docs' | 'vids'>) {
-  const all: Owed[] = [...(await openDeliveries(reading)), ...(await awaitedGoods(reading))]
-  return all.filter(({ id, vid }) => (docs ? docs.includes(id) : !vids || vids.includes(vid)))
-}
-
-/** So many deliveries an invoice may be for. A company that enters none has thousands without one. */
-const MOST = 300
-
-/** The first ones after each other whose sum is the right one. */
-function neighboursOf(all: readonly Owed[], isRight: (total: number) => boolean) {
-  for (const first of all.keys()) {
-    let total = 0
-    const own = all.slice(first, first + MOST)
-    const last = own.findIndex(({ owed }) => isRight((total += owed)))
-    if (last >= 0) return own.slice(0, last + 1)
-  }
-  return undefined
-}
-
-/**
- * What goods had cost with their tax, where only that is known: a voucher by hand doesn't tell the rate. It is the one by which the
- * tax is that of deliveries, or else the one that nearly all pay.
- */
-export async function boughtWithTax(reading: InCompany, tax: number, vids?: readonly string[]) {
-  const open = await uninvoiced(reading, { vids })
-  for (const rate of TAX_RATES) {
-    const own = neighboursOf(open, (total) => Math.round((total * rate) / (100 + rate)) === tax)
-    if (own) return sum(own, ({ owed }) => owed)
-  }
-  return Math.round(tax * (1 + 100 / TAX_RATES[0]))
-}
 
 async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
   const { voucher, doc, vid, sku, bought, cents, told } = row
@@ -160,7 +114,7 @@ export async function shareInvoice(
   return { corrections: correctionsIn(changed), more: sum(anew) }
 }
 
-/** That voucher is out of the books. Answers the cents that it had added to what goods cost, and by how much `less` is owed for them. */
+/** That voucher is out of the books. Answers what that changes in the goods' cost, and by how much `less` is owed for them. */
 export async function forgetInvoice({ sql, session: { company } }: InCompany, voucher: number) {
   const rows = await sql<Invoiced>`
     delete from stock_invoiced where company = ${company} and voucher = ${voucher} returning *`
@@ -169,7 +123,6 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
   return {
     corrections: correctionsIn(rows, -1),
     rest: -sum(rows, ({ sku, cents }) => (sku ? 0 : cents)),
-    cents: sum(rows, ({ cents }) => cents),
     // By the order's price, which was put right since.
     less: sum(rows, ({ told, bought }) => told && told - bought),
     vid: rows[0]?.vid ?? '',

@@ -16,9 +16,9 @@ import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
 import { owedByInvoice } from '../../../purchasing/hub/prices'
 import { firstMonth, isClosed } from '../balances'
-import { costOf, type OpenItem, factsFor } from './facts'
+import { costOf, factsFor } from './facts'
 import { paymentsTo } from './payments'
-import { goodsFor, proposalsFor, type Proposal } from './purposes'
+import { proposalsFor, type Proposal } from './purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from '../requests'
@@ -41,7 +41,7 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         const { id, number, seller, total } = each.invoice
         // What a claim or 采购付款 has paid needs no choice.
         const isPaid = each.purposes.some((purpose) => purpose.isPaid)
-        const deliveries = (isPaid ? [] : goodsFor(total, each.seller.open)).map(({ key, text, cents }) => {
+        const deliveries = (isPaid ? [] : each.seller.offered).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
@@ -81,8 +81,8 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
       for (const each of now) {
-        const { invoice, purpose, pays, advance, isOwed: owed } = each
-        const paidBy = advance?.voucher ?? purpose.items[0]?.voucher ?? 0
+        const { invoice, purpose, pays, isOwed: owed } = each
+        const paidBy = purpose.items[0]?.voucher ?? 0
         // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
@@ -96,30 +96,26 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
   },
 }
 
-/**
- * Its goods cost just that, or are still to come, or it can only be an expense, or somebody has left it for later. Whoever sells
- * goods may have sent an invoice for some that nobody has entered yet, or one for far less, as the order's price was mistyped.
- */
-const isSure = ({ invoice, seller, cents, purposes, purpose: { key, items } }: Proposal) =>
-  (purposes.length < 3 && (invoice.category !== '' || !seller.ids.length)) ||
-  key === 'awaited' ||
+/** Its goods cost just that, or it can only be an expense, or somebody has left it for later. */
+const isSure = ({ cents, purposes, purpose: { key, items, isPaid } }: Proposal) =>
+  isPaid === true ||
   key === 'later' ||
-  (!key.startsWith('part') && items.some(({ doc }) => doc) && costOf(items) === cents)
+  (key === 'expense' && purposes.length === 2) ||
+  (key.startsWith('goods') && costOf(items) === cents)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
-async function noteInvoiced(change: Posting, { invoice, cents: total, purpose, advance }: Proposal) {
-  const { items, isPaid } = purpose
+async function noteInvoiced(
+  change: Posting,
+  { invoice, cents: total, purpose: { items, isPaid } }: Proposal,
+) {
   const costs = items.map(({ cents }) => cents)
   const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
-  const all: Partial<OpenItem>[] = [...items, { ...advance }]
-  for (const [at, { doc, voucher, cents = 0, atHub, order = '' }] of all.entries()) {
-    const record = doc ?? voucher
-    const more = atHub ? shares[at]! : 0
-    if (!record) continue
-    await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
-      values (${change.session.company}, ${invoice.id}, ${record}, ${cents}, ${order}, ${more})
-      on conflict (company, invoice, record) do update set cents = fin_invoiced.cents + excluded.cents`
-    if (more) await owedByInvoice(change, order, more)
+  for (const [at, { doc, voucher, cents, hub = '' }] of items.entries()) {
+    const [record, more] = [doc ?? voucher, hub ? shares[at]! : 0]
+    if (record)
+      await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
+        values (${change.session.company}, ${invoice.id}, ${record}, ${cents}, ${hub}, ${more})`
+    if (more) await owedByInvoice(change, hub, more)
   }
 }
 
@@ -148,22 +144,19 @@ async function toBook(
   { uses, paid = {}, month = thisMonth() }: Pick<InvoicesToBook, 'uses' | 'paid' | 'month'>,
 ) {
   const invoices = open.filter(({ idate }) => idate.slice(0, 7) <= month)
-  const facts = await factsFor(reading, invoices, month)
+  const facts = await factsFor(reading, invoices, month, uses)
   const { all, taken } = proposalsFor(invoices, facts, uses)
   const payments = [...groupBy(all, ({ invoice }) => foldedName(invoice.seller))].map(([seller, own]) => ({
     seller,
-    ...paymentsTo(own, facts, taken, paid[seller]),
+    ...paymentsTo(own, taken, paid[seller]),
   }))
   const now = all.filter(({ purpose }) => !purpose.waits)
-  const offered = [
-    ...all.flatMap(({ purposes }) => purposes.flatMap(({ items }) => items)),
-    ...payments.flatMap((each) => each.payments.map(({ advance }) => advance)),
-  ]
+  const offered = all.flatMap(({ purposes }) => purposes.flatMap(({ items }) => items))
   return {
     all,
     now,
     payments,
-    newest: Math.max(0, ...offered.map((each) => each?.voucher ?? 0)),
+    newest: Math.max(0, ...offered.map(({ voucher = 0 }) => voucher)),
     pays: toYuan(sum(now, (each) => each.pays)),
     tax: toYuan(sum(now, ({ invoice, purpose }) => taxOf(invoice, purpose))),
     waiting: all.length - now.length,

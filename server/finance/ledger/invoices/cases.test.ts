@@ -142,7 +142,8 @@ test.each([
       await voucher('6602', '1002', 1130, '付清源物业房租')
     }
     on(`${months[1]}-20`)
-    expect(await book(await enter(1130, '房租', '清源物业'))).toMatchObject({ created: 1, total: left })
+    const id = await enter(1130, '房租', '清源物业')
+    expect(await book(id, left ? 'expense' : undefined)).toMatchObject({ created: 1, total: left })
   },
 )
 
@@ -191,10 +192,14 @@ test('goods that went back may have several red invoices, and one without such g
   const { no } = purchase!
   const back = { kind: '出库', sku, qty: 20, wh: 'WH-02', loc: '', rel: `${no} 退货`, by: '', order: no }
   await post('/wms/doc/book', back)
-  for (let half = 0; half < 2; half++) await book(await enter(-113))
+  for (let half = 0; half < 2; half++) {
+    const id = await enter(-113)
+    const { purposes, chosen } = await offer()
+    await book(id, purposes.find(({ text }) => text.includes('另开票'))?.key ?? chosen)
+  }
   expect(await ends()).toEqual({ 1002: -1130, 1403: 800, 2202: -226, 2221: -104 })
   await enter(-113)
-  expect(await offer()).toMatchObject({ chosen: 'expense', isSure: false })
+  expect(await offer()).toMatchObject({ chosen: 'ask', isSure: false })
 })
 
 test('what is paid for the rise in price of goods is no tax in the cash flow', async () => {
@@ -227,11 +232,11 @@ test('goods whose invoice deducts nothing have it, too', async () => {
   expect(await ends()).toEqual({ 1403: 1130, 1002: -1130 })
 })
 
-test.each([1017, 1130])('what the seller has waived is not paid, with an invoice of ¥%s', async (total) => {
+test('what the seller has waived is not paid', async () => {
   const { sku, steel, enter, book, ends, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
   await books.voucher('2202', '1403', 113, '金桥钢材 折让')
-  expect(await book(await enter(total))).toMatchObject({ created: 1, total: 1017 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1017 })
   expect((await ends())[2202]).toBeUndefined()
   // The next delivery is another matter.
   await books.buy(steel, sku, 200, 11.3)
@@ -271,6 +276,56 @@ test('whoever sells goods may have sent an invoice for some that nobody has ente
   }
   await enter(226, '运费')
   expect(await offer()).toMatchObject({ isSure: true })
+})
+
+test.each(['', '原材料', '货款', '鞋底', '材料费'])(
+  'an invoice for dearer goods is no expense as 「%s」',
+  async (word) => {
+    const { sku, steel, enter, book, ends, ...books } = await opened()
+    await books.buy(steel, sku, 1000, 9)
+    await book(await enter(9200, word), undefined, 'owed')
+    expect(await ends()).toEqual({ 1403: 8141.59, 2202: 9200, 2221: -1058.41 })
+  },
+)
+
+test('a supplier may have another name on its invoices, which is asked once', async () => {
+  const { sku, steel, enter, offer, book, ends, post, get, ...books } = await opened()
+  const bill = (word = '') => enter(1130, word, '永康市鸿达经营部')
+  await books.buy(steel, sku, 100, 11.3)
+  const first = await bill()
+  const { chosen, isSure, deliveries } = await offer()
+  expect({ chosen, isSure }).toEqual({ chosen: 'ask', isSure: false })
+  expect(await book(first)).toMatchObject({ created: 0, msg: '请选择用途' })
+  expect(deliveries).toMatchObject([{ text: expect.stringContaining('（金桥钢材）') }])
+  expect(await book(first, `goods ${deliveries[0]!.key}`)).toMatchObject({ created: 1, total: 1130 })
+  expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
+
+  // From then on, it is that supplier, unless the voucher that has told so is deleted.
+  const { id } = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list[0]
+  await books.buy(steel, sku, 100, 11.3)
+  const next = await bill('材料款')
+  expect(await offer()).toMatchObject({ isSure: true, deliveries: [{}] })
+  await post('/fin/voucher/del', { id })
+  expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ chosen: 'ask' }, { chosen: 'ask' }])
+  expect(await book(next, 'expense')).toMatchObject({ created: 1 })
+  // Now such invoices were said to be for no goods.
+  await post('/fin/invoice/del', { id: first })
+  await bill('材料款')
+  expect(await offer()).toMatchObject({ chosen: 'expense', isSure: true })
+})
+
+test('the first invoice of a new supplier waits for its goods, also with the full name', async () => {
+  const { sku, steel, enter, offer, book, ends, post, inside } = await opened()
+  const items = [{ sku, qty: 100, price: 11.3 }]
+  const order = { supplier_id: steel, expect_date: dayText(), wh: 'WH-02', items }
+  const { id, waits } = await post('/pur/order/save', order)
+  if (waits) await post('/pur/order/status', { id, status: 1 })
+  const early = await enter(1130, '', '上海金桥钢材有限公司')
+  expect(await offer()).toMatchObject({ chosen: 'ask', isSure: false })
+  const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
+  await post('/pur/receipt/create', { iid, total: 100, good: 100, why: '其他', wh: 'WH-02', loc: '' })
+  await book(early)
+  expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
 })
 
 test('an invoice that is left for later stays so, until somebody takes it up again', async () => {

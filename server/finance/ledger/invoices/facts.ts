@@ -1,4 +1,5 @@
-/** What the records know of the purposes of received invoices: deliveries, debts, entries by hand, assets and claims. */
+/** What the records know of the purposes of received invoices: deliveries, entries by hand, assets and claims. */
+import type { Asset } from '../../../../api/finance/ledger/assets'
 import type { FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import {
   CASH_SUBJECTS,
@@ -10,55 +11,45 @@ import {
   TAX_PAYABLE,
 } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
-import { sum, takenInTurn, toCents } from '../../../../api/money'
+import { sum } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import { prepaidBalance } from '../../../../api/purchasing/hub/figures'
 import type { Payment } from '../../../../api/purchasing/hub/records'
 import { daysOfTerm } from '../../../../api/sales/customers/party-rules'
 import { dayText, shortDay } from '../../../../api/times'
 import { numbersIn } from '../../../../api/warehouse/wanted'
 import type { InCompany } from '../../../base/lists'
-import { orderedLines } from '../../../purchasing/goods-to-come'
-import { INBOUND_NOTES, PREPAYMENTS, SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
+import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
+import { SUPPLIERS } from '../../../purchasing/suppliers'
 import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
 import { VENDORS } from '../../../warehouse/masters/vendors'
 import { ITEMS } from '../../expenses/records'
 import { assetsToInvoice } from '../assets/purchases'
-import { expenseOf, payersOfRegistered } from './uses'
+import { claimKey, expenseOf } from './uses'
 import { balancesByParty } from '../parties'
 import type { VoucherLine } from '../voucher-draft'
 
-/**
- * What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand, claimed or paid. An
- * invoice is for some of these.
- */
+/** What the books have already, and no invoice has come for: a delivery, or what somebody has entered by hand or claimed. */
 export interface OpenItem {
   key: string
   text: string
   day: string
-  /** Below 0, the seller has taken it off the price. */
+  /** Below 0, goods went back. */
   cents: number
   /** The stock document of a delivery. It is owed on the seller's account. */
   doc?: number
-  /** The purchase order that it belongs to. */
-  order?: string
-  /** 采购付款 pays it. */
-  atHub?: boolean
+  /** The order of 采购付款, which pays it. */
+  hub?: string
   /** The voucher of anything else, whose tax may be booked by it. */
   voucher?: number
   vno?: string
   isTaxed?: boolean
-  /** The account on which its price stands. */
+  /** The account on which its price stands; none yet where it was paid ahead. */
   bookedOn?: VoucherLine
-  /** Where it is owed; nowhere if it was paid at once. */
+  /** Where it is owed, or was paid ahead; nowhere if it was paid at once. */
   debt?: VoucherLine
-  /** 采购付款 has paid it before the goods come. */
-  isAhead?: boolean
-  /** Where the seller's name may stand, as names are compared. */
-  about?: string
 }
 
-/** How the company stands with a seller, in cents. Goods of an order that names none are owed to nobody by name. */
+/** How the company stands with a seller, in cents. */
 export interface Seller {
   name: string
   ids: readonly string[]
@@ -66,24 +57,28 @@ export interface Seller {
   owed: number
   /** What was paid ahead by hand, on the account for that. */
   ahead: number
-  /** What is owed without an invoice, the oldest first. */
-  open: OpenItem[]
-  /** The cost of ordered goods that are still to come, or came after the month that is booked. */
-  toCome: number
+  /** Their deliveries without an invoice, the oldest first. */
+  open: readonly OpenItem[]
+  /**
+   * What their invoices may be for: these, or everybody's as long as nobody has said which supplier that is, and the entries that name
+   * the seller.
+   */
+  offered: readonly OpenItem[]
+  /** The categories of earlier invoices that were expenses. */
+  expenses: readonly string[]
   /** So many days the seller's record gives the company to pay. */
-  days?: number
+  days: number
 }
 
-export type Advance = VoucherLine & { cents: number; voucher?: number }
+/** By invoice, what the accountant has chosen. */
+export type Uses = Readonly<Record<string, string>>
 
 export interface Facts {
   /** By the name on their invoices, as names are compared. */
   sellers: ReadonlyMap<string, Seller>
   /** Expenses and assets that were entered without an invoice. */
-  entries: OpenItem[]
-  /** What was paid ahead to nobody by name. */
-  advances: (Advance & OpenItem)[]
-  assets: { id: number; code: string; name: string; origin_value: number; buy_date: string }[]
+  entries: readonly OpenItem[]
+  assets: readonly Asset[]
   /** The payment orders of 采购付款 that use these invoices. */
   payments: ReadonlyMap<string | undefined, Payment>
   /** Where a reimbursement stands that an invoice came with. */
@@ -91,20 +86,17 @@ export interface Facts {
   expenseOn(invoice: FinanceInvoice): SubjectCode
 }
 
-const A_YEAR = 366
 /** Who never enters invoices has thousands of deliveries without one. */
 const MOST = 200
-const NOBODY = { name: '', ids: [''] }
 
 export const costOf = (items: readonly { cents: number }[]) => sum(items, ({ cents }) => cents)
-/** What stands on a seller's account. Other debts are owed to nobody by name, or to whoever has paid. */
-export const isPayable = (debt?: VoucherLine) => debt?.code === PAYABLE && Boolean(debt.who)
 
 /** `month` is the one into which they are booked. */
 export async function factsFor(
   reading: InCompany,
   invoices: readonly FinanceInvoice[],
   month: string,
+  uses: Uses = {},
 ): Promise<Facts> {
   const claims = new Map<string, VoucherLine>()
   const payments = new Map<string, Payment>()
@@ -112,12 +104,11 @@ export async function factsFor(
     if (claim) claims.set(claim, await expenseOf(reading, claim))
     if (payment) payments.set(payment, (await SUPPLIER_PAYMENTS.get(reading, payment))!)
   }
-  const { entries, advances } = await enteredWithoutInvoice(reading)
+  const entries = await enteredWithoutInvoice(reading)
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
   return {
-    sellers: await sellersOf(reading, invoices, entries, month),
-    entries: entries.filter(({ debt }) => !isPayable(debt)),
-    advances,
+    sellers: await sellersOf(reading, invoices, entries, month, uses),
+    entries,
     assets: await assetsToInvoice(reading),
     payments,
     claims,
@@ -130,123 +121,104 @@ async function sellersOf(
   invoices: readonly FinanceInvoice[],
   entries: readonly OpenItem[],
   month: string,
+  uses: Uses,
 ) {
   const [owed, ahead] = [await balancesByParty(reading, PAYABLE), await balancesByParty(reading, PREPAID)]
-  const ordered = (await orderedLines(reading)).filter(({ placed }) => placed)
-  const vendors = await VENDORS.all(reading)
-  const prepaid = await PREPAYMENTS.open(reading)
-  // After a year, nobody expects an invoice any more.
-  const deliveries = (await openDeliveries(reading)).filter(({ at }) => at >= dayText(-A_YEAR))
-  const came = deliveries.filter(({ at }) => at.slice(0, 7) <= month)
-  const cameLater = deliveries.filter(({ at }) => at.slice(0, 7) > month)
+  const [vendors, archive] = [await VENDORS.all(reading), await SUPPLIERS.all(reading)]
+  const suppliers = [...vendors, ...archive]
+  const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
+  const deliveries = await openDeliveries(reading)
   const sellers = new Map<string, Seller>()
   for (const [seller, own] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
-    const nameInBooks = nameIn([...owed.keys(), ...ahead.keys()], seller)
-    const isSeller = (who = '') => foldedName(who) === nameInBooks
-    const balance = owed.get(nameInBooks) ?? ahead.get(nameInBooks)
-    // The material planning doesn't always know a supplier. An invoice with a category isn't for goods of nobody.
-    const isOfNobody =
-      !balance?.ids.length && came.some(({ vid }) => !vid) && own.every(({ category }) => !category)
-    const { name, ids } = isOfNobody ? NOBODY : (balance ?? { name: own[0]!.seller, ids: [] })
-    const isOwn = ({ vid }: Delivery) => ids.includes(vid)
-    const goods = await itemsOf(reading, came.filter(isOwn))
-    const later = sum(cameLater.filter(isOwn), (each) => each.owed)
-    const toCome = ordered.filter(({ vendor }) => isSeller(vendor))
-    const paidByHub = prepaidBalance(prepaid.filter(({ supId }) => ids.includes(supId)))
-    const term = vendors.find((vendor) => isSeller(vendor.name))?.term
+    // Whose goods somebody chooses for an invoice has sent it.
+    const chosen = own.flatMap(({ id }) => uses[id]?.split(' ') ?? [])
+    const delivery = deliveries.find(({ id }) => chosen.includes(`${id}`))
+    // The records often have a short name: 金桥钢材 for 上海金桥钢材有限公司.
+    const [named] = suppliers
+      .filter(({ name }) => seller.includes(foldedName(name)))
+      .toSorted((one, other) => other.name.length - one.name.length)
+    const earlier = delivery || named || !seller ? [] : await bookedBefore(reading, own[0]!.seller)
+    const supplier = nameOf((delivery ?? earlier.find(({ vid }) => vid))?.vid ?? named?.id)
+    const name = supplier ?? own[0]!.seller
+    const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
+    const ids = suppliers.filter(isSeller).map(({ id }) => id)
+    const itemOf = ({ id: doc, at, mat, rel, vid, owed: cents }: Delivery): OpenItem => {
+      const [day, whose] = [at.slice(0, 10), supplier ? '' : `（${nameOf(vid) ?? '没有写明供应商'}）`]
+      const hub = archive.some(({ id }) => id === vid) ? numbersIn(rel)[0] : undefined
+      return { key: `${doc}`, text: `${shortDay(day)} ${mat} 的货款${whose}`, day, cents, doc, hub }
+    }
+    const open = deliveries.filter(({ vid }) => !supplier || ids.includes(vid)).map(itemOf)
+    const newest = open.map(({ doc = 0 }) => doc).toSorted((one, other) => other - one)
+    const isOffered = ({ day, doc = 0 }: OpenItem) =>
+      day.slice(0, 7) <= month && doc >= (newest[MOST - 1] ?? 0)
+    const isNamed = ({ text, bookedOn }: OpenItem) => bookedOn && seller && text.includes(name)
+    const term = vendors.find(isSeller)?.term
     sellers.set(seller, {
       name,
       ids,
-      owed: isOfNobody ? costOf(goods) : -(owed.get(nameInBooks)?.end ?? 0) - later,
-      ahead: isOfNobody ? 0 : (ahead.get(nameInBooks)?.end ?? 0) - toCents(paidByHub),
-      open: [...goods, ...entries.filter(({ debt }) => isPayable(debt) && isSeller(debt?.who))],
-      toCome: later + toCents(sum(toCome, (line) => line.toCome * line.price)),
-      days: term ? daysOfTerm(term) : undefined,
+      owed: -(owed.get(foldedName(name))?.end ?? 0),
+      ahead: ahead.get(foldedName(name))?.end ?? 0,
+      open: supplier ? open : [],
+      offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
+      expenses: earlier.filter(({ vid }) => vid === null).map(({ data }) => JSON.parse(data).category),
+      days: term ? daysOfTerm(term) : 0,
     })
   }
   return sellers
 }
 
-/** The books often have a seller's short name: 金桥钢材 for 上海金桥钢材有限公司. */
-const nameIn = (names: readonly string[], seller: string) =>
-  names
-    .filter((name) => name && seller.includes(name))
-    .toSorted((one, other) => other.length - one.length)[0] ?? seller
-
-/** The newest of a seller's deliveries. */
-async function itemsOf(reading: InCompany, deliveries: readonly Delivery[]) {
-  const oldest = deliveries.map(({ id }) => id).toSorted((one, other) => other - one)[MOST - 1] ?? 0
-  const items: OpenItem[] = []
-  for (const { id: doc, no, at, mat, rel, vid, owed: cents } of deliveries.filter(({ id }) => id >= oldest)) {
-    const day = at.slice(0, 10)
-    const text = `${shortDay(day)} ${mat} 的货款${vid ? '' : '（没有写明供应商）'}`
-    const note = await INBOUND_NOTES.get(reading, no)
-    const order = note?.po ?? numbersIn(rel)[0]
-    items.push({ key: `${doc}`, text, day, cents, doc, order, atHub: note !== undefined })
-  }
-  return items
-}
+/** What earlier invoices of this seller were for: a supplier's goods, or none. The newest first. */
+const bookedBefore = ({ sql, session: { company } }: InCompany, seller: string) =>
+  sql<{ vid: string | null; data: string }>`
+    select vid, data from fin_invoices as invoice
+    left join fin_invoiced as own on own.company = invoice.company and own.invoice = invoice.id
+    left join stock_docs as doc on doc.company = own.company and doc.id = own.record
+    where invoice.company = ${company} and voucher <> 0 and data like ${`%"seller":${JSON.stringify(seller)}%`}
+    order by invoice.id desc limit ${MOST}`
 
 /** Accounts on which the price of what was bought may stand, and those that say how it was paid, or to whom it is owed. */
 const BEARERS = /^(1[4678]..|5...|6[13467]..)$/
-const ADVANCES: string[] = [PREPAID, LENT, PAYABLE]
+const ADVANCES: string[] = [PREPAID, PAYABLE, LENT]
 const PAYERS: string[] = [...CASH_SUBJECTS, PAYABLE, '2241', LENT]
 
 type Line = Required<Pick<VoucherLine, 'code' | 'dept' | 'memo' | 'party' | 'who' | 'debit' | 'credit'>> &
-  Record<'vno' | 'day' | 'summary' | 'names' | 'source', string> &
-  Record<'voucher' | 'invoiced', number>
+  Record<'vno' | 'day' | 'summary', string> & { voucher: number }
 
-/** What somebody has entered or claimed within a year, and no invoice is for. */
+/** What somebody has entered or claimed within a year, and no invoice is for. A claim may have one of its own. */
 async function enteredWithoutInvoice(reading: InCompany) {
   const { sql, session } = reading
-  const since = dayText(-A_YEAR)
+  const since = dayText(-366)
   const lines = await sql<Line>`
-    select voucher.id as voucher, vno, vdate as day, summary, names, source, code, dept, memo, party, who, debit, credit,
-      (select sum(cents) from fin_invoiced where company = ${session.company} and record = voucher.id) as invoiced
+    select voucher.id as voucher, vno, vdate as day, summary, code, dept, memo, party, who, debit, credit
     from fin_lines as line join fin_vouchers as voucher
       on voucher.company = line.company and voucher.id = line.voucher
     where voucher.company = ${session.company} and voucher.period >= ${since.slice(0, 7)} and vdate >= ${since} and undone = 0
-      and source in ('manual', 'expense', 'payment') and names not like '%"invoice"%' order by voucher.id desc, place`
-  const registered = await payersOfRegistered(reading)
+      and source in ('manual', 'expense') and names not like '%"invoice"%'
+      and voucher.id not in (select record from fin_invoiced where company = ${session.company})
+      and coalesce(source_key, '') not in (select ${claimKey('')} || doc.no from claim_figures as figures
+        join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+        where figures.company = ${session.company} and invoice_no <> '')
+    order by voucher.id desc, place`
   const entries: OpenItem[] = []
-  const advances: Facts['advances'] = []
   for (const own of groupBy(lines, (line) => line.voucher).values()) {
-    const [{ voucher, vno, day, summary, source, names, invoiced }] = own as [Line]
-    const item = { key: `${voucher}`, text: `${summary} ${vno}`.trim(), day, voucher, vno }
-    const tax = sum(own, ({ code, debit, credit }) => (code === TAX_PAYABLE ? debit || credit : 0))
+    const [{ voucher, vno, day, summary }] = own as [Line]
+    const bearer = own.find(({ code, debit }) => debit > 0 && BEARERS.test(code))
+    // Paid to nobody by name, before anything bears the price.
+    const ahead = own.find(({ code, debit, who }) => debit > 0 && !who && ADVANCES.includes(code))
     const payer = own.find(({ code, credit }) => credit > 0 && PAYERS.includes(code))
-    if (!payer) {
-      const waived = own.find((line) => line.debit > 0 && isPayable(line))
-      if (waived && !tax && !invoiced && own.every(({ code, credit }) => !credit || BEARERS.test(code)))
-        entries.push({ ...item, debt: debtOn(waived), cents: -waived.debit })
-      continue
-    }
-    const { payment, reimbursement = '' }: Record<string, string | undefined> = JSON.parse(names)
-    // Its invoice is in the register.
-    if (registered.has(payment ?? reimbursement)) continue
-
-    const debt = CASH_SUBJECTS.includes(payer.code) ? undefined : debtOn(payer)
-    const about = foldedName(`${summary}|${debt?.who ?? ''}`)
-    const isAdvance = ({ code, who }: Line) =>
-      source === 'payment' || (!debt && ADVANCES.includes(code) && (!who || code === LENT))
-    const paid = own.filter((line) => line.debit > 0 && (BEARERS.test(line.code) || isAdvance(line)))
-    // One tax is for all that was bought, and counts once.
-    const taxed = paid.find(({ code }) => BEARERS.test(code))
-    const prices = paid.map((line) => line.debit + (line === taxed ? tax : 0))
-    const withInvoice = takenInTurn(Number(invoiced), prices)
-    for (const [at, { code, dept, memo, party, who }] of paid.entries()) {
-      const cents = prices[at]! - withInvoice[at]!
-      if (!cents) continue
-      const open = { ...item, about, key: at ? `${voucher}.${at}` : item.key, cents }
-      if (source === 'payment') entries.push({ ...open, isAhead: code === PREPAID })
-      else if (!BEARERS.test(code)) advances.push({ ...open, code, party, who })
-      else {
-        const bookedOn = { code, dept, memo }
-        entries.push({ ...open, isTaxed: tax > 0, debt, bookedOn })
-      }
-    }
+    if (!payer || !(bearer ?? ahead)) continue
+    const { code, party, who } = bearer ? payer : ahead!
+    entries.push({
+      key: `${voucher}`,
+      text: `${summary} ${vno}`.trim(),
+      day,
+      cents: sum(own, ({ debit }) => debit),
+      voucher,
+      vno,
+      isTaxed: own.some(({ code }) => code === TAX_PAYABLE),
+      bookedOn: bearer && { code: bearer.code, dept: bearer.dept, memo: bearer.memo },
+      debt: CASH_SUBJECTS.includes(code) ? undefined : { code, party, who },
+    })
   }
-  return { entries, advances }
+  return entries
 }
-
-const debtOn = ({ code, party, who }: Line) => ({ code, party, who })

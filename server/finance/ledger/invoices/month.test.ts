@@ -111,7 +111,8 @@ test('money, debts, stock and tax equal the hand-kept book', async () => {
   await enter('大族激光', 50_000, 6500)
   keep({ 1601: 50_000, 2221: 6500, 1002: -56_500 })
   await register('折弯机', 30_000)
-  await voucher('1123', '1002', 33_900, '折弯机预付款')
+  await books.supplier('亚威机床')
+  await voucher('1123', '1002', 33_900, '预付亚威机床折弯机款')
   await enter('亚威机床', 30_000, 3900)
   keep({ 1601: 30_000, 2221: 3900, 1002: -33_900 })
 

@@ -469,9 +469,11 @@ test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) =>
     ).toEqual(kept)
     const { cf, balanced, cash_match } = await get(`/fin/report?period=${month}`)
     expect({ balanced, cash_match }).toEqual({ balanced: true, cash_match: true })
-    for (const line of ['cf_goods', 'cf_other_out']) {
-      const { value } = cf.find(({ key }: { key: string }) => key === line)
-      expect(value, `${line} ${month}\n${played}`).toBe(flows.get(`${line} ${month}`) ?? 0)
-    }
+    // A seller of goods may be paid for an expense by the same transfer.
+    const lines = ['cf_goods', 'cf_other_out']
+    const paid: { value: number }[] = cf.filter(({ key }: { key: string }) => lines.includes(key))
+    expect(round(sum(paid, ({ value }) => value)), `${month}\n${played}`).toBe(
+      round(sum(lines, (line) => flows.get(`${line} ${month}`) ?? 0)),
+    )
   }
 })

@@ -1,31 +1,32 @@
 /** Invoices for goods that the company has taken in. The stock and the debt were booked with the goods, tax included. */
 import { deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { MATERIAL, PAYABLE, type SubjectCode, TAX_PAYABLE } from '../../../../api/finance/ledger/subjects'
-import { common, sum } from '../../../../api/money'
-import { closingDay, dayText } from '../../../../api/times'
+import { MATERIAL, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../../api/finance/ledger/subjects'
+import { sum } from '../../../../api/money'
+import { closingDay } from '../../../../api/times'
 import { dayOf } from '../../../base/twins'
-import { boughtWithTax, forgetInvoice, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
+import { forgetInvoice, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
 import { noteUnbooked } from '../../../warehouse/costs/values'
 import { postPurchase } from '../automatic'
 import { costOf } from './facts'
 import type { Proposal, Purpose } from './purposes'
 import { correctCosts } from '../later-costs'
 import { balancesByParty } from '../parties'
-import type { Posting, VoucherDraft, VoucherLine } from '../voucher-draft'
+import type { Posting, VoucherLine } from '../voucher-draft'
 
 /**
  * The lines of an invoice. What the books don't hold of its price yet, or too much of it, is borne by what it is for, and owed to
  * the seller, whose account it leaves as far as it is paid.
  */
 export async function linesFor(change: Posting, proposal: Proposal): Promise<VoucherLine[]> {
-  const { invoice, cents: total, seller, purpose, pays, advance } = proposal
+  const { invoice, cents: total, seller, purpose, pays, ahead } = proposal
   const { items, bookedOn, isPaid } = purpose
   const [more, tax] = [isPaid ? 0 : total - costOf(items), taxOf(invoice, purpose)]
-  const [cost, settled] = [more - tax, pays + (advance?.cents ?? 0)]
+  const [cost, settled] = [more - tax, pays + ahead]
   if (!bookedOn) await noteGoods(change, proposal, cost)
   // The money for goods goes to their seller, also where they are dearer than ordered and only their tax is left to be borne.
   const owed = bookedOn ? [more - settled] : [more, -settled]
-  const debt = items[0]?.debt ?? { code: PAYABLE, party: seller.ids[0], who: seller.name }
+  const party = { party: seller.ids[0], who: seller.name }
+  const debt = items[0]?.debt ?? { code: PAYABLE, ...party }
   const lines: VoucherLine[] = [
     { ...debt, debit: sum(owed, (cents) => Math.max(0, -cents)) },
     bookedOn
@@ -33,9 +34,7 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
       : { code: MATERIAL, debit: Math.max(0, cost), credit: Math.max(0, -cost) },
     { code: TAX_PAYABLE, debit: tax, memo: '进项税额' },
     { ...debt, credit: sum(owed, (cents) => Math.max(0, cents)) },
-    ...(advance
-      ? [{ code: advance.code, credit: advance.cents, party: advance.party, who: advance.who }]
-      : []),
+    { code: PREPAID, credit: ahead, ...party },
     { code: '1002', credit: pays },
   ]
   const own = lines.filter(({ debit, credit }) => debit || credit)
@@ -49,50 +48,18 @@ export const taxOf = (invoice: FinanceInvoice, { items }: Purpose) =>
   items.some(({ isTaxed }) => isTaxed) ? 0 : deductible(invoice)
 
 /** By its invoice, goods have cost so many cents more. */
-async function noteGoods(
-  change: Posting,
-  { invoice, cents: total, seller, purpose }: Proposal,
-  cents: number,
-) {
+async function noteGoods(change: Posting, { invoice, cents: total, purpose }: Proposal, cents: number) {
   const { id: voucher, number } = invoice
   const goods = purpose.items.filter(({ doc }) => doc)
-  const docs = goods.length ? goods.map(({ doc }) => doc!) : undefined
-  const bought = docs ? costOf(goods) : total
-  const own = { voucher, cents, bought, isOther: bought !== total, docs, vids: seller.ids }
+  const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
+  const own = { voucher, cents, bought, isOther: bought !== total, docs }
   const summary = `发票 ${number} 已领用物料的成本`
   await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
 }
 
-/**
- * Whoever books the tax within purchases by hand takes it off the stock's account, so the goods have cost that much
- * less. This takes it off the goods in production as well, by a voucher beside that one; the part of what was sold
- * follows at the month's end. `before` are the lines that the voucher had until now.
- */
-export async function taxOffStock(
-  change: Posting,
-  { id, date = dayText(), summary }: Pick<VoucherDraft, 'date' | 'summary'> & { id: number },
-  lines: readonly VoucherLine[],
-  before: readonly VoucherLine[] = [],
-) {
-  const grown = (...codes: SubjectCode[]) => balanceOn(lines, ...codes) - balanceOn(before, ...codes)
-  const within = common(grown(TAX_PAYABLE), -grown(MATERIAL, '1405'))
-  if (!within) return
-  const month = date.slice(0, 7)
-  // An edit adds to what the voucher had corrected, or takes some of it back.
-  const cents = (await uncorrect(change, id, month)) - within
-  if (!cents) return
-  const text = [summary, ...lines.map(({ who }) => who)].join(' ')
-  const suppliers = [...(await balancesByParty(change, PAYABLE)).values()]
-  const ids = suppliers.filter(({ name }) => text.includes(name)).flatMap((supplier) => supplier.ids)
-  const vids = ids.length ? ids : undefined
-  const bought = await boughtWithTax(change, -cents, vids)
-  const told = await noteInvoice(change, { voucher: id, cents, bought, vids })
-  await bear(change, id, told, { date, summary: `${summary} 已领用物料的进项税额`.trim() })
-}
-
-/** Goods have their cost of before that voucher again. Answers the cents that it had corrected. */
+/** Goods have their cost of before that voucher again. */
 export async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { cents, less, vid, ...told } = await forgetInvoice(change, voucher)
+  const { less, vid, ...told } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   await bear(change, voucher, told, head)
   // The order's price was put right after the invoice had told it. Only now does the debt follow.
@@ -101,7 +68,6 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
     const party = { id: vid, name: suppliers.find(({ ids }) => ids.includes(vid))?.name }
     await postPurchase(change, { ...head, summary: '更正单价', party, gained: -less, undoes: true })
   }
-  return cents
 }
 
 /**
@@ -118,6 +84,3 @@ async function bear(
     await correctCosts(change, { sku, more, key: `cost of ${voucher}`, ...head })
   if (rest) await noteUnbooked(change, 'tax', -rest, head.date.slice(0, 7))
 }
-
-const balanceOn = (lines: readonly VoucherLine[], ...codes: SubjectCode[]) =>
-  sum(lines, ({ code, debit = 0, credit = 0 }) => (codes.includes(code) ? debit - credit : 0))

@@ -1,6 +1,6 @@
 /** Each invoice is booked for what it is for: paid once, its tax deducted once, whatever else is open. */
 import { afterEach, expect, test, vi } from 'vitest'
-import type { InvoiceToBook } from '../../../../api/finance/ledger/invoices'
+import type { Choice, InvoiceToBook } from '../../../../api/finance/ledger/invoices'
 import { dayText, shortDay, thisMonth } from '../../../../api/times'
 import { PURCHASES } from '../../../purchasing/orders/orders'
 import { shareTestApp } from '../../../testing/app'
@@ -195,7 +195,7 @@ test('what 采购付款 has to pay stays a debt until then, with its tax deducte
 })
 
 test('a delivery of 采购付款 may have two invoices, the first booked before it is paid', async () => {
-  const { post, enter, book, ends } = await opened()
+  const { post, get, enter, book, ends } = await opened()
   const po = await orderAtHub(post, '远山包装', 226)
   for (const [amount, tax] of [
     [180, 23.4],
@@ -212,7 +212,9 @@ test('a delivery of 采购付款 may have two invoices, the first booked before 
       img: [img],
     }
     await post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', amt, invoice })
-    expect(await book([id])).toMatchObject({ created: 1, total: 0 })
+    const [{ purposes, chosen }] = (await get('/fin/invoice/to-book')).list
+    const { key } = purposes.find(({ text }: Choice) => text.includes('另开票')) ?? { key: chosen }
+    expect(await book([id], { [id]: key })).toMatchObject({ created: 1, total: 0 })
   }
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 2221: -26 })
 })
@@ -253,7 +255,7 @@ test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole p
   // Goods that come after their invoice: it waits for them.
   await voucher(account, '1002', 1130, '预付金桥钢材货款')
   const early = await enter('金桥钢材', 1000, 130)
-  expect((await offers())[0][0]).toBe('已预付，等货入库后入账')
+  expect((await offers())[0][0]).toBe('请选择用途')
   expect(await book([early])).toMatchObject({ created: 0 })
   await books.buy(steel, sku, 10, 113)
   expect(await book([early])).toMatchObject({ created: 1, total: 0 })
@@ -328,9 +330,11 @@ test.each([
   ['three equal parts', [226, 226, 226]],
   ['a deposit and the rest', [200, 478]],
 ])('an expense that was paid by hand in %s is not paid again', async (_, parts) => {
-  const { voucher, enter, book, ends } = await opened()
+  const { voucher, enter, book, ends, get } = await opened()
   for (const yuan of parts) await voucher('6602', '1002', yuan, '付清源物业')
-  await book([await enter('清源物业', 600, 78, '办公费')])
+  const id = await enter('清源物业', 600, 78, '办公费')
+  const [{ deliveries }] = (await get('/fin/invoice/to-book')).list
+  await book([id], { [id]: `goods ${deliveries.map(({ key }: Choice) => key).join(' ')}` })
   expect(await ends()).toEqual({ 6602: 600, 2221: -78, 1002: -678 })
   // The parts are used up, and the next bill finds its own payment.
   await voucher('6602', '1002', 339, '付清源物业')
@@ -379,20 +383,19 @@ test('an invoice that comes before its ordered goods waits for them', async () =
   // Those of the goods that have come don't.
   for (const sheets of [10, 20]) await book([await enter('金桥钢材', sheets * 100, sheets * 13)])
   const early = await enter('金桥钢材', 1000, 130)
-  expect(await offers()).toEqual([['等货入库后入账', '费用']])
+  expect((await offers())[0][0]).toBe('请选择用途')
   expect(await book([early])).toMatchObject({ created: 0 })
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
 })
 
 test.each([
-  ['as ordered', 3000, 390, 10, false],
-  ['as ordered, also for the last sheet', 3000, 390, 1, false],
-  ['dearer', 3100, 403, 10, false],
-  ['as ordered, whose rest is given up', 3000, 390, 10, true],
+  ['as ordered', 3000, 390, 10],
+  ['as ordered, also for the last sheet', 3000, 390, 1],
+  ['dearer', 3100, 403, 10],
 ])(
   'an invoice for a whole order, %s, waits for the goods that are still to come',
-  async (_, amount, tax, last, isGivenUp) => {
-    const { enter, offers, book, ends, post, inside, ...books } = await opened()
+  async (_, amount, tax, last) => {
+    const { enter, offers, book, ends, post, get, inside, ...books } = await opened()
     const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
     const supplier_id = await books.supplier('金桥钢材')
     const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
@@ -406,16 +409,12 @@ test.each([
     await book([await enter('金桥钢材', 1020, 132.6)])
     await arrive(20 - last)
     const whole = await enter('金桥钢材', amount - 1000, tax - 130)
-    expect((await offers())[0][0]).toBe('等其余的货入库后入账')
-    expect(await book([whole])).toMatchObject({ created: 0 })
-    if (isGivenUp) {
-      await post('/pur/order/end', { iid })
-      expect((await offers())[0][0]).toBe('等供应商换票：比到货多 ¥1,130')
-      expect(await book([whole])).toMatchObject({ created: 0 })
-      return
-    }
+    // Where only a little is still to come, the accountant has to know that.
+    if (last > 1) expect((await offers())[0][0]).toBe('请选择用途')
+    expect(await book([whole], last > 1 ? undefined : { [whole]: 'later' })).toMatchObject({ created: 0 })
     await arrive(last)
-    expect(await book([whole])).toMatchObject({ created: 1 })
+    const [{ purposes }] = (await get('/fin/invoice/to-book')).list
+    expect(await book([whole], { [whole]: purposes[0].key })).toMatchObject({ created: 1 })
     expect(await ends()).toEqual({ 1403: amount + 20, 2221: -tax - 2.6, 1002: -amount - tax - 22.6 })
   },
 )

@@ -25,11 +25,10 @@ const usedByPurchases = SUPPLIER_PAYMENTS.derived(({ no: payment, invoice }): Us
   by: { payment },
 }))
 
-/** By number: the payment orders and paid reimbursements of these invoices. */
-async function usesOf(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
+/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
+export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
   const { sql, session } = reading
-  const asked = new Set(invoices.map(({ number }) => number))
-  const inTurn = [...asked].toSorted()
+  const inTurn = invoices.map(({ number }) => number).toSorted()
   const paid = await sql<{ number: string; cents: number; claim: string }>`
     select invoice_no as number, backed_cents as cents, doc.no as claim from claim_figures as figures
     join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
@@ -37,30 +36,13 @@ async function usesOf(reading: InCompany, invoices: readonly Pick<FinanceInvoice
     where figures.company = ${session.company} and invoice_no <> ''
       and invoice_no between ${inTurn[0] ?? ''} and ${inTurn.at(-1) ?? ''}`
   const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
-  const all = [...claims, ...(await usedByPurchases(reading))]
-  return groupBy(
-    all.filter(({ number }) => asked.has(number)),
-    ({ number }) => number,
-  )
-}
-
-/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
-export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
-  const uses = await usesOf(reading, invoices)
+  const uses = groupBy([...claims, ...(await usedByPurchases(reading))], ({ number }) => number)
   // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
-  const shared = await reading.sql<{ number: string }>`select number from fin_invoices
-    where company = ${reading.session.company} group by number having count(*) > 1`
+  const shared = await sql<{ number: string }>`select number from fin_invoices
+    where company = ${session.company} group by number having count(*) > 1`
   const ambiguous = new Set(shared.map(({ number }) => number))
   return ({ number, total }: Pick<FinanceInvoice, 'number' | 'total'>): Use['by'] =>
     uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
-}
-
-/** The payment orders and reimbursements whose invoice is in the register. */
-export async function payersOfRegistered(reading: InCompany) {
-  const registered = await reading.sql<{ number: string }>`
-    select number from fin_invoices where company = ${reading.session.company}`
-  const uses = [...(await usesOf(reading, registered)).values()].flat()
-  return new Set(uses.map(({ by }) => by.payment ?? by.claim))
 }
 
 /** An invoice that was posted from the register. Of the old kind with 8 digits, the amount tells two apart. */
