@@ -26,15 +26,22 @@ export function needOf({ qty, min, unit }: Level & { unit?: string }) {
   return Math.max(Math.ceil(round((1.5 * min - qty) * each, 6)), 1) / each
 }
 
-export const holdsGoods = ({ type }: Pick<Warehouse, 'type'>) => type === '成品'
+type Named = Pick<Warehouse, 'name' | 'type'>
+
+/** 不良品仓, 召回隔离仓: nothing in a store that is called so is used, planned with or sold. It only leaves by hand. */
+export const holdsBad = ({ name, type }: Named) =>
+  /不良|不合格|次品|废品|报废|退货|召回|隔离|待检/.test(`${name} ${type}`)
+
+export const holdsGoods = (store: Named) => store.type === '成品' && !holdsBad(store)
 
 /** Goods, semi-finished ones and those at subcontractors or at the line have stores that are kept apart. */
-const holdsMaterials = ({ type }: Pick<Warehouse, 'type'>) =>
-  !['成品', '半成品', '外协', '车间'].includes(type)
+const holdsMaterials = ({ type }: Named) => !['成品', '半成品', '外协', '车间'].includes(type)
 
-/** Finished goods and raw material each travel between stores of their own kind. */
-export const mayTravel = (from: Pick<Warehouse, 'type'>, to: Pick<Warehouse, 'type'>) =>
-  (holdsGoods(from) && holdsGoods(to)) || (holdsMaterials(from) && holdsMaterials(to))
+/** Finished goods and raw material each travel between stores of their own kind, and both to where bad ones are kept. */
+export function mayTravel(from: Named, to: Named) {
+  const others = [from, to].filter((store) => !holdsBad(store))
+  return others.every(holdsGoods) || others.every(holdsMaterials)
+}
 
 /** A whole percentage; a capacity of 0 counts as 1. */
 export const occupancy = (used: number, cap: number) => round((used / Math.max(cap, 1)) * 100, 0)

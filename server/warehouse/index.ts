@@ -11,6 +11,7 @@ import { invoicedTables, valueTables } from './costs/tables'
 import { ledger } from './documents/ledger'
 import { carriers, endingPapers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
+import { keptTables } from './stock/kept'
 import { stockWarnings } from './stock/levels'
 import { materials } from './masters/material-master'
 import { movedTables, pruneMoves } from './stock/moved-lately'
@@ -48,6 +49,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     uninvoiced: invoicedTables,
     stockMoves: movedTables,
     goodsOrigins: originTables,
+    keptGoods: keptTables,
   },
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },

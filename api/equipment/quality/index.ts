@@ -91,15 +91,7 @@ export interface QualityBoard {
   }[]
 }
 
-/** Finished goods that an inspector rejected. */
-export type Rejected = Pick<
-  InspectionOrder,
-  'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit'
->
-
 export interface InspectionsApi {
-  /** What was rejected in the last 90 days, newest first, for whoever is about to ship it. */
-  'GET /qc/rejected': { data: Rejected[] }
   /** Newest first; `?result=` filters, `?limit=` asks for more than 200. */
   'GET /qc/insp/list': { data: { list: InspectionOrder[]; more: boolean } }
   'GET /qc/insp/stats': {

@@ -4,9 +4,7 @@ import { round, sum, figureText } from '../../money'
 import type { Fitting, OrderLine, OrderSummary } from './chain'
 import { HELD_BACK } from './states'
 
-/** Goods of its own leave for an order also where they wait for their inspection or have failed it, after a warning. */
-export const mayLeave = ({ heldBack }: Pick<Fitting, 'heldBack'>) =>
-  !heldBack || heldBack === '待检' || heldBack === '不合格'
+export const mayLeave = ({ heldBack }: Pick<Fitting, 'heldBack'>) => !heldBack
 
 /** How much of a line the goods are, in its unit. */
 export const partOfLine = (goods: readonly Fitting[], line: number) =>

@@ -1,17 +1,15 @@
 /** The way by which other subsystems send goods to inspection, and hear of the verdict. */
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
-import { round, sum } from '../../../api/money'
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { round } from '../../../api/money'
+import { timeText } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
-import { droppedSince, originsLeft } from '../../warehouse/stock/origins'
-import { stockRowOf } from '../../warehouse/stock/rows'
-import { inUnitOfRow } from '../../warehouse/stock/units'
+import { dropKept } from '../../warehouse/stock/kept'
 
 export const inspectionTables = madeIn(
   2,
@@ -70,42 +68,9 @@ export async function dropInspection(
     ? sql`update inspection_orders set qty = ${left}, ok_qty = ${hat && Math.max(0, round(left - ng_qty, 6))}
         where company = ${session.company} and id = ${id}`
     : sql`delete from inspection_orders where company = ${session.company} and id = ${id}`)
-  if (!left) await settleNoticesOf(change, '质检', qc_no)
-}
-
-/**
- * What was made or came back, has failed its inspection and is still there; of the goods `only`, also what waits for it. What has
- * left for no record since then is thought to be the rejected. Where nobody ever inspects what was made, none of that waits.
- */
-export async function doubtfulGoods(reading: InCompany, only = '') {
-  const { sql, session } = reading
-  const { company } = session
-  const rows = await sql<InspectionOrder>`
-    select * from inspection_orders where company = ${company} and source_type in ('finish', 'return')
-      and idt >= ${dayText(-90)} and (${only} = '' or sku = ${only})
-      and (ng_qty > 0 or (result = '待检' and ${only} <> '' and (source_type = 'return' or exists (
-        select 1 from inspection_orders where company = ${company} and source_type = 'finish' and inspector <> ''))))
-    order by id desc`
-  const gone = new Map<string, number>()
-  const found = []
-  for (const { hat, ...each } of rows.map(orderOf)) {
-    const { sku, unit, qty, ng_qty, source_type, source_no } = each
-    const row = await stockRowOf(reading, sku)
-    const doubtful = await inUnitOfRow(reading, hat ? ng_qty : qty, { unit }, row)
-    const before = gone.get(sku) ?? 0
-    // Cracked pieces that came back may be thrown away before anybody inspects them.
-    const since = source_type === 'return' ? each.idt : hat
-    const dropped = since
-      ? Math.min(doubtful, (await droppedSince(reading, sku, instantOf(since))) - before)
-      : 0
-    gone.set(sku, before + dropped)
-    const isMade = source_type === 'finish'
-    const made = isMade ? (await originsLeft(reading, sku)).filter(({ origin }) => origin === source_no) : []
-    const inStore = isMade ? sum(made, (part) => part.qty) : doubtful
-    const left = Math.min(inStore, round(doubtful - dropped, 6))
-    if (left || !row) found.push({ ...each, left, waiting: !hat })
-  }
-  return found
+  if (left) return
+  await dropKept(change, qc_no)
+  await settleNoticesOf(change, '质检', qc_no)
 }
 
 declare module '../../base/hears' {

@@ -100,7 +100,6 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   expect(waiting).toMatchObject({ source_type: 'return', source_no: first, qty: 3, result: '待检' })
   const findings = { ok_qty: '1', ng_qty: '2', defect_type: '', note: '' }
   await post('/qc/insp/submit', { id: waiting.id, ...findings })
-  expect(await get('/qc/rejected')).toMatchObject([{ qc_no: waiting.qc_no, ng_qty: 2 }])
   const { vno } = await lower(first, 113 * 97)
   expect(vno).toBeTruthy()
   keep(month, { 1122: -339, 6001: 339 })

@@ -18,6 +18,7 @@ import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { returnToBatches } from '../../warehouse/stock/batches'
+import { keep } from '../../warehouse/stock/kept'
 import { nameBatch } from '../../warehouse/stock/origins'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
@@ -95,14 +96,6 @@ export const soldGoods: Hears['handedOut'] = {
       await noteReturned(change, shipment, billed)
     }
     const source = order || no
-    await raiseInspection(change, {
-      source_type: 'return',
-      source_no: source,
-      mat_name: name,
-      sku,
-      unit,
-      qty,
-    })
     const goods = toldOf(shipment, name, { qty, unit })
     if (isBilled)
       await notifyThoseWho(change, BOOKKEEPING, '↩ 客户退货，请核对应收和发票', goods, '应收', order)
@@ -120,6 +113,9 @@ export const soldGoods: Hears['handedOut'] = {
       undo: `return ${no}`,
     })
     await returnToOwnBatches(change, shipment, returned, wh)
+    const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
+    const inspection = await raiseInspection(change, inspected)
+    await keep(change, { no: inspection.qc_no, sku, wh, why: '待检', qty: lines[0]!.converted })
     return lines[0]!.row
   },
 }

@@ -17,8 +17,8 @@ import type { Change } from '../../base/database'
 import { declared } from '../../base/edits'
 import type { Acting } from '../../base/lists'
 import { nameBatch, storeMeant } from './origins'
-import { type BatchRow, batchTotals, describeBatch, issueBatches, receiveBatch } from './batches'
-import { daysUntil, spoiltTotals } from './expiring'
+import { type BatchRow, describeBatch, issueBatches, receiveBatch, usableBatches } from './batches'
+import { daysUntil } from './expiring'
 import { demoMaterials } from '../demo'
 import { lowLevels } from './levels'
 import { materialsByCode } from '../masters/materials'
@@ -38,8 +38,7 @@ export const batches: Endpoints<BatchesApi> = {
     right: SEES_BATCHES,
     async run(reading) {
       const { sql, session } = reading
-      const [batched, spoilt] = [await batchTotals(reading), await spoiltTotals(reading)]
-      const usable = (sku: string) => (batched.get(sku) ?? 0) - (spoilt.get(sku) ?? 0)
+      const usable = await usableBatches(reading)
       const low = await lowLevels(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
       const kept = await sql<{ sku: string }>`
@@ -48,7 +47,7 @@ export const batches: Endpoints<BatchesApi> = {
       return {
         low_stock: low
           // Not all of a material came with a batch, so the stores tell what is there, unless more was entered here by hand.
-          .map((level) => ({ ...level, qty: Math.max(level.qty, usable(level.sku)) }))
+          .map((level) => ({ ...level, qty: Math.max(level.qty, usable.get(level.sku) ?? 0) }))
           .filter((level) => codes.has(level.sku) && isLow(level))
           .map(({ name, qty, min, unit }) => ({ name, qty, safe_qty: min, unit })),
         expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),

@@ -71,12 +71,3 @@ export async function disposeOfBatch(change: Booker, id: number, way: Disposal['
 }
 
 export const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY
-
-/** How much of each code has expired. */
-export async function spoiltTotals({ sql, session }: InCompany) {
-  const totals = await sql<{ sku: string; qty: number }>`
-    select sku, sum(qty) as qty from batches
-    where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''
-    group by sku`
-  return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
-}

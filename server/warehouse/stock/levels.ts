@@ -1,5 +1,5 @@
 /** What there is of all goods, against their safety lines. Every warning and every plan asks here. */
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { isLow, isNear, SCARCE } from '../../../api/warehouse/rules'
 import type { StockLevel, StockRow } from '../../../api/warehouse/stock'
 import type { Figure } from '../../../api/workbench/workbench'
@@ -8,29 +8,36 @@ import type { InCompany } from '../../base/lists'
 import { reckonedFrom } from '../../base/reports'
 import type { Teller } from '../../base/subsystem'
 import { KEEPING } from '../masters/warehouses'
-import { spoiltTotals } from './expiring'
 import { STOCK_TRANSFERS } from './in-transit'
 import { freeRowsOf, stockByCode, stockNearItsLine } from './rows'
 import { inStockUnitIfKnown } from './units'
+import { badStores, spoiltCodes, usableRowsOf } from './usable'
 
 /**
  * The level of each code, in the unit of its oldest row; expired goods count. An action asks `levelOf` in its place: who reads
  * the whole stock collides with everybody who changes it.
  */
-export const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'weights'], async (reading) =>
-  levelsFrom(reading, await stockByCode(reading)),
+export const stockLevels = reckonedFrom(
+  ['stock', 'stockTransfers', 'warehouses', 'weights'],
+  async (reading) => levelsFrom(reading, await stockByCode(reading)),
 )
 
 async function levelsFrom(reading: InCompany, stock: ReadonlyMap<string, readonly StockRow[]>) {
-  const moving = groupBy(await STOCK_TRANSFERS.open(reading), ({ sku }) => sku)
+  const moving = groupBy(await coming(reading), ({ sku }) => sku)
   const levels = new Map<string, StockLevel>()
   for (const [code, rows] of stock) levels.set(code, await levelFrom(reading, rows, moving.get(code)))
   return levels
 }
 
+/** What is on its way to where it may be used. */
+async function coming(reading: InCompany) {
+  const bad = await badStores(reading)
+  return (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => !bad.has(toWh))
+}
+
 /** The level of one code. */
 export async function levelOf(reading: InCompany, code: string) {
-  const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ sku }) => sku === code)
+  const moving = (await coming(reading)).filter(({ sku }) => sku === code)
   return levelFrom(reading, await freeRowsOf(reading, code), moving)
 }
 
@@ -46,7 +53,7 @@ async function levelFrom(
   return { sku, name, cat, unit, qty: round(qty, 6), min, loc }
 }
 
-/** The levels without what has expired, which nobody may use. */
+/** The levels without what nobody may use. */
 export const usableLevels = async (reading: InCompany) => withoutSpoilt(reading, await stockLevels(reading))
 
 /** It is asked all day long, so it looks only at what may be low. */
@@ -60,9 +67,10 @@ export const scarceLevels = async (reading: InCompany) =>
 
 async function withoutSpoilt(reading: InCompany, all: ReadonlyMap<string, StockLevel>) {
   const levels = new Map(all)
-  for (const [sku, spoilt] of await spoiltTotals(reading)) {
+  for (const sku of await spoiltCodes(reading)) {
     const level = levels.get(sku)
-    if (level) levels.set(sku, { ...level, qty: Math.max(0, round(level.qty - spoilt, 6)) })
+    const spoilt = level ? sum(await usableRowsOf(reading, sku), (row) => row.spoilt) : 0
+    if (spoilt) levels.set(sku, { ...level!, qty: round(level!.qty - spoilt, 6) })
   }
   return levels
 }

@@ -4,7 +4,7 @@
  * and the batches write here; the traces read it.
  */
 import { round } from '../../../api/money'
-import { firstIdAt, newId } from '../../base/database'
+import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
 import { displaced, type Shelf } from './shelves'
@@ -200,14 +200,6 @@ export async function originsFor(
 /** What is left of some goods, the newest first, with the store of each part and who has brought or made it. */
 export const originsLeft = async (reading: InCompany, sku: string) =>
   (await leftOf(reading, sku)).toReversed() as Pick<Left, 'wh' | 'origin' | 'qty'>[]
-
-/** How much has left since then for no record: it was scrapped, given away, or not found. */
-export async function droppedSince({ sql, session }: InCompany, sku: string, since: number) {
-  const [gone] = await sql<{ qty: number | null }>`
-    select sum(qty) as qty from goods_uses
-    where company = ${session.company} and used_by = '' and sku = ${sku} and id >= ${firstIdAt(since)}`
-  return gone?.qty ?? 0
-}
 
 /**
  * For whom goods have left that may be of a batch, as nobody had named it yet: they came with the same purchase or work order, or

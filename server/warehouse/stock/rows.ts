@@ -136,7 +136,7 @@ export const stockByCode = async (reading: InCompany) => freeByCode(reading, awa
 
 /**
  * As `stockByCode`, but only the codes that may be below their safety line: one of their rows is, or some of their goods
- * have expired or lie at the line for a work order.
+ * have expired, are kept by an inspection or lie at the line for a work order.
  */
 export async function stockNearItsLine(reading: InCompany) {
   const { company } = reading.session
@@ -144,6 +144,7 @@ export async function stockNearItsLine(reading: InCompany) {
     select * from stock where company = ${company} and sku in (
         select sku from stock where company = ${company} and qty < min
         union select sku from stock_shares where company = ${company}
+        union select sku from kept_goods where company = ${company} and qty > 0
         union select sku from batches
           where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = '')
     order by place`

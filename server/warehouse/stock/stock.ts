@@ -16,6 +16,7 @@ import { addDocument, documentNumber, settleDocument } from '../documents/docume
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
 import { noteBought } from '../costs/invoiced'
+import { keptAt, letGo } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse } from '../costs/document-costs'
@@ -23,7 +24,7 @@ import { priceOf, takeFirstPrice } from '../costs/prices'
 import { reprice } from '../costs/repriced'
 import { rowsOf, storeRow } from './rows'
 import { inStockUnit, inUnitOfRow } from './units'
-import { spoiltIn, spoiltNote } from './usable'
+import { spoiltIn, spoiltNote, spoiltShelves } from './usable'
 import { tellGoodsIn, tellGoodsLeft, tellKeepers } from './notices'
 import { noteUnbooked, revalue } from '../costs/values'
 import { WAREHOUSES } from '../masters/warehouses'
@@ -148,7 +149,7 @@ async function bookLine(
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
   const batches = leaves && before ? await batchesOf(change, sku) : []
-  const shelves = batch === undefined ? batches.filter((each) => each.spoilt) : []
+  const shelves = leaves && before && batch === undefined ? await spoiltShelves(change, rows, batches) : []
   const spoilt = shelves.length
     ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
     : 0
@@ -170,6 +171,8 @@ async function bookLine(
   }
   row.loc = line.loc || row.loc || UNPLACED
   await storeRow(change, row, version)
+  // A store can't keep more than it has.
+  if (shelves.length) await letGo(change, row, round((await keptAt(change, row)) - row.qty, 6))
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })

@@ -1,25 +1,29 @@
 /** What may be used of some goods, and from which stores it is taken where nobody has named one. */
 import { round, sum } from '../../../api/money'
-import { LINE_STORE } from '../../../api/warehouse/rules'
+import { dayText } from '../../../api/times'
+import { holdsBad, LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import type { InCompany } from '../../base/lists'
+import { WAREHOUSES } from '../masters/warehouses'
 import { batchesOf } from './batches'
-import { freeRowsOf, storeFor, takenFrom } from './rows'
+import { keptOf } from './kept'
+import { freeRowsOf, stockRows, storeFor, takenFrom } from './rows'
 
-/** A row whose `qty` leaves out what has expired; that is `spoilt`. */
+/** A row whose `qty` leaves out what nobody may use; that is `spoilt`. */
 type UsableRow = StockRow & { spoilt: number }
 
-/** What anybody may use of a code: its free rows, all in one unit, without what has expired. */
+/** What anybody may use of a code: its free rows, all in one unit, without what has expired or is bad. */
 export async function usableRowsOf(reading: InCompany, sku: string): Promise<UsableRow[]> {
   const rows = await freeRowsOf(reading, sku)
-  const shelves = rows.some(({ qty }) => qty) ? await spoiltShelves(reading, sku) : []
+  const isThere = rows.some(({ qty }) => qty)
+  const shelves = isThere ? await spoiltShelves(reading, rows, await batchesOf(reading, sku)) : []
   return rows.map((row) => {
     const spoilt = spoiltIn(shelves, rows, row)
     return { ...row, qty: round(row.qty - spoilt, 6), spoilt }
   })
 }
 
-/** How much has expired of what this row holds. Batches of which nobody told the place lie elsewhere, as far as they can. */
+/** How much of what this row holds is on those shelves. Batches of which nobody told the place lie elsewhere, as far as they can. */
 export function spoiltIn(
   shelves: readonly Pick<StockRow, 'wh' | 'qty'>[],
   rows: readonly Pick<StockRow, 'wh' | 'qty'>[],
@@ -31,9 +35,9 @@ export function spoiltIn(
   return Math.min(qty, lying(wh) + Math.max(0, round(lying('') - elsewhere, 6)))
 }
 
-/** What a refusal adds where there would be enough if some hadn't expired. */
+/** What a refusal adds where there would be enough if some weren't spoilt. */
 export const spoiltNote = (qty: number, unit = '') =>
-  qty ? `（另有 ${qty}${unit && ` ${unit}`} 已过期，先到「原料保质期预警」处置）` : ''
+  qty ? `（另有 ${qty}${unit && ` ${unit}`} 已过期、不合格或待检，不能用）` : ''
 
 /**
  * Lines that take the quantity where its batches expire first. What has no date comes from the warehouse `first`, or one
@@ -61,6 +65,31 @@ export async function takenByDate(reading: InCompany, rows: readonly StockRow[],
 const datedShelves = async (reading: InCompany, sku: string) =>
   (await batchesOf(reading, sku)).filter(({ wh, exp_date, spoilt }) => wh && exp_date && !spoilt)
 
-/** Where the batches lie that have expired: they are sent back or scrapped, unless somebody decides otherwise. */
-const spoiltShelves = async (reading: InCompany, sku: string) =>
-  (await batchesOf(reading, sku)).filter(({ spoilt }) => spoilt)
+/** Where those of a code lie that nobody may use: they have expired, an inspection keeps them, or their store is for bad ones. */
+export async function spoiltShelves(
+  reading: InCompany,
+  rows: readonly StockRow[],
+  batches: Awaited<ReturnType<typeof batchesOf>>,
+) {
+  const bad = await badStores(reading)
+  return [
+    ...batches.filter(({ spoilt }) => spoilt),
+    ...(await keptOf(reading, rows[0]!.sku)),
+    ...rows.filter(({ wh }) => bad.has(wh)),
+  ]
+}
+
+export const badStores = async (reading: InCompany) =>
+  new Set((await WAREHOUSES.all(reading)).flatMap((store) => (holdsBad(store) ? store.id : [])))
+
+/** The codes of which some are spoilt. */
+export async function spoiltCodes(reading: InCompany) {
+  const { sql, session } = reading
+  const codes = await sql<{ sku: string }>`
+    select sku from kept_goods where company = ${session.company} and qty > 0
+    union select sku from batches
+      where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''`
+  const bad = await badStores(reading)
+  const apart = bad.size ? (await stockRows(reading)).filter(({ wh, qty }) => qty && bad.has(wh)) : []
+  return new Set([...codes, ...apart].map(({ sku }) => sku))
+}

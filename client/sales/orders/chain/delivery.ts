@@ -29,7 +29,6 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   const { order, items, goods, stopped, unbilled } = detail
   const own = goods.filter(({ of }) => of === order.order_no)
   const leaving = items.map((_, item) => partOfLine(own.filter(mayLeave), item))
-  const good = own.filter(({ heldBack }) => !heldBack || heldBack === '待检')
   const hasOthers = goodsStores().length > 1
   const shown = { delivered: sum(items, ({ delivered_qty }) => delivered_qty) }
   // The answer tells where the goods are.
@@ -48,9 +47,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
         const stores = new Set(own.flatMap((lot) => (lot.item === item && mayLeave(lot) ? lot.store : [])))
         const from = hasOthers ? `${[...stores].join('、')} ` : ''
         const label = `${product_name || product_code}（${from}可发 ${fmt(most)} ${unit}）`
-        // Rejected goods leave only where somebody means it.
-        const value = partOfLine(good, item)
-        return most ? [[item, field.number(label, { value, required: true, min: 0, max: most })]] : []
+        return most ? [[item, field.number(label, { value: most, required: true, min: 0, max: most })]] : []
       }),
     ),
   )

@@ -1,7 +1,6 @@
 /** A shipment out of a finished-goods warehouse. */
 import { nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
-import type { Rejected } from '../../../../api/equipment/quality'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
@@ -30,7 +29,6 @@ import {
   rowsIn,
   WSTOCK,
 } from '../../../warehouse/stock/records'
-import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { billSent } from '../chain/delivery'
 import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { billFor } from '../receivables'
@@ -54,11 +52,10 @@ interface Shipping {
 type ShipmentFields = ReturnType<typeof shipmentFields>
 
 export async function vShipNew(wanted?: Offer): Promise<unknown> {
-  const [customers, orders, rejected, newest] = await ready(
+  const [customers, orders, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
     loadOrdersOf(wanted?.party),
-    loadRejected(),
     newestIn('shipments'),
   )
   if (wanted && !customers.some(({ id }) => id === wanted.party)) {
@@ -78,11 +75,7 @@ export async function vShipNew(wanted?: Offer): Promise<unknown> {
     followChoices(shipping, entry, draft),
   )
   const view = entry.view('确认发货并出库', (values) => ship(shipping, newest, values, wanted), {
-    live: (draft) => [
-      stockHint(draft),
-      besideHint(shipping.orders, draft),
-      rejectionHint(rejected, draft.goods),
-    ],
+    live: (draft) => [stockHint(draft), besideHint(shipping.orders, draft)],
   })
   drawPage(
     { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
@@ -283,10 +276,4 @@ function besideHint(orders: CustomerOrder[], { order, goods }: { order?: string;
   const row = stockByKey(goods)
   if (!order || !row || has(orders, order, goods)) return nothing
   return callout(`订单 ${order} 没有「${row.name}」，这批货不计入该订单，请另行登记应收`, 'amber')
-}
-
-function rejectionHint(rejected: Rejected[], goods?: string) {
-  const sku = stockByKey(goods)?.sku
-  const note = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
-  return note ? callout(note, 'red') : nothing
 }

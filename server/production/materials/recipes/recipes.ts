@@ -15,7 +15,8 @@ import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { momentOf } from '../../../base/twins'
 import { bookStock, type StockLine } from '../../../warehouse/stock/stock'
-import { stockAt, stockByCode } from '../../../warehouse/stock/rows'
+import { usableLevels } from '../../../warehouse/stock/levels'
+import { stockAt } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { takenByDate, usableRowsOf } from '../../../warehouse/stock/usable'
 import { warehouseNames } from '../../../warehouse/masters/warehouses'
@@ -30,12 +31,12 @@ export const recipes: Endpoints<RecipesApi> = {
   'GET /bom/recipes': {
     right: 'member',
     async run(reading) {
-      const stock = await stockByCode(reading)
+      const stock = await usableLevels(reading)
       const listed = []
       for (const recipe of await allRecipes(reading)) {
         const items = []
         for (const item of recipe.items)
-          items.push({ ...item, stock: await totalIn(reading, item, stock.get(item.sku)) })
+          items.push({ ...item, stock: await totalIn(reading, item, [stock.get(item.sku) ?? []].flat()) })
         listed.push({ ...recipe, items })
       }
       return listed

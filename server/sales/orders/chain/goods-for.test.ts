@@ -11,6 +11,8 @@ import { stockAt, stockRows } from '../../../warehouse/stock/rows'
 const app = await shareTestApp()
 let companies = 7800
 
+type Order = Awaited<ReturnType<Awaited<ReturnType<typeof openCosmetics>>['order']>>
+
 async function openCosmetics() {
   const company = await openCompany(app, ++companies)
   const { inside, post, get } = company
@@ -78,30 +80,31 @@ test('what lies at a dealer and expires first stays there, unless somebody choos
   expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([40, 40])
 })
 
-test('goods that were taken to a dealer are waited for there, and another order’s don’t leave in their place', async () => {
-  const { post, order, held } = await openCosmetics()
-  const { id: dealer } = await post('/wms/warehouse/save', newStore('经销商仓', '成品'))
-  const [first, second] = [await order(5, '箱(24瓶)', 'C'), await order(60, '瓶', 'C')]
-  for (const { id: order_id, detail } of [first, second]) {
-    await post('/so/to-wo', { order_id })
-    const [{ id: wo_id, qty: good_qty }] = (await detail()).wos
-    await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
-  }
-  const { no } = await post('/wms/move/send', {
-    sku: 'C',
-    fromWh: 'WH-02',
-    toWh: dealer,
-    qty: 120,
-    toLoc: '',
-    note: '',
-  })
-  expect((await first.detail()).goods).toMatchObject([{ qty: 120, ordered: 5, heldBack: '在途' }])
-  await post('/wms/move/receive', { no })
-  await expect(first.deliver()).rejects.toThrow('经销商仓有 面霜 120 瓶，要从那里发货，请先选择该仓')
-  await second.deliver()
-  await first.deliver({ wh: dealer })
-  expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([0, 0])
-})
+test.each([
+  [0, 1],
+  [1, 0],
+])(
+  'whichever of two orders is sent first gets what lies near, and the other what was taken to a dealer',
+  async (...turns) => {
+    const { post, order, held } = await openCosmetics()
+    const { id: dealer } = await post('/wms/warehouse/save', newStore('经销商仓', '成品'))
+    const orders = [await order(5, '箱(24瓶)', 'C'), await order(120, '瓶', 'C')]
+    for (const { id: order_id, detail } of orders) {
+      await post('/so/to-wo', { order_id })
+      const [{ id: wo_id, qty: good_qty }] = (await detail()).wos
+      await post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+    }
+    const moved = { sku: 'C', fromWh: 'WH-02', toWh: dealer, qty: 120, toLoc: '', note: '' }
+    const { no } = await post('/wms/move/send', moved)
+    const [first, second] = turns.map((turn) => orders[turn]!) as [Order, Order]
+    await first.deliver()
+    expect((await second.detail()).goods).toMatchObject([{ qty: 120, heldBack: '在途' }])
+    await post('/wms/move/receive', { no })
+    await expect(second.deliver()).rejects.toThrow('经销商仓有 面霜 120 瓶，要从那里发货，请先选择该仓')
+    await second.deliver({ wh: dealer })
+    expect([await held('C', 'WH-02'), await held('C', dealer)]).toEqual([0, 0])
+  },
+)
 
 test('what production has made too many of is offered for the next order of the product', async () => {
   const { post, get, other, order, report } = await openCosmetics()
@@ -150,7 +153,7 @@ test.each(['撤回', '出库'])(
   },
 )
 
-test('an order is never offered its own goods, nor any that came back and failed, until those are dropped', async () => {
+test('an order is never offered its own goods, nor any that came back and failed', async () => {
   const { post, get, order, drop } = await openCosmetics()
   const first = await order(10, '瓶', 'C')
   await post('/so/to-wo', { order_id: first.id })
@@ -181,7 +184,13 @@ test('an order is never offered its own goods, nor any that came back and failed
   expect(await next.detail()).toMatchObject({
     goods: [{ qty: 1 }, { qty: 3, heldBack: '不合格' }],
   })
-  // Nobody is sent to another store for them.
+  // Nobody sends them, from whichever screen.
+  const { party } = (await next.detail()).order
+  const sent = { party, order: next.order_no, sku: 'C', whId: 'WH-02', loc: '', amount: 0, carrier: '' }
+  await expect(post('/sales/shipment/save', { ...sent, qtyN: 2, qty: '2 瓶', st: '已发货' })).rejects.toThrow(
+    '仅 1 瓶（另有 3 瓶 已过期、不合格或待检，不能用）',
+  )
+  // In a store for bad goods they are nobody's.
   const { id: toWh } = await post('/wms/warehouse/save', newStore('召回隔离仓', '成品'))
   const { no: move } = await post('/wms/move/send', {
     sku: 'C',
@@ -192,11 +201,9 @@ test('an order is never offered its own goods, nor any that came back and failed
     note: '',
   })
   await post('/wms/move/receive', { no: move })
-  expect((await next.detail()).goods).toMatchObject([{ qty: 1 }, { qty: 3, wh: toWh, heldBack: '不合格' }])
-  expect(await get('/qc/rejected')).toHaveLength(1)
-  await drop('C', 3, toWh)
-  expect(await get('/qc/rejected')).toEqual([])
   expect((await next.detail()).goods).toMatchObject([{ qty: 1 }])
+  expect((await next.detail()).goods).toHaveLength(1)
+  await drop('C', 3, toWh)
 })
 
 test.each([
@@ -257,7 +264,6 @@ test('a month of orders takes what lies nearest, makes the rest, and agrees with
   ] as const)
     // prettier-ignore
     await shelve('C', wh, qty)
-  type Order = Awaited<ReturnType<typeof order>>
   const offered = async ({ id }: Order, wh = '') => offersFrom(await get(`/so/detail?id=${id}&wh=${wh}`))
   async function ship({ party, order: order_no, sku, wh: whId, qty: qtyN, amount }: Offer) {
     const goods = { sku, whId, loc: '', qtyN, qty: `${qtyN} 瓶`, amount, carrier: '', st: '已发货' }
@@ -290,7 +296,7 @@ test('a month of orders takes what lies nearest, makes the rest, and agrees with
   const jars = await order(60, '瓶', 'C', other)
   await make(jars, 60)
   await inspect(60, 4)
-  expect((await jars.detail()).goods).toMatchObject([{ qty: 56 }, { qty: 4, heldBack: '不合格' }])
+  expect((await jars.detail()).goods).toMatchObject([{ qty: 56 }, { qty: 4, heldBack: '别仓' }])
   await jars.deliver({ goods: [56] })
   await drop('C', 4)
   await expect(jars.deliver()).rejects.toThrow('要从那里发货，请先选择该仓')

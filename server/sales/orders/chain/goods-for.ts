@@ -4,7 +4,7 @@
  */
 import { round, sum } from '../../../../api/money'
 import type { ChainOrder, Fitting } from '../../../../api/sales/orders/chain'
-import { mayLeave, offersFrom } from '../../../../api/sales/orders/goods'
+import { offersFrom } from '../../../../api/sales/orders/goods'
 import { isDispatched, perPiece, undeliveredOf, unmadeOf } from '../../../../api/sales/orders/rules'
 import { GOODS_STORE } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
@@ -68,7 +68,7 @@ export async function partFor(
   lots: readonly Lot[],
 ) {
   const needed = await inStockUnit(reading, goodsOf(order, item, ordered), lots[0] ?? {})
-  const [first, rest] = parted(lots, needed)
+  const [first, rest] = parted(lots, needed, ({ heldBack }) => heldBack !== '不合格')
   return [meantFor(item, ordered, first, needed), rest] as const
 }
 
@@ -83,23 +83,19 @@ export async function goodsFor(reading: InCompany, order: ChainOrder, chosen?: s
   for (const [item, line] of order.items.entries()) {
     let ordered = unmadeOf(line)
     for (const [sku, whose] of ordered ? await codesFor(reading, order, item) : []) {
-      const lots = shelves.get(sku) ?? (await shelfFor(reading, order, sku, chosen))
+      const rest = shelves.get(sku) ?? (await shelfFor(reading, order, sku, chosen))
+      const lots = spare.has(sku) ? rest : await spareOf(reading, order, rest)
       const inTurn = lots.toSorted((a, b) => Number(!!a.heldBack) - Number(!!b.heldBack))
       const needed = await inStockUnitIfKnown(reading, goodsOf(order, item, ordered), lots[0] ?? {})
       const [wanted, over] = parted(inTurn, needed)
       shelves.set(sku, over)
       spare.add(sku)
-      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...asFree(lot) }))
+      const fitting = meantFor(item, ordered, wanted, needed).map((lot) => ({ whose, ...lot }))
       found.push(...fitting)
       ordered = round(ordered - sum(fitting.filter(isFree), (lot) => lot.ordered), 6)
     }
   }
-  const over = [...spare].flatMap((sku) =>
-    shelves
-      .get(sku)!
-      .filter(({ qty }) => qty)
-      .map(asFree),
-  )
+  const over = [...spare].flatMap((sku) => shelves.get(sku)!.filter(({ qty }) => qty))
   return [...found, ...(await unstored(reading, order)), ...over]
 }
 
@@ -131,41 +127,29 @@ function meantFor(item: number, ordered: number, lots: readonly Lot[], needed = 
   })
 }
 
-/** Only an order's own goods leave uninspected or rejected. Others are kept by that, whichever store is chosen. */
-const asFree = <Some extends Lot>(lot: Some): Some => ({ ...lot, heldBack: lot.doubtful ?? lot.heldBack })
-
 /** Anybody may have them, and they can leave. */
 const isFree = ({ of, heldBack }: Lot) => !of && !heldBack
 
-const isFrom = (works: readonly string[], { work = '' }: Lot) => works.includes(work)
-
-/** The goods of a code in the turn in which this order gets them. Those that other orders wait for come last, and name these. */
+/** The goods of a code in the turn in which this order gets them. A dealer's leave only where somebody has chosen their store. */
 async function shelfFor(reading: InCompany, order: ChainOrder, sku: string, chosen?: string) {
   const works = await worksOf(reading, order)
   const stores = [chosen, ...(await storesOfWork(reading, sku, works)), GOODS_STORE]
-  const isNear = ({ wh }: Lot) => stores.includes(wh)
-  const isOwn = (lot: Lot) => Number(isFrom(works, lot))
-  let free = (await lotsOf(reading, sku))
-    // A dealer's goods, or recalled ones, leave only where somebody has chosen their store.
-    .map((lot): Lot =>
-      mayLeave(lot) && !isNear(lot) ? { ...lot, heldBack: '别仓', doubtful: lot.heldBack } : lot,
-    )
-    .toSorted((a, b) => isOwn(a) - isOwn(b))
+  const turnOf = ({ heldBack, wh }: Lot) => (!heldBack ? stores.indexOf(wh) : heldBack === '别仓' ? 99 : 100)
+  return (await lotsOf(reading, sku))
+    .map((lot): Lot => (lot.heldBack || stores.includes(lot.wh) ? lot : { ...lot, heldBack: '别仓' }))
+    .toSorted((a, b) => turnOf(a) - turnOf(b))
+}
+
+/** Goods of one code are alike. So many as were made for other open orders come last, and name these. */
+async function spareOf(reading: InCompany, order: ChainOrder, lots: readonly Lot[]) {
+  let free = lots
   const promised: Lot[] = []
-  for (const { of, whose, qty, works: theirs } of free[0]
-    ? await othersWaiting(reading, order, free[0])
-    : []) {
-    // Goods of one code are alike. The others wait for what lies near, unless theirs were taken elsewhere.
-    const [away, others] = parted(free, qty, (lot) => !isNear(lot) && isFrom(theirs, lot))
-    const [near, rest] = parted(others, round(qty - sum(away, (lot) => lot.qty), 6), isNear)
-    promised.push(...[...near, ...away].map((lot) => ({ ...lot, of, whose })))
+  for (const { of, whose, qty } of lots[0] ? await othersWaiting(reading, order, lots[0]) : []) {
+    const [theirs, rest] = parted(free, qty)
+    promised.push(...theirs.map((lot) => ({ ...lot, of, whose })))
     free = rest
   }
-  const turnOf = (lot: Lot) => {
-    if (!lot.heldBack && lot.wh === chosen) return 0
-    return (!lot.heldBack ? 2 : mayLeave(lot) ? 4 : 6) - isOwn(lot)
-  }
-  return [...free.toSorted((a, b) => turnOf(a) - turnOf(b)), ...promised]
+  return [...free, ...promised]
 }
 
 /** The other open orders that wait for goods like these, which were made for them already. */
@@ -177,7 +161,7 @@ async function othersWaiting(reading: InCompany, { id }: ChainOrder, row: Lot) {
       const qty = made.sku === row.sku ? await inStockUnitIfKnown(reading, made, row) : 0
       if (!qty) continue
       const { order_no: of, customer_name: whose } = other
-      found.push({ of, whose, qty, works: await worksOf(reading, other) })
+      found.push({ of, whose, qty })
     }
   return found
 }

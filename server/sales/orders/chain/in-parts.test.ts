@@ -62,6 +62,12 @@ async function openJoinery(id: number) {
   return { ...company, party, order, comeBack, held, account }
 }
 
+/** The inspector finds nothing wrong with what came back. */
+async function passAll({ get, post }: Pick<Awaited<ReturnType<typeof openCompany>>, 'get' | 'post'>) {
+  for (const { id, qty } of (await get('/qc/insp/list?result=待检')).list)
+    await post('/qc/insp/submit', { id, ok_qty: `${qty}`, ng_qty: '0', defect_type: '', note: '' })
+}
+
 test('two of four cabinets are fetched and billed, and the others stay until the customer comes again', async () => {
   const { order, held } = await openJoinery(7301)
   const { finish, ship, deliver, detail, bills } = await order(4)
@@ -94,6 +100,7 @@ test('a cabinet that production has made, and one customer has sent back, serves
   await first.deliver()
   const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: first.order_no }))
   await comeBack(shipment!.no, 1, sku)
+  await passAll({ get, post })
 
   const next = await order(1)
   expect((await get(`/sales/customer-orders?id=${party}`))[0]).toMatchObject({
@@ -137,6 +144,7 @@ test('what comes back before its bill is neither billed nor delivered, until it 
   expect(await account()).toEqual({ ordered: 800, back: 0, due: 800, rate: 0, total: 800 })
 
   // What is sent beyond the order isn't its own, and comes back as it likes.
+  await passAll({ get, post })
   const { no: late } = await ship(5)
   await comeBack(late, 5)
 })
@@ -377,6 +385,7 @@ test('an order in three parts at every step agrees with a page that is kept by h
   const goods = { sku: 'J', whId: 'WH-02', loc: '', qtyN: 29, qty: '29 台', amount: 1450 }
   await post('/sales/shipment/save', { party, order, ...goods, carrier: '', st: '已发货' })
   await paper('入库', 4, await sent(29))
+  await passAll({ get, post })
   expect(await bill()).toBe(1250)
   const [second] = (await get('/ar/list')).list
   await post('/ar/receive', { id: second.id, amount: '500' })

@@ -1,0 +1,60 @@
+/** What is bad is never counted on, used or sold, wherever it lies. */
+import { expect, test } from 'vitest'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { material, newStore } from '../../testing/materials'
+import { stockShelf } from '../../testing/shelf'
+import { keep } from './kept'
+import { bookStock } from './stock'
+import { usableRowsOf } from './usable'
+
+const app = await shareTestApp()
+
+test('what was carried to a store for bad goods is missing, and leaves that only by hand', async () => {
+  const { inside, post, get } = await openCompany(app, 7901)
+  const { sku } = await post('/mat/save', material({ name: '电容', min: 100 }))
+  await inside((change) => stockShelf(change, [{ sku, wh: 'WH-01', qty: 1000 }]))
+  const { id: wh } = await post('/wms/warehouse/save', newStore('不良品仓', '其他'))
+  const low = async () => (await get('/stock/summary')).lowList.length
+  expect(await low()).toBe(0)
+  const { no } = await post('/wms/move/send', {
+    sku,
+    fromWh: 'WH-01',
+    toWh: wh,
+    toLoc: '',
+    qty: 1000,
+    note: '',
+  })
+  expect(await low()).toBe(1)
+  await post('/wms/move/receive', { no })
+  expect(await low()).toBe(1)
+  await expect(
+    inside((change) => bookStock(change, [{ sku, wh, qty: -5 }], { as: 'issue', rel: '领料' })),
+  ).rejects.toThrow('库存不足：电容 仅 0 个（另有 1000 个 已过期、不合格或待检，不能用）')
+  const paper = { kind: '出库', sku, wh, qty: 5, loc: '', rel: '报废', by: '' }
+  expect(await post('/wms/doc/book', paper)).toMatchObject({ qty: 995 })
+})
+
+test('among good ones, just those are kept that an inspection tells of, until somebody says that they have left', async () => {
+  const { inside, post } = await openCompany(app, 7902)
+  const { sku } = await post('/mat/save', material({ name: '瓷罐' }))
+  await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 100 }]))
+  await inside((change) => keep(change, { no: 'QC-1', sku, wh: 'WH-02', why: '不合格', qty: 40 }))
+  const usable = () => inside(async (change) => (await usableRowsOf(change, sku)).map(({ qty }) => qty))
+  const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
+  const which = `kept ${sku} WH-02`
+  await post('/wms/doc/book', { ...paper, qty: 10, twins: { [which]: 'other' } })
+  expect(await usable()).toEqual([0, 50])
+  await post('/wms/doc/book', { ...paper, qty: 15, twins: { [which]: 'same' } })
+  expect(await usable()).toEqual([0, 50])
+  // To another store of good ones, only those can go.
+  const move = { sku, fromWh: 'WH-02', toLoc: '', note: '' }
+  const [{ id: branch }, { id: bad }] = [
+    await post('/wms/warehouse/save', newStore('分仓', '成品')),
+    await post('/wms/warehouse/save', newStore('召回隔离仓', '成品')),
+  ]
+  await expect(post('/wms/move/send', { ...move, toWh: branch, qty: 51 })).rejects.toThrow('有 25 个 待检')
+  const { no } = await post('/wms/move/send', { ...move, toWh: bad, qty: 25 })
+  await post('/wms/move/receive', { no })
+  expect(await usable()).toEqual([0, 50, 0])
+})
