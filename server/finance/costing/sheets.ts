@@ -10,8 +10,9 @@ import { ById, Id, Saving } from '../../../api/schemas'
 import { asTyped } from '../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { materialPrices } from '../../production/orders/costs'
 import { usualUnit } from '../../shell/industries'
-import { PRODUCT_BILLS } from '../../sales/orders/materials/product-bills'
+import { billsOf, PRODUCT_BILLS, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/masters/materials'
 import { codeMeant, stockRows } from '../../warehouse/stock/rows'
@@ -63,10 +64,11 @@ export const sheets: Endpoints<SheetsApi> = {
     right: FINANCE,
     async run(reading) {
       const materials = await materialsByCode(reading)
+      const bills = await billsOf(reading)
       const stocked = new Set((await stockRows(reading)).map(({ sku }) => sku))
       const list = (await PRODUCT_BILLS.all(reading)).map((line): ListedBill => {
         const known = materials.get(line.sku)
-        if (!known && !stocked.has(line.sku)) return { ...line, isUnknown: true }
+        if (!known && !stocked.has(line.sku) && !bills.has(line.sku)) return { ...line, isUnknown: true }
         return { ...line, mat_name: known?.name ?? line.mat_name }
       })
       return { list }
@@ -84,6 +86,8 @@ export const sheets: Endpoints<SheetsApi> = {
       const line = { ...entered, sku: await codeMeant(change, entered.sku) }
       const twin = await lineOf(change, line)
       if (twin && twin.id !== line.id) refuse('该产品已有这种物料')
+      if (withPartsOf(await billsOf(change), [line.sku]).includes(line.product_code))
+        refuse(`${line.mat_name || line.sku} 本身要用到该产品，不能再作它的物料`)
       await PRODUCT_BILLS.put(change, line)
       await audit(change, '保存 BOM', `${line.product_code} ${line.sku} ${line.qty}`)
       return { id: line.id }
@@ -106,10 +110,10 @@ export const sheets: Endpoints<SheetsApi> = {
 async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Static<typeof TrialOrder>) {
   const bill = await PRODUCT_BILLS.all(reading, { of: product_code })
   if (!bill.length) refuse('该产品没有 BOM，请先维护')
-  const materials = await materialsByCode(reading)
+  const [materials, priceOf] = [await materialsByCode(reading), await materialPrices(reading)]
   const needs = bill.map((line) => {
-    const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
-    return { ...priced(name, materialFor(line, asTyped(qty)), price), unit }
+    const { name = line.mat_name || line.sku, unit = '' } = materials.get(line.sku) ?? {}
+    return { ...priced(name, materialFor(line, asTyped(qty)), priceOf({ sku: line.sku, name })), unit }
   })
   // The trial is a work order that has made all its pieces, at the line's speeds.
   const unit = await usualUnit(reading)

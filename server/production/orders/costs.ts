@@ -15,8 +15,10 @@ import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import { ORDER_STATES } from '../../../api/sales/orders/states'
-import { inUnit } from '../../../api/warehouse/units'
+import type { OrderLine } from '../../../api/sales/orders/chain'
+import { materialFor } from '../../../api/sales/orders/rules'
+import { ORDER_STATES, SO_STATES } from '../../../api/sales/orders/states'
+import { asTyped, inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
@@ -25,6 +27,7 @@ import { reckonedFrom } from '../../base/reports'
 import { isHeld, WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { backOf } from '../../sales/orders/chain/store'
+import { billsOf, withPartsOf } from '../../sales/orders/materials/product-bills'
 import { ORDERS } from '../../sales/orders/orders'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
@@ -49,6 +52,12 @@ function workedOn(workOrder: WorkOrder) {
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
 const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
+/** Which part of an ended order's goods was never sent on it: others are made of them, or buy them. */
+const unsent = CHAIN_ORDERS.derived(({ order_no, status, items }) => {
+  const share = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
+    1 - Math.min(1, delivered_qty / Math.min(qty, produced_qty) || 0)
+  return SO_STATES[status].open ? undefined : ([order_no, items.map(share)] as const)
+})
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -125,10 +134,10 @@ const isOutdated = (costed: Pick<Lists['workCosts'], 'direct' | 'settled' | 'sum
 const margins = reckonedFrom(
   [
     ...(['workOrders', 'chainWorkOrders', 'orders', 'chainOrders', 'picks', 'procLogs'] as const),
-    ...(['materials', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
+    ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const back = new Map(await returned(reading))
+    const [back, left] = [new Map(await returned(reading)), new Map(await unsent(reading))]
     const { costs, unpriced } = await pickedCosts(reading)
     // Production may have taken over what nobody had begun.
     const ofChain = (await chained(reading)).filter(
@@ -154,7 +163,7 @@ const margins = reckonedFrom(
         prod,
         order: paid ? order : '',
         revenue: sale ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, sale) : 0,
-        material: borne(material),
+        material: borne(material * (1 - (left.get(order)?.[item ?? -1] ?? 0))),
         operations: borne(operations),
         full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
       }
@@ -212,7 +221,7 @@ function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }:
 
 /**
  * Finds the price of picked goods: the lowest quote that still holds, or else the material master's. Goods whose code the
- * master lacks cost what the master knows of their name.
+ * master lacks cost what the master knows of their name. What has a bill of its own costs what its parts do.
  */
 export async function materialPrices(reading: InCompany) {
   if (isDemoCompany(reading)) return demoPrices(reading)
@@ -221,7 +230,18 @@ export async function materialPrices(reading: InCompany) {
   for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))
     prices.set(sku, Math.min(...quotations.map(({ price }) => price)))
   const codes = byOwnName(masters)
-  return ({ sku = '', name }: NamedGoods) => prices.get(prices.has(sku) ? sku : (codes.get(name)?.sku ?? ''))
+  const bills = await billsOf(reading)
+  return ({ sku: given = '', name }: NamedGoods) => {
+    const sku = prices.has(given) || bills.has(given) ? given : (codes.get(name)?.sku ?? '')
+    for (const made of withPartsOf(bills, [sku]).toReversed()) {
+      const cost = sum(
+        bills.get(made) ?? [],
+        (part) => materialFor(part, asTyped(1)) * (prices.get(part.sku) ?? 0),
+      )
+      if (cost) prices.set(made, cost)
+    }
+    return prices.get(sku)
+  }
 }
 
 /** The demonstration has a price book of its own, which goes by the names that its materials began with. */

@@ -25,7 +25,7 @@ import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
+import { codeOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/materials/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
@@ -272,9 +272,15 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
 const goodsName = (reading: InCompany, { prod }: WorkOrder) =>
   `成品·${isDemoCompany(reading) ? firstWord(prod) : prod.trim()}`
 
-/** "FG-" and the end of the sales order's id. When another product has that code, "-2", "-3" and so on follow it. */
-async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
+/**
+ * That of the product which was ordered. One without a code has "FG-" and the end of the sales order's id. When another product
+ * has that code, "-2", "-3" and so on follow it.
+ */
+async function goodsCode(change: InCompany, workOrder: WorkOrder) {
   const { sql, session } = change
+  const { order, prod, unit } = workOrder
+  const known = await codeOrdered(change, workOrder)
+  if (known) return known
   for (let count = 1; ; count++) {
     const sku = `FG-${order.slice(-4).replace('-', '')}${count > 1 ? `-${count}` : ''}`
     const [holder] = await sql<{ prod: string; unit: string }>`

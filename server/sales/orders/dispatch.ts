@@ -77,6 +77,16 @@ async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
   return each || refuse(`订单按「${line.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
 }
 
+/** The code of what a work order makes: that under which it was stocked before, or ordered. */
+export async function codeOrdered(
+  reading: InCompany,
+  { order: id, item = -1 }: Pick<WorkOrder, 'order' | 'item'>,
+) {
+  const row = await ORDERS.get(reading, id)
+  const line = row && (await chainOrderOf(reading, row))?.items[item]
+  return line?.dispatched?.sku ?? line?.product_code
+}
+
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
 export async function orderReceived(
   change: Acting,
@@ -93,7 +103,8 @@ export async function orderReceived(
   }
   const items = withMade(order.items, qty, item).map((line, at) => {
     const { dispatched } = line
-    return dispatched && (item ?? at) === at ? { ...line, dispatched: { ...dispatched, sku } } : line
+    const isOwn = dispatched && (item ?? at) === at && sku !== line.product_code
+    return isOwn ? { ...line, dispatched: { ...dispatched, sku } } : line
   })
   await storeMade(change, order, items)
 }

@@ -7,10 +7,10 @@ import { INVOICING } from '../../../api/sales/orders/duties'
 import type { InCompany } from '../../base/lists'
 import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
-import { goodsToCome } from '../../purchasing/goods-to-come'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { usableLevels } from '../../warehouse/stock/levels'
 import { openDemand } from './materials/demand'
+import { reckon } from './materials/mrp'
+import { add } from './materials/product-bills'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
 /** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */
@@ -18,17 +18,17 @@ export const purchasesOfOrder = dependOn('salesOrder', {
   async find(reading, order) {
     const waiting = await plannedAndWaiting(reading)
     if (!waiting.length) return []
-    const [{ materials: needs }, coming, levels] = await Promise.all([
-      openDemand(reading, order),
-      goodsToCome(reading),
-      usableLevels(reading),
-    ])
-    const spare = new Map<string, number>()
+    const { materials, ...demand } = await openDemand(reading, order)
+    for (const { sku } of waiting) add(materials, sku, 0)
+    const { rows } = await reckon(reading, { ...demand, materials }, { safe: true, transit: true })
+    const spare = new Map(
+      rows.map(({ sku, stock_qty, in_transit, gross_qty, safe_qty }) => [
+        sku,
+        stock_qty + in_transit - gross_qty - safe_qty,
+      ]),
+    )
     const idle = waiting.filter(({ sku, qty }) => {
-      const level = levels.get(sku)
-      const there = (level?.qty ?? 0) + (coming.get(sku)?.qty ?? 0)
-      const needed = (needs.get(sku) ?? 0) + (level?.min ?? 0)
-      const left = round((spare.get(sku) ?? there - needed) - qty, 4)
+      const left = round(spare.get(sku)! - qty, 4)
       if (left >= 0) spare.set(sku, left)
       return left >= 0
     })

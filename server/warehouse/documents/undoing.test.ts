@@ -264,11 +264,10 @@ const state = () =>
         and list in ('purchases', 'purchaseReturns', 'arrivalInspections', 'goodsReceipts', 'inboundNotes', 'workOrders',
           'picks', 'pickLogs', 'chainOrders', 'chainWorkOrders', 'shipments', 'orders', 'customers', 'semiLogs', 'assemblies') order by list, key`,
     }
-    // A work order that was begun stays so, goods keep the code that they got, and an order's timeline tells when it was
-    // touched.
+    // A work order that was begun stays so, and an order's timeline tells when it was touched.
     const lists = rows.lists.map(({ list, key, data }) => {
       const row = { ...JSON.parse(data as string), rev: 0, st: '', tl: [], reports: [], last: '' }
-      return [list, key, JSON.stringify(row).replace(/,"sku":"FG-[^"]+"/, '')]
+      return [list, key, JSON.stringify(row)]
     })
     return JSON.parse(JSON.stringify({ ...rows, lists }))
   })

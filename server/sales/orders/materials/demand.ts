@@ -5,7 +5,13 @@ import { spoiltOf } from '../../../../api/production/orders/rules'
 import type { MaterialPick } from '../../../../api/production/orders/work-orders'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../../api/sales/orders/mrp'
-import { isDispatched, leftOf, materialFor, unmadeOf } from '../../../../api/sales/orders/rules'
+import {
+  isDispatched,
+  leftOf,
+  materialFor,
+  undeliveredOf,
+  unmadeOf,
+} from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped } from '../../../../api/warehouse/units'
 import type { InCompany } from '../../../base/lists'
@@ -13,19 +19,18 @@ import { PICKS, WORKORDERS } from '../../../production/orders/records'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { partsOf, withMade } from '../dispatch'
-import { billsOf, type Need, needsOf, withMaterials } from './product-bills'
+import { add, billsOf, type Need, needsOf, type Quantities, withMaterials } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
 
 type NeedsFor = Awaited<ReturnType<typeof needsOf>>
-
-/** Quantities of materials, by their code. */
-type Quantities = Map<string, number>
 
 export interface Demand {
   items: NamedLine[]
   /** The products that have no bill. */
   miss: string[]
   materials: Quantities
+  /** The goods in the stores that customers still get; below 0 for what will come from production. */
+  promised?: Quantities
 }
 
 export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]): Promise<Demand> {
@@ -80,13 +85,25 @@ export async function openDemand(
     so_count++
   }
 
+  const [company] = await reading.sql<{
+    name: string
+  }>`select name from companies where id = ${reading.session.company}`
+  const promised: Quantities = new Map()
+  for (const { order_no, customer_name, items } of open)
+    for (const line of order_no === closing ? [] : items) {
+      // What the company orders of itself comes into its stores.
+      const qty = customer_name === company?.name ? -unmadeOf(line) : undeliveredOf(line)
+      const sku = line.dispatched?.sku ?? line.product_code
+      if (qty) add(promised, sku, await picked.inStock({ sku, name: '', qty, unit: line.unit }))
+    }
+
   const byProduct = groupBy(lines, ({ product_code, product_name }) => product_code || product_name)
   const items = [...byProduct.values()].map((own): NamedLine => {
     const [due_date = null] = own.flatMap(({ dd }) => dd || []).sort()
     const { product_code } = own[0]!
     return { product_code, product_name: nameOf(own[0]!, bills), qty: sum(own, ({ qty }) => qty), due_date }
   })
-  return { items, miss: namesOf(unbilled), materials, so_count }
+  return { items, miss: namesOf(unbilled), materials, promised, so_count }
 }
 
 /** How far an order is: what each of its lines still lacks, and the materials that lie ready for that. */
@@ -163,10 +180,6 @@ async function productionOf(
     found.set(order.id, { unmade: items.map(unmadeOf), atHand })
   }
   return found
-}
-
-function add(quantities: Quantities, sku: string, qty: number) {
-  quantities.set(sku, (quantities.get(sku) ?? 0) + qty)
 }
 
 /** Adds what a line needs. Answers whether anybody knows it. */

@@ -31,7 +31,7 @@ import { usableLevels } from '../../../warehouse/stock/levels'
 import { materialsByCode } from '../../../warehouse/masters/materials'
 import { VENDORS } from '../../../warehouse/masters/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
-import { needsOf, PRODUCT_BILLS } from './product-bills'
+import { billOf, billsOf, expanded, withPartsOf } from './product-bills'
 
 export const planTables = madeIn(
   2,
@@ -140,11 +140,12 @@ export const mrp: Endpoints<PlansApi> = {
  * lack.
  */
 export async function tellOfShortage(change: Acting, { order_no, items }: ChainOrder) {
-  const needsFor = await needsOf(change)
-  const own = new Set(items.flatMap((line) => needsFor(line, line.qty) ?? []).map(({ sku }) => sku))
-  if (!own.size) return
+  const bills = await billsOf(change)
+  const products = items.flatMap((line) => billOf(bills, line)?.[0]!.product_code ?? [])
+  if (!products.length) return
+  const own = withPartsOf(bills, products)
   const short = await shortForOrders(change)
-  if (!short.some(({ sku }) => own.has(sku))) return
+  if (!short.some(({ sku }) => own.includes(sku))) return
   await settleNoticesOf(change, '缺料', ORDERS_LACK)
   const lacks = short.map(
     ({ mat_name, suggest_qty, unit }) => `${mat_name} ${figureText(suggest_qty)}${unit}`,
@@ -165,8 +166,8 @@ export async function endShortage(change: InCompany, arrivals?: ReadonlyMap<stri
     and kind = ${'缺料' satisfies NoticeKind} and record = ${ORDERS_LACK} limit 1`
   if (!told) return
   // Who reads the whole stock collides with everybody who changes it.
-  const needed = arrivals && (await openDemand(change)).materials
-  if (needed && ![...arrivals.keys()].some((sku) => needed.has(sku))) return
+  const needed = arrivals && withPartsOf(await billsOf(change), (await openDemand(change)).materials.keys())
+  if (needed && !needed.some((sku) => arrivals.has(sku))) return
   if (!(await shortForOrders(change)).length) await settleNoticesOf(change, '缺料', ORDERS_LACK)
 }
 
@@ -195,40 +196,45 @@ async function placeOrders(change: Acting, short: readonly MaterialRow[]) {
   return orders
 }
 
-/** Net need = gross need with loss − stock − what is on order + safety stock. */
-async function reckon(
+/**
+ * Net need = gross need with loss − stock − what is on order + safety stock. What has a bill of its own isn't bought: its parts are
+ * needed in its place.
+ */
+export async function reckon(
   reading: InCompany,
-  { materials: needs, miss }: Demand,
+  { materials: needs, promised, miss }: Demand,
   { safe, transit = false }: { safe: boolean; transit?: boolean },
 ): Promise<Reckoning> {
   const materials = await materialsByCode(reading)
-  const bills = new Map((await PRODUCT_BILLS.all(reading)).map(({ sku, mat_name }) => [sku, mat_name]))
+  const bills = await billsOf(reading)
+  const names = new Map([...bills.values()].flat().map(({ sku, mat_name }) => [sku, mat_name]))
   const levels = await usableLevels(reading)
   const coming = transit ? await goodsToCome(reading) : undefined
-
-  const rows = [...needs].map(([sku, gross]): MaterialRow => {
-    const material = materials.get(sku)
-    const level = levels.get(sku)
-    const known = material ?? level
-    const gross_qty = round(gross, 6)
-    const stock_qty = level?.qty ?? 0
+  function there(sku: string) {
     const { qty: in_transit = 0, unconverted } = coming?.get(sku) ?? {}
-    const safe_qty = safe ? (known?.min ?? 0) : 0
-    const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 6))
+    const safe_qty = safe ? ((materials.get(sku) ?? levels.get(sku))?.min ?? 0) : 0
+    return { stock_qty: levels.get(sku)?.qty ?? 0, in_transit, unconverted, safe_qty }
+  }
+  function spare(sku: string) {
+    const { stock_qty, in_transit, safe_qty } = there(sku)
+    return stock_qty + in_transit - safe_qty - (promised?.get(sku) ?? 0)
+  }
+
+  const rows = [...(await expanded(reading, needs, spare))].map(([sku, gross]): MaterialRow => {
+    const known = materials.get(sku) ?? levels.get(sku)
+    const gross_qty = Math.max(0, round(gross + (promised?.get(sku) ?? 0), 6))
+    const net_qty = Math.max(0, round(gross - spare(sku), 6))
     const unit = known?.unit ?? ''
-    const suggest_qty = buyable(net_qty, unit)
+    const suggest_qty = bills.has(sku) ? 0 : buyable(net_qty, unit)
     return {
       sku,
-      mat_name: known?.name || bills.get(sku) || sku,
+      mat_name: known?.name || names.get(sku) || sku,
       unit,
       gross_qty,
-      stock_qty,
-      in_transit,
-      unconverted,
-      safe_qty,
+      ...there(sku),
       net_qty,
       suggest_qty,
-      amount: round(suggest_qty * (material?.price ?? 0)),
+      amount: round(suggest_qty * (materials.get(sku)?.price ?? 0)),
     }
   })
   return { rows, need_amount: sum(rows, ({ amount }) => amount), miss }

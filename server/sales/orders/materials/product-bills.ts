@@ -2,7 +2,7 @@
 import { groupBy } from '../../../../api/groups'
 import type { ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { BillLine } from '../../../../api/sales/orders/mrp'
-import { sum } from '../../../../api/money'
+import { round, sum } from '../../../../api/money'
 import { materialFor } from '../../../../api/sales/orders/rules'
 import { singleUnit } from '../../../../api/measures'
 import { WO_STATES } from '../../../../api/sales/orders/states'
@@ -61,7 +61,7 @@ export interface Need {
 export async function productsIn(reading: InCompany) {
   const stock = new Map((await stockRows(reading)).toReversed().map(({ sku, unit }) => [sku, unit]))
   const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
-  return (code: string, qty: number, given = '') => {
+  return (code: string, qty: number, given = stock.get(code) ?? '') => {
     const unit = singleUnit(stock.get(code) || given)
     return { qty: inUnit(qty, given, unit, weights.get(code)), unit }
   }
@@ -76,6 +76,38 @@ export async function needsOf(reading: InCompany) {
     if (made === undefined) return undefined
     return bill!.map((each) => ({ sku: each.sku, mat_name: each.mat_name, qty: materialFor(each, made) }))
   }
+}
+
+/** Quantities of materials, by their code. */
+export type Quantities = Map<string, number>
+
+export function add(quantities: Quantities, sku: string, qty: number) {
+  quantities.set(sku, (quantities.get(sku) ?? 0) + qty)
+}
+
+/** These goods and all that they are made of, to any depth. A part comes after whatever it is used in. */
+export function withPartsOf(bills: ReadonlyMap<string, BillLine[]>, goods: Iterable<string>) {
+  const [seen, partsFirst] = [new Set<string>(), [] as string[]]
+  function visit(sku: string) {
+    if (seen.has(sku)) return
+    seen.add(sku)
+    for (const part of bills.get(sku) ?? []) visit(part.sku)
+    partsFirst.push(sku)
+  }
+  for (const sku of goods) visit(sku)
+  return partsFirst.toReversed()
+}
+
+/** All that is needed where these are: what has a bill of its own is made of its parts, as far as it isn't `there`. */
+export async function expanded(reading: InCompany, needs: Quantities, there: (sku: string) => number) {
+  const [bills, products] = [await billsOf(reading), await productsIn(reading)]
+  const all = new Map(needs)
+  for (const sku of withPartsOf(bills, needs.keys())) {
+    const short = all.has(sku) ? round(all.get(sku)! - there(sku), 6) : 0
+    const made = short > 0 && products(sku, short).qty
+    if (made) for (const part of bills.get(sku) ?? []) add(all, part.sku, materialFor(part, made))
+  }
+  return all
 }
 
 /** What a work order is to be given. */
