@@ -2,7 +2,7 @@
  * Changes that nobody means any more an hour later, or that hold a secret; each entry also stands for all that begin with
  * it. Any other change stays on the device until it is answered, and is sent again by itself.
  */
-const MOMENTARY = [
+const SECRET = [
   // Passwords, codes and keys never stay on a device.
   '/account/apply',
   '/account/reset',
@@ -28,6 +28,8 @@ const MOMENTARY = [
   '/logi/vendor/save',
   '/me/realname',
   '/park/access/visitor/save',
+]
+const MOMENTARY = [
   // Where somebody is, and since when.
   '/att/field/submit',
   '/att/punch',
@@ -75,4 +77,9 @@ const MOMENTARY = [
   '/notice/',
 ]
 
-export const isMomentary = (path: string) => MOMENTARY.some((begin) => path.startsWith(begin))
+const isIn = (list: string[], path: string) => list.some((begin) => path.startsWith(begin))
+
+export const isMomentary = (path: string) => isIn(SECRET, path) || isIn(MOMENTARY, path)
+
+/** Whether it may enter what somebody has typed. */
+export const entersText = (path: string) => !isIn(MOMENTARY, path)

@@ -137,11 +137,6 @@ export function resumeCopy(form: HalfWritten) {
   if (form.state === 'sent') form.touch()
 }
 
-/** Some requests are sent without `saved`. Once one is answered, the forms whose button was pressed have been sent. */
-export function endCheckedCopies() {
-  for (const form of onPage) if (form.state === 'checked') endCopy(form)
-}
-
 /** What the form's button did is over. If no request took the text and the form is still there, its user goes on typing. */
 export function endSending(form: HalfWritten) {
   if (form.state !== 'checked') return
@@ -166,19 +161,13 @@ addEventListener(
 )
 addEventListener('cancel', () => closedBefore.forEach(resumeCopy), true)
 
-/** The forms whose text a request has that was started with this button, on a sheet or on the page. */
-export function formsSentBy(button: Element | undefined, place: ParentNode) {
-  const isSent = (form: HalfWritten) => form.state === 'checked' || !button || isSentBy(button, form, place)
-  return [...formsIn(place).filter(isSent), ...closedBefore]
-}
-
-/** A button in a list's row sends only that row, and one in a form only that form: what is half-written beside it stays. */
-function isSentBy(button: Element, { mark }: HalfWritten, place: ParentNode) {
-  const row = button.closest('tr, .row')
-  if (!row && !button.isConnected) return false
-  const field = (row ?? place).querySelector(fieldsOf(mark))
-  const form = field?.closest('form')
-  return field !== null && (!form || form === button.closest('form'))
+/**
+ * The forms whose text a request has that was started with this button. In a list's row it sends only that row, in a form
+ * only that form, and anywhere else all that stands on its sheet or page.
+ */
+export function formsSentBy(button: Element | undefined) {
+  const around = button?.closest('form, tr, .row, dialog') ?? (button?.isConnected === false ? button : document)
+  return [...formsIn(around), ...closedBefore]
 }
 
 const formsIn = (place: ParentNode) => [...onPage].filter(({ mark }) => place.querySelector(fieldsOf(mark)))

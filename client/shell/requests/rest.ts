@@ -104,8 +104,9 @@ export async function request(
   body?: unknown,
   options?: Options,
 ): Promise<Reply> {
+  const answered = method === 'GET' ? undefined : changeSent(path)
   const reply = await answerTo(method, path, body, options)
-  if (method !== 'GET') changeAnswered(reply)
+  answered?.(reply)
   return reply
 }
 
@@ -234,11 +235,11 @@ export function isStopped() {
   return stopped
 }
 
-let changeAnswered = (_reply: Reply) => {}
+let changeSent = (_path: string) => (_reply: Reply) => {}
 
-/** Hears of each change what became of it, also that no answer came. */
-export function onChangeAnswered(hear: typeof changeAnswered) {
-  changeAnswered = hear
+/** Hears of each change as it is sent. What it returns hears what became of that, also that no answer came. */
+export function onChange(hear: typeof changeSent) {
+  changeSent = hear
 }
 
 let refused = (_method: Method) => {}

@@ -180,7 +180,7 @@ export const savedOrRefreshed = <Data>(
 /** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
 function formNow() {
   const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
-  const parts = formsSentBy(lastPress()?.button, sheet ?? document)
+  const parts = formsSentBy(lastPress()?.button)
   parts.forEach(endCopy)
   return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, parts }
 }

@@ -6,7 +6,8 @@ import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { typing } from '../../kit/half-written'
 import { row, rows } from '../../kit/records'
-import { enter, openPage } from '../../testing/page'
+import { answer, enter, openPage } from '../../testing/page'
+import { apiPost } from '../requests/rest'
 import { saved } from '../requests/service'
 import { c, type ScreenName, show } from '../routing/routing'
 import './half-written'
@@ -363,11 +364,15 @@ test.each([
   again.close()
 })
 
-test('a form whose values a screen sends by itself ends with the answer', async () => {
+test.each([
+  ['tells of by itself', () => apiPost('/wms/count/approve', { no: 'PD-1' }).then(() => true)],
+  ['hands to `saved`', () => saved(Promise.resolve({ ok: true, data: null }))],
+])('a form whose values a screen reads, and whose request it %s, ends with the answer', async (_, post) => {
+  answer({ 'POST /wms/count/approve': null })
   await open('vOrders')
   const add = () => {
     const entry = customer()
-    const send = () => saved(Promise.resolve({ ok: true, data: entry.draft }), { next: () => box.leave() })
+    const send = async () => (await post()) && box.leave()
     const box = sheet('新增客户', () => [entry.fields(), button('提交', send)])
   }
   add()
@@ -384,6 +389,7 @@ test.each([
   ['a row of a list', '撤回', '晨光纸业'],
   ['another form', '查找', '晨光纸业'],
   ['the form itself', '保存', ''],
+  ['a button below the preview of the form', '确认导入', ''],
 ])('what stands half-written on a page when %s sends a request', async (_, pressed, left) => {
   const send = () => saved(Promise.resolve({ ok: true, data: null }))
   const draw = () =>
@@ -393,6 +399,7 @@ test.each([
         customer().view('保存', send),
         form({ word: field.text('关键字') }).view('查找', send),
         rows([row({ title: '青禾', buttons: button('撤回', send) })]),
+        button('确认导入', send),
       ),
     )
   await open('vOrders')

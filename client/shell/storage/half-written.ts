@@ -1,10 +1,12 @@
 /** Keeps forms that are being filled in, on this device and for this user. */
 import { isQuestion } from '../../../api/question'
+import { entersText } from '../../../api/shell/momentary'
 import { DAY } from '../../../api/times'
 import { keepAnswers } from '../../kit/dialogs'
-import { type Copy, endCheckedCopies, typing, useStore } from '../../kit/half-written'
+import { type Copy, endCopy, formsSentBy, typing, useStore } from '../../kit/half-written'
 import { opened } from '../routing/openings'
-import { onChangeAnswered } from '../requests/rest'
+import { lastPress } from '../routing/press'
+import { onChange } from '../requests/rest'
 import { device, HALF_WRITTEN, personalKey } from './device'
 
 type Kept = Record<string, Copy & { at: number }>
@@ -16,8 +18,11 @@ const LONGEST = 50_000
 
 const all = () => device.read<Kept>(personalKey(HALF_WRITTEN), {})
 
-onChangeAnswered((reply) => {
-  if (reply.ok ? !isQuestion(reply.data) : reply.offline) endCheckedCopies()
+onChange((path) => {
+  const forms = entersText(path) ? formsSentBy(lastPress()?.button) : []
+  return (reply) => {
+    if (reply.ok ? !isQuestion(reply.data) : reply.offline) forms.forEach(endCopy)
+  }
 })
 
 keepAnswers(typing)
