@@ -3,27 +3,22 @@ import { groupBy } from '../../../../api/groups'
 import { sum } from '../../../../api/money'
 import { neededOf } from '../../../../api/production/floor/needs'
 import { pricedPieces } from '../../../../api/production/orders/cost-rules'
-import { plannedAt, sharesOf } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../../api/production/structure/routing-rules'
 import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import { perPiece } from '../../../../api/sales/orders/rules'
-import { inUnit } from '../../../../api/warehouse/units'
 import type { InCompany } from '../../../base/lists'
 import { heldInWork } from '../../../finance/ledger/sale-vouchers'
 import { asOwn, dispatchedFor } from '../../../production/orders/chained'
 import { heldFor } from '../../../production/orders/given-back'
-import { lastFinished, PICKS } from '../../../production/orders/records'
+import { PICKS } from '../../../production/orders/records'
 import { ROUTINGS } from '../../../production/structure/records'
 import { stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { billedOf } from '../dispatch'
 import { type Need, needsOf } from '../materials/product-bills'
 import { CHAIN_WORK } from '../records'
-
-/** How many of the newest finished work orders are looked through for the same product. */
-const LATELY = 200
 
 /**
  * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
@@ -98,51 +93,17 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
     const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen
       ? (needsFor(line, all) ?? (await needsByRouting(reading, work)))
       : []
-    const begun = begunOf(work) * perPiece(line)
     const picked = (await PICKS.all(reading, { of: no })).flatMap((pick) => pick.items)
     for (const sku of new Set(picked.map((item) => item.sku))) {
       const { unit = '' } = (await stockRowOf(reading, sku)) ?? {}
       const { qty, cost } = await heldFor(reading, no, { sku, unit })
-      const named = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
-      const before = !named && isOpen && (await takenBefore(reading, work, { sku, unit }))
-      const need = named || before
-      // A part of the material is for as many pieces, and the others have taken none yet. Where no bill, no routing and no earlier
-      // work order tells how much they need, what was drawn so far is for those that were begun so far.
-      const enough = need ? all * Math.min(1, qty / need) : (isOpen && begun) || all
-      const pieces = before ? meantFor(enough, { begun: Math.min(begun, all), all }) : enough
+      const need = sum(needs, (each) => (each.sku === sku ? each.qty : 0))
+      // A part of the material is for as many pieces, and the others have taken none yet.
+      const pieces = need ? all * Math.min(1, qty / need) : all
       if (cost && pieces > 0) found.push({ item, sku, cost, pieces })
     }
   }
   return found
-}
-
-/**
- * What an earlier work order took is an estimate: it may have used a little more. So what is nearly enough for all pieces was
- * drawn for all, and what is nearly enough for those that were begun was drawn for them.
- */
-function meantFor(enough: number, { begun, all }: { begun: number; all: number }) {
-  const likely = enough <= begun ? begun : enough > (begun + all) / 2 ? all : enough
-  return Math.abs(likely - enough) < all / 10 ? likely : enough
-}
-
-/** What the last finished work order for the same product has taken of a material, for as many pieces. */
-async function takenBefore(
-  reading: InCompany,
-  { prod, unit, qty }: WorkOrder,
-  goods: Parameters<typeof heldFor>[2],
-) {
-  const madeBy = (each: WorkOrder) => (each.prod === prod && inUnit(each.done, each.unit, unit)) || 0
-  const last = (await lastFinished(reading, LATELY)).find(madeBy)
-  return last && ((await heldFor(reading, last.no, goods)).qty * qty) / madeBy(last)
-}
-
-/** How many pieces have passed an operation, or were received without a report: those that wait for the next one hold material, too. */
-function begunOf(work: WorkOrder) {
-  const passed = work.ops.map((op) => {
-    const made = sum(sharesOf(work, op), ({ done }) => done)
-    return made && (made * work.qty) / plannedAt(work, op)
-  })
-  return Math.max(work.done, work.receipt?.qty ?? 0, ...passed)
 }
 
 /** What the steps of its routing use for a whole work order, as far as they name goods of the stock. */
