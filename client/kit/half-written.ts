@@ -166,7 +166,8 @@ addEventListener('cancel', () => closedBefore.forEach(resumeCopy), true)
  * only that form, and anywhere else all that stands on its sheet or page.
  */
 export function formsSentBy(button: Element | undefined) {
-  const around = button?.closest('form, tr, .row, dialog') ?? (button?.isConnected === false ? button : document)
+  const around =
+    button?.closest('form, tr, .row, dialog') ?? (button?.isConnected === false ? button : document)
   return [...formsIn(around), ...closedBefore]
 }
 

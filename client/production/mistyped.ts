@@ -1,11 +1,11 @@
 /** The way out for whoever has mistyped a report of work. */
 import { nothing } from 'lit-html'
 import { editOf } from '../../api/edits'
-import { sum, typedNumber } from '../../api/money'
+import { round, typedNumber } from '../../api/money'
 import { PLANNING } from '../../api/production/duties'
 import type { ListedReport } from '../../api/production/floor/reports'
 import type { Shift } from '../../api/production/floor/shifts'
-import { isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
+import { enteredQty, isOwnOfToday, takenBackWith } from '../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { link, type View, toast } from '../kit/page'
 import { askText, say, sheet } from '../kit/dialogs'
@@ -22,10 +22,11 @@ type Logged = NonNullable<ListedReport['log']>
 
 /** Asks what is right: how much was made, by whom and, where they are paid, in how many hours. */
 export async function correctReport(log: Logged, reload: () => unknown) {
-  const { no, wo, order = wo, by, worker = '', step, mode, unit, within = {} } = log
-  const elsewhere = sum(Object.values(within))
-  const qty = sum([log.qty, elsewhere])
-  const note = elsewhere ? `（其中 ${fmt(elsewhere)} ${unit} 记在 ${Object.keys(within).join('、')}）` : ''
+  const { no, wo, order = wo, by, worker = '', step, mode, unit, among } = log
+  const qty = enteredQty(log)
+  const note = among
+    ? `（其中 ${fmt(round(qty - log.qty, 6))} ${unit} 记在 ${among.reports.join('、')}）`
+    : ''
   const what = `${[no, order].filter((each) => each !== '—').join(' · ')} · ${by} · ${step} ${fmt(qty)} ${unit}${note}`
   await here(loadWorkers())
   // Whoever has left stays in their report.
@@ -43,10 +44,7 @@ export async function correctReport(log: Logged, reload: () => unknown) {
         const who = id === worker ? undefined : { id, name: '' }
         if (right === qty && !who && !hours) return toast('没有变化', false)
         return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours }), {
-          done(now) {
-            if (now.qty > right) return `同事也报过其中 ${fmt(now.qty)} ${unit}，这部分保留`
-            return right ? '已更正' : '已撤回'
-          },
+          done: right ? '已更正' : '已撤回',
           next: () => (box.close(), reload()),
         })
       }),

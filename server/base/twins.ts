@@ -120,7 +120,7 @@ export async function isSame(change: Entering, found: Found) {
   throw new Refusal(question, 200, undefined, { id, same, other, drops: note ? undefined : drops })
 }
 
-export const tellApart = ({ sql, session }: Entering, id: string) =>
+const tellApart = ({ sql, session }: Entering, id: string) =>
   sql`insert into told_apart (company, id, at) values (${session.company}, ${id}, ${Date.now()})
     on conflict (company, id) do nothing`
 

@@ -5,11 +5,5 @@ import { floor } from './floor'
 import { materials } from './materials'
 import { workOrders } from './orders'
 import { structure } from './structure'
-import { takeBackToldTwice } from './work-done/taking-back'
 
-export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders, {
-  endpoints: {},
-  hears: {
-    toldTwice: [takeBackToldTwice],
-  },
-})
+export const production: Subsystem<ProductionApi> = joinedTopics(structure, floor, materials, workOrders)

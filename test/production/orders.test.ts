@@ -66,7 +66,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await second.getByLabel('本次完成数量').fill('2000')
   await tap(second, '提交报工')
   const question = second.getByRole('dialog').filter({ hasText: '李小满 已报过 整单报工 3,000套' })
-  await question.getByRole('button', { name: '是另外的' }).click()
+  await question.getByRole('button', { name: '另外' }).click()
   await agree(second, '工单已完工')
   await agree(first, '报工成功')
 

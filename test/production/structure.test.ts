@@ -99,7 +99,7 @@ test('a step’s report names what it took and what was short, and a board takes
   await fill(page, { 完成数量: '50000' })
   await sees(page, '良率 97% → 产出 48,500 副')
   await tap(page, '提交报工')
-  await answer(page, '是同一批吗', '是另外的')
+  await answer(page, '是同一批吗', '另外')
   await answer(page, '已扣线边仓：烫金箔 金色 8卷\n线边仓不足，未扣：烫金箔 金色 7卷')
   await sees(page, '工序报工记录（4）')
 

@@ -34,12 +34,15 @@ export interface Report extends Required<Omit<NewReport, 'op_id' | 'hours'>> {
 
 /** With the unit of its work order, in which its quantities are told. */
 export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
+  /** How many pieces the operation was planned with, and the hours that were typed. */
+  plan?: number
+  hours?: number
   /** It waits, and is the caller's own. */
   mayWithdraw?: boolean
   /** Its entry in the log of work, where the caller may take that back. */
   log?: Pick<
     ProcessLog,
-    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'within' | 'road'
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'among' | 'road'
   >
 }
 

@@ -1,4 +1,5 @@
 import { dayText } from '../../times'
+import type { ProcessLog } from './process-logs'
 
 interface Entered {
   /** The user who entered it; missing in older records. */
@@ -29,3 +30,6 @@ export const takenBackWith = ({ road = '' }: { road?: string }): 'goods' | 'segm
       '/wms/doc/undo': 'none',
     }) as const
   )[road]
+
+/** The number that was entered, also where some of its pieces stand in other reports. */
+export const enteredQty = ({ qty, among }: Pick<ProcessLog, 'qty' | 'among'>) => among?.entered ?? qty

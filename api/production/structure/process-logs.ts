@@ -40,13 +40,11 @@ export interface ProcessLog {
    * it pays for all 60, and moves the work order by 20.
    */
   known?: KnownPieces
-  /** Colleagues who have told of its pieces as well, and of how many. They count here alone. */
-  told?: ToldBy[]
   /**
-   * Pieces that were entered with these, but stand in earlier reports. Who enters 50, of which a colleague had reported 30 as PR-1,
-   * gets a report of 20 with `{ 'PR-1': 30 }`.
+   * Others had reported some of the pieces that were `entered`. Of 100, of which 60 stand in PR-1, the report holds 40. It holds none
+   * where all stand there.
    */
-  within?: Record<string, number>
+  among?: { entered: number; reports: string[] }
   /** The day on which the worker's shift began. */
   date: string
   /** Whose work it was; "—" where it pays nobody. */
@@ -70,13 +68,6 @@ export interface ProcessLog {
 
 /** Who enters reports, and by which request: a colleague, or another screen, may tell of the same pieces. */
 export type Teller = Pick<ProcessLog, 'filedBy' | 'road'>
-
-/** In the report's unit. */
-export interface ToldBy extends Teller {
-  qty: number
-  /** It would have paid nobody. */
-  isUnpaid?: true
-}
 
 /** In the report's unit. */
 export interface KnownPieces {
@@ -133,11 +124,6 @@ export const Correction = Type.Object({
 })
 export type Correction = Static<typeof Correction>
 
-/** The quantity that stands now: what somebody else has reported as well stays. */
-interface Corrected {
-  qty: number
-}
-
 /** What a report used of one input, and how much of that the line-side store held. */
 export interface Consumed {
   sku: string
@@ -152,7 +138,7 @@ export interface Consumed {
 export interface ProcessLogsApi {
   'POST /proc/report': { body: StepReport; data: { log: ProcessLog; consumed: Consumed[] } }
   /** Takes a mistyped report back, whichever screen it came from, and enters the right quantity in its place. */
-  'POST /proc/undo': { body: Correction; data: Corrected }
+  'POST /proc/undo': { body: Correction; data: null }
   'GET /proc/summary': { data: ProcessSummary }
   /** What a report or a line may be tied to: every unfinished work order and the latest others, newest first. */
   'GET /proc/work-orders': { data: Pick<WorkOrder, 'no' | 'prod' | 'st'>[] }

@@ -40,14 +40,20 @@ export function orderChosen(orders: readonly StepOrder[], chosen?: string) {
   return chosen === NONE ? '' : chosen
 }
 
-/** Whether so many pieces are meant, where the order lacks far fewer at this step: they are paid as soon as they are sent. */
-export function isPlausible(orders: readonly StepOrder[], chosen: string | undefined, qty: number) {
-  const order = orders.find(({ no }) => no === chosen)
-  if (!order || order.apart) return true
-  const left = rest(order.qty, order.done)
-  const text = `本次报 ${fmt(qty)}，${order.no} 的这道工序只差 ${fmt(left)}\n报工后即计入工资，数量对吗？`
+/** Whether so much is meant, where the order lacks far fewer pieces at this step, or no day has so many hours. */
+export function isPlausible(
+  orders: readonly Pick<StepOrder, 'no' | 'qty' | 'done' | 'apart'>[],
+  chosen: string | undefined,
+  qty: number,
+  hours = 0,
+) {
+  const order = orders.find(({ no, apart }) => no === chosen && !apart)
+  const doubts = []
   // Somewhat more than was planned is usual here.
-  return !left || qty <= 2 * left || ask(text)
+  if (order && qty > 2 * (rest(order.qty, order.done) || order.qty))
+    doubts.push(`本次报 ${fmt(qty)}，${order.no} 的这道工序计划 ${fmt(order.qty)}，已报 ${fmt(order.done)}`)
+  if (hours > 24) doubts.push(`实际工时 ${fmt(hours)} 小时`)
+  return !doubts.length || ask(`${doubts.join('\n')}\n工资按此计算，对吗？`)
 }
 
 /** The work orders that fit a step. Its page opens without them too, where there is no network. */

@@ -32,6 +32,7 @@ import { drawPage, here, show } from '../../shell/routing/routing'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
+import { isPlausible } from './order-field'
 import { decidedTag, decisionButtons, enteredAt, hoursField } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
@@ -203,13 +204,15 @@ function entryForm(
   /** What was reported last stays in sight: the form is empty again. */
   let sentText = ''
   const sendReport = () =>
-    counts.submit(({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
+    counts.submit(async ({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
       if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
-      const { id: op_id, seq: op_seq, name: op_name, machine } = job.op
+      const { id: op_id, seq: op_seq, name: op_name, machine, qty, done } = job.op
+      const { no } = job.order
+      if (!(await isPlausible([{ no, qty, done }], no, good_qty, hours))) return undefined
       const report = {
-        wo_no: job.order.no,
+        wo_no: no,
         op_id,
         op_seq,
         op_name,
@@ -256,7 +259,7 @@ function ownRow(report: ListedReport, reload: () => unknown) {
 const readings = new Map<number, Pick<ListedReport, 'newest'>>()
 
 function waitingRow(
-  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest }: ListedReport,
+  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan, hours }: ListedReport,
   decided: () => unknown,
 ) {
   if (!readings.has(id)) readings.set(id, { newest })
@@ -269,10 +272,11 @@ function waitingRow(
     // After a refusal too: another manager may have decided first.
     await decided()
   }
+  const made = `完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   return row({
     key: waitingKey(id),
     title: `${user_name} · ${wo_no} · ${op_name}`,
-    text: `${wd} ${hm} · 完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
+    text: `${wd} ${hm} · ${made}${plan ? ` / 计划 ${fmt(plan)}` : ''}${hours ? `，${fmt(hours)} 小时` : ''}`,
     buttons: decisionButtons('确认', decideReport),
   })
 }

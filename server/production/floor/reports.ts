@@ -199,14 +199,13 @@ export const reports: Endpoints<ReportsApi> = {
       const report = (await reportOf(change, body.id)) ?? refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const booked = body.action === 'pass' ? await bookReport(change, report) : undefined
-      const isPaid = booked && !booked.isSame
-      const status = isPaid ? '已确认' : ('已驳回' as const)
+      const status = booked ? '已确认' : ('已驳回' as const)
       await settleReport(change, body.id, status)
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
-      if (booked) await audit(change, isPaid ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      else await noteUnbooked(change, report, '驳回报工')
-      const why = booked?.isSame ? `${what}：已报过（${booked.log.no}）` : what
-      if (!isPaid) await notify(change, report.user_id, '❌ 报工被驳回', why, '报工', body.id)
+      await audit(change, booked ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
+      if (booked) return { status }
+      await noteUnbooked(change, report, '被驳回')
+      await notify(change, report.user_id, '❌ 报工被驳回', what, '报工', body.id)
       return { status }
     },
   },
@@ -284,17 +283,14 @@ function operationOf(
   return named.find(isNumbered) ?? own ?? ops.find(isNumbered) ?? refuse('工序不存在')
 }
 
-/** What a work order's reports count. */
-const unitOf = async (reading: InCompany, no: string) => (await WORKORDERS.get(reading, no))?.unit ?? '件'
-
 const isConfirmed = ({ status }: ReportColumns) =>
   !REPORT_STATES[status].waiting && !REPORT_STATES[status].refused
 
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, worker, step, mode, qty, unit, within, road } = log
-  return { no, wo, order, by, worker, step, mode, qty, unit, within, road }
+  const { no, wo, order, by, worker, step, mode, qty, unit, among, road } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, among, road }
 }
 
 /** What users read of work that was reported on another screen. */
@@ -314,18 +310,21 @@ export async function listedReport(
   const {
     company: _company,
     user_id: user,
-    op_id: _op,
+    op_id,
     finished: _finished,
     demo,
     pay: _pay,
-    hours: _hours,
+    hours,
     ...report
   } = row
+  const { unit = '件', ops = [], qty } = (await WORKORDERS.get(reading, report.wo_no)) ?? {}
   return {
     ...report,
     // After midnight, a night's work still belongs to the evening.
     wd: demo ? row.wd : dayText(0, timeOfId(row.id)),
-    unit: await unitOf(reading, report.wo_no),
+    unit,
+    plan: ops.find(({ id }) => id === op_id)?.qty ?? qty,
+    hours: hours || undefined,
     mayWithdraw: (user === reading.session.user && REPORT_STATES[row.status].waiting) || undefined,
     log: loggedFor(
       reading.session,
@@ -348,7 +347,7 @@ export const waitingReports: Waiting<'report'> = {
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
         and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
     const items = rows.map(async ({ id, no, op, qty, by }) => {
-      return { id, no, op, qty, unit: await unitOf(reading, no), by }
+      return { id, no, op, qty, unit: (await WORKORDERS.get(reading, no))?.unit ?? '件', by }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

@@ -1,6 +1,6 @@
 /**
- * A month in which six workers report their own pieces and a leader types some for them. Now and then both enter the same. MONTHS=30
- * tries so many months.
+ * A month in which four workers report their own pieces, and a leader does for two without a phone. Now and then the leader also types
+ * what the others have made, or both enter the same. MONTHS=30 tries so many months.
  */
 import { afterEach, expect, test, vi } from 'vitest'
 import { sum } from '../../../api/money'
@@ -19,13 +19,13 @@ afterEach(() => void vi.useRealTimers())
 
 const START = instantOf('2026-11-02 08:00')
 const PEOPLE = [11, 12, 13, 14, 15, 16]
+const WITHOUT_PHONE = [15, 16]
 const LEADER = 2
 
-/** Of 100 reports, so many are typed by the leader. */
-test.each(
-  Array.from({ length: Number(process.env.MONTHS ?? 1) }, (_, at) => [at + 1, at % 2 ? 50 : 10] as const),
-)(
-  'whoever reports is asked about others’ pieces in at most 3 of 100 reports, and always where they are the same: month %i, %i of 100 by the leader',
+/** Of 100 reports of the others, so many are typed by the leader. */
+const MONTHS = Array.from({ length: Number(process.env.MONTHS ?? 2) }, (_, at) => at + 1)
+test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const))(
+  'whoever reports is asked only where somebody else has reported for the same worker since, and always where they are the same: month %i, %i of 100 by the leader',
   async (seed, typed) => {
     let state = seed * 7919
     const below = (end: number) => {
@@ -34,7 +34,7 @@ test.each(
     }
     vi.useFakeTimers({ toFake: ['Date'], now: START })
     const { inside, dispatch, rt } = await openPlant(app, 7800 + seed, '货架', [{}])
-    const reports = { all: 0, askedInVain: 0 }
+    const reports = { all: 0, byBoth: 0, asked: 0, askedInVain: 0 }
     let made = 0
 
     async function report(user: number, by: Worker, wo: string, qty: number, isKnown = false) {
@@ -52,9 +52,8 @@ test.each(
       let refusal = await enter()
       const isAsked = Boolean(refusal)
       for (; refusal?.twin; refusal = await enter()) twins[refusal.twin.id] = isKnown ? 'same' : 'other'
-      // What is dropped is noted all the same.
-      await inside((change) => Promise.resolve(refusal?.note?.(change as never)))
       reports.all++
+      if (isAsked) reports.asked++
       if (isKnown) expect([by.id, qty, isAsked]).toEqual([by.id, qty, true])
       else if (isAsked) reports.askedInVain++
     }
@@ -72,9 +71,12 @@ test.each(
           order.left -= qty
           made += qty
           const [{ no }, by] = [order, { id: `u${user}`, name: `工人${user}` }]
-          const [first, second] = below(100) < typed ? [LEADER, user] : [user, LEADER]
+          const hasPhone = !WITHOUT_PHONE.includes(user)
+          const isTyped = below(100) < typed
+          if (hasPhone && isTyped) reports.byBoth++
+          const [first, second] = isTyped || !hasPhone ? [LEADER, user] : [user, LEADER]
           rounds[round]!.push(() => report(first, by, no, qty))
-          if (below(50) === 0)
+          if (below(50) === 0 && hasPhone)
             (rounds[round + 1] ?? nextMorning).push(() => report(second, by, no, qty, true))
         }
       for (const [round, all] of rounds.entries()) {
@@ -86,7 +88,9 @@ test.each(
       }
     }
     for (const each of nextMorning) await each()
-    expect(reports.askedInVain / reports.all).toBeLessThan(0.03)
+    if (process.env.MONTHS) console.log(typed, reports)
+    // Once the leader, and then the worker; where several orders are open, also once more.
+    expect(reports.askedInVain).toBeLessThanOrEqual(3 * reports.byBoth)
     const logs = await inside((change) => PROCESS_LOGS.all(change))
     expect(sum(logs, ({ qty }) => qty)).toBe(made)
   },

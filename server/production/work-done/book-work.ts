@@ -5,7 +5,7 @@
 import { round } from '../../../api/money'
 import { neededOf } from '../../../api/production/floor/needs'
 import { isRunning } from '../../../api/production/orders/rules'
-import type { Consumed, KnownPieces, ProcessLog } from '../../../api/production/structure/process-logs'
+import type { Consumed, ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   asksForHours,
   batchAt,
@@ -28,7 +28,7 @@ import { keepLog } from '../structure/process-logs'
 import { countPieces } from './count-on-order'
 import { countedElsewhere, countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
-import { type Earlier, reportedBefore } from './same-work'
+import { reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { type Entered, type Target, targetOf, type Work } from './target'
 import { type Pay, payFor } from './wages'
@@ -42,15 +42,14 @@ export interface BookedWork {
   consumed: Consumed[]
   /** What is left to be drawn of the material that its worker has named. */
   named: StepInput[]
-  /** These pieces were reported before, as `log` tells, and nothing was booked again. */
-  isSame?: true
 }
 
 /** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
   const { key } = target
-  const teller = { filedBy: given.filedBy ?? change.session.user, road: change.entry?.road }
+  const road = given.corrects ? given.corrects.road : change.entry?.road
+  const teller = { filedBy: given.filedBy ?? change.session.user, road }
   const entered = { ...inStepOf(target, given), ...teller }
   const { by, dispatch, corrects } = entered
 
@@ -61,24 +60,19 @@ export async function bookWork(change: Booker, given: Work): Promise<BookedWork>
 
   const day = await dayOfReport(change, key, entered)
 
-  // Pieces that colleagues have reported count once.
-  const earlier = await reportedBefore(change, target, { ...entered, day })
-  // What only this worker has used is drawn, though the pieces count no more.
-  const { named = entered.named ?? [] } = earlier ?? {}
-  if (earlier && earlier.qty >= entered.qty && !named.length)
-    return { log: earlier.log, uses: [], consumed: [], named, isSame: true }
-  const work = earlier ? partOf(entered, Math.max(0, 1 - earlier.qty / entered.qty)) : entered
+  // Pieces that others have reported count once.
+  const earlier = await reportedBefore(change, target, entered)
+  const work = earlier ? partOf(entered, 1 - earlier.qty / entered.qty) : entered
   // Pieces that a leader's 整单报工 has counted are only paid.
   const known = by && (await countedUnpaid(change, target, work))
-  const { within } = earlier ?? corrects ?? {}
-  return bookNew(change, target, { ...work, day, known, within, named })
+  const { among, named = entered.named } = earlier ?? {}
+  return bookNew(change, target, { ...work, day, known, among, named, entered })
 }
 
 /** What is left of the entered work once its user has said which pieces were reported before. */
-interface NewWork extends Entered {
+interface NewWork extends Entered, Pick<ProcessLog, 'known' | 'among'> {
   day: string
-  known?: KnownPieces
-  within?: Earlier['within']
+  entered: Entered
 }
 
 /** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
@@ -128,9 +122,8 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       used: Object.keys(used).length ? used : undefined,
       dispatch: dispatch?.no ?? Object.keys(dispatches)[0],
       at: corrects?.at ?? timeText(),
-      road: work.road ?? corrects?.road,
-      told: corrects?.told,
-      within: work.within,
+      road: work.road,
+      among: work.among,
     },
     corrects?.no,
   )
@@ -146,8 +139,8 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
       hours,
       dispatches: dispatch ? { ...dispatches, [dispatch.no]: qty } : dispatches,
       line,
-      inputs: work.inputs,
-      worked: work.hours || undefined,
+      inputs: work.entered.inputs,
+      worked: work.entered.hours || undefined,
     })
   const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost }))
   await chargeOrder(change, log, costing)
@@ -158,10 +151,10 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
 async function earnedBy(
   change: Booker,
   { at, op, name }: Target,
-  { by, pay, unit, qty, hours, day }: NewWork,
+  { by, pay, unit, qty, hours, day, among }: NewWork,
   forDispatches: Parameters<typeof plannedHours>[1],
 ) {
-  if (!by) return UNPAID
+  if (!by || (among && !qty)) return UNPAID
   const planned = at && asksForHours(at.step) ? await plannedHours(change, forDispatches) : undefined
   return pay ?? payFor(change, { at, op, name, unit, qty, hours: hours || planned, day })
 }

@@ -3,16 +3,15 @@
  * the others move on: after 整单报工 of 40, a worker who reports 60 is paid for 60, and the order goes from 40 to 60.
  */
 import type { Stored } from '../../../api/records'
-import { round } from '../../../api/money'
+import { sum } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock/stock'
-import { isOpenHere, NOBODY, ordersAt, paidAt } from '../orders/at-step'
+import { isOpenHere, NOBODY, ordersAt, paidAt, piecesOf } from '../orders/at-step'
 import { WHOLE_ORDER } from './daily-output'
 import { isSameBatch } from './same-question'
 import { PROCESS_LOGS } from '../structure/process-logs'
-import { mostTold } from './told-by-others'
 import { type Entered, isAtEnd, type Target } from './target'
 
 type OnOrder = Target & { order: Stored<'workOrders'> }
@@ -20,15 +19,12 @@ type OnOrder = Target & { order: Stored<'workOrders'> }
 /** How many of the entered pieces are only paid, as their work order has counted them. */
 export async function countedUnpaid(change: Booker, { order, ...place }: Target, entered: Entered) {
   const { qty, corrects } = entered
-  const found = order && qty && (await unpaidOn(change, { ...place, order }))
+  const found = order && qty && (await unpaidOn(change, { ...place, order }, entered))
   if (!found) return undefined
   const { report, unpaid } = found
-  // Pieces that such a report has told of later were counted by the worker's.
-  const told = mostTold(corrects?.told?.filter(({ isUnpaid }) => isUnpaid))
-  const counted = Math.min(unpaid, round(qty - told, 6))
-  const isKnown = corrects?.known || (counted > 0 && (told > 0 || (await isTheSame(change, report, entered))))
+  const onOrder = Math.max(0, Math.min(unpaid, qty))
+  const isKnown = corrects ? corrects.known : onOrder && (await isTheSame(change, report, entered))
   if (!isKnown) return undefined
-  const onOrder = Math.max(0, counted)
   // A report on the whole order doesn't count in the day's sums of the steps before the last.
   return { onOrder, atStep: isAtEnd(order, place) || report.step !== WHOLE_ORDER ? onOrder : 0 }
 }
@@ -41,7 +37,7 @@ export async function countedElsewhere(change: Booker, target: Target, entered: 
   const { order: own, at } = target
   if (!change.entry || !at || !own) return undefined
   const reportOn = async (order: OnOrder['order']) => {
-    const found = await unpaidOn(change, { ...target, order })
+    const found = await unpaidOn(change, { ...target, order }, entered)
     return found && found.unpaid >= entered.qty ? found.report : undefined
   }
   // What its own order has counted comes first.
@@ -55,14 +51,19 @@ export async function countedElsewhere(change: Booker, target: Target, entered: 
 }
 
 /** The newest report without a worker that has counted pieces at this step of the work order, and how many nobody was paid for. */
-async function unpaidOn(reading: InCompany, { order, key, ...place }: OnOrder) {
-  const report = (await PROCESS_LOGS.all(reading, { of: order.no })).findLast(
-    (log) => log.by === NOBODY && speaksOf(log, key),
-  )
+async function unpaidOn(reading: InCompany, { order, key, ...place }: OnOrder, { corrects, unit }: Entered) {
+  const all = await PROCESS_LOGS.all(reading, { of: order.no })
+  const end = all.findIndex(({ no }) => no === corrects?.no)
+  const logs = all.slice(0, end < 0 ? undefined : end).filter((log) => log.qty && speaksOf(log, key))
+  const report = logs.findLast((log) => log.by === NOBODY)
   if (!report) return undefined
+  // A corrected report knows only what was counted before it.
+  const counted = ({ known, ...log }: ProcessLog) =>
+    log.by === NOBODY ? piecesOf([log], unit, place.at) : -(known?.onOrder ?? 0)
+  const most = end < 0 ? Infinity : sum(logs, counted)
   const { unpaid } = await paidAt(reading, order, { ...place, name: place.name || WHOLE_ORDER })
   // Where the units can't be converted, nobody knows.
-  return unpaid < Infinity ? { report, unpaid } : undefined
+  return unpaid < Infinity ? { report, unpaid: Math.min(unpaid, most) } : undefined
 }
 
 const isTheSame = (change: Booker, report: ProcessLog, { filedBy }: Entered) =>

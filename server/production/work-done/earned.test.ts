@@ -72,32 +72,17 @@ test('pieces of a colleague among those of the owner are paid once, and twice on
 })
 
 test('pieces that the leader has reported among those of a colleague are paid once when their own worker reports them', async () => {
-  for (const [answer, wages] of [
-    ['same', { 陈国梁: 50 }],
-    ['other', { 陈国梁: 50, 李小满: 20 }],
+  for (const [answer, wage] of [
+    ['same', 0],
+    ['other', 20],
   ] as const) {
     const { dispatch, post, rt, earned } = await newPlant([{}])
     const wo = await dispatch('货架', 100)
     const { log } = await post('/proc/report', { rt, step: 1, qty: 100, wo, by: COLLEAGUE })
     const twins = { [`work ${log.no} 2`]: answer }
-    const own = post('/proc/report', { rt, step: 1, qty: 40, wo, by: WORKER, twins }, 'manager')
-    await (answer === 'same' ? expect(own).rejects.toThrow('没有重复登记') : own)
-    expect(await earned()).toEqual(wages)
+    await post('/proc/report', { rt, step: 1, qty: 40, wo, by: WORKER, twins }, 'manager')
+    expect(await earned()).toEqual({ 陈国梁: 50, 李小满: wage })
   }
-})
-
-test('whoever has said that they report other pieces than the worker is asked again only where the numbers agree', async () => {
-  const { post, rt, earned } = await newPlant([{}])
-  const own = (qty: number) => post('/proc/report', { rt, step: 1, qty, by: WORKER }, 'manager')
-  const typed = (qty: number, twins = {}) => post('/proc/report', { rt, step: 1, qty, by: WORKER, twins })
-  const { log } = await own(30)
-  await expect(typed(45)).rejects.toThrow('是同一批吗')
-  await typed(45, { [`work ${log.no} 1`]: 'other' })
-  await own(20)
-  await typed(35)
-  await own(40)
-  for (const all of [40, 60]) await expect(typed(all)).rejects.toThrow(`${all}件`)
-  expect(await earned()).toEqual({ 李小满: (30 + 45 + 20 + 35 + 40) / 2 })
 })
 
 test('a step that ended short leaves its rest to nobody, however the next one is shared', async () => {

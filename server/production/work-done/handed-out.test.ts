@@ -128,7 +128,7 @@ test.each(PAID)(
   },
 )
 
-test('a manager who confirms what a colleague has entered is told, and can turn it down with one tap', async () => {
+test('a manager who confirms what a colleague has entered is told, and it is paid once', async () => {
   const { post, get, dispatch, ways, operation, wages } = await newPlant([{}])
   const no = await dispatch('货架', 100, '裁切')
   const { log } = await ways.工序报工(40, no, 1)
@@ -141,7 +141,7 @@ test('a manager who confirms what a colleague has entered is told, and can turn 
     /陈国梁 已为 李小满 报过 裁切 40件（PR-.*，WO-.*）。是同一批吗？$/,
   )
   const same = { ...confirm, twins: { [`work ${log.no} 3`]: 'same' } }
-  expect(await post('/prodreport/confirm', same)).toEqual({ status: '已驳回' })
+  expect(await post('/prodreport/confirm', same)).toEqual({ status: '已确认' })
   expect(await wages()).toBe(20)
 })
 
@@ -267,16 +267,14 @@ test('what colleagues have made of a dispatched order is nobody’s task any mor
   }
 })
 
-test('whoever ends a dispatch that colleagues have worked on reads all of their names', async () => {
+test('whoever ends a dispatch that a colleague has worked on reads their name', async () => {
   const { post, rt, dispatch } = await newPlant([{}])
   const wo = await dispatch('货架', 40)
   const work = { rt, step: 1, qty: 40, hours: 0, plan: '', members: [WORKER.id], wo }
   const { no } = await post('/floor/dispatch/save', work)
   for (const [qty, by] of [[15, WORKER] as const, [25, { id: 'u2', name: '陈国梁' }] as const])
     await post('/proc/report', { rt, step: 1, qty, wo, by })
-  await expect(post('/floor/dispatch/done', { no, twins: {} })).rejects.toThrow(
-    '李小满、陈国梁 报过 裁切 40件',
-  )
+  await expect(post('/floor/dispatch/done', { no, twins: {} })).rejects.toThrow('陈国梁 报过 裁切 25件')
 })
 
 test('a dispatch that was made after its pieces had been reported asks before it pays them again', async () => {

@@ -4,26 +4,19 @@ import { figureText } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { shortTime } from '../../../api/times'
-import { isSame, isToldApart, tellApart } from '../../base/twins'
+import { isSame } from '../../base/twins'
 import { memberById } from '../../org/people'
 import type { Booker } from '../../warehouse/stock/stock'
 import { piecesOf } from '../orders/at-step'
+import type { Entered } from './target'
 
-interface Question {
-  /** The user whose pieces are entered. */
-  filedBy: number
-  /** In which the earlier pieces are named. */
-  unit: string
-  /** So many of the entered pieces are new, and count after a yes as well. Below 0, the user has entered so many of them before. */
-  rest?: number
-  /** After a yes, nothing of the request is booked, and only `note` is kept. */
-  drops?: boolean
-  note?: (change: Pick<Booker, 'sql'>) => Promise<unknown>
-}
-
-/** Whether the pieces of these reports are those that are entered now, or are among them. */
-export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], asked: Question) {
-  const { unit, rest = 0, drops, note, filedBy: user } = asked
+/** Whether the pieces of these reports are among those that are entered now. The answers may say what then counts. */
+export async function isSameBatch(
+  change: Booker,
+  logs: readonly ProcessLog[],
+  { filedBy: user, unit }: Pick<Entered, 'filedBy' | 'unit'>,
+  answers?: { same: string; other: string; again: true },
+) {
   const newest = logs.at(-1)!
   const { no, worker, filedBy, step, at } = newest
   const by = [...new Set(logs.map((log) => log.by))].join('、')
@@ -36,25 +29,6 @@ export async function isSameBatch(change: Booker, logs: readonly ProcessLog[], a
   )
   const pieces = piecesOf(logs, unit)
   const label = `${step} ${figureText(pieces || newest.qty)}${pieces ? unit : newest.unit}（${where.join('，')}）`
-  const only = rest < 0 ? '连同此前另报的 # 只计一次' : '只计多出的 #'
-  const more = rest ? `\n是的话，${only.replace('#', figureText(Math.abs(rest)) + unit)}` : ''
-  const question = `${who} ${label}。是同一批吗？${more}`
-  const id = idOf(newest, asked)
-  if (change.entry?.answers[id] === 'other') await tellApart(change, habitOf(user))
-  return isSame(change, { id, question, ...(drops && { drops, note }) })
+  // Who says that it is another batch speaks for themselves: a colleague may still enter the same.
+  return isSame(change, { id: `work ${no} ${user}`, question: `${who} ${label}。是同一批吗？`, ...answers })
 }
-
-/** Whether one of these users has said last time that they enter other pieces than their colleagues. */
-export async function enterOthers(change: Booker, users: readonly number[]) {
-  for (const user of users) if (await isToldApart(change, habitOf(user))) return true
-  return false
-}
-
-const habitOf = (user: number) => `work ${user}`
-
-/** Whether the user has said that this report is of another batch. */
-export const isOtherBatch = (change: Booker, log: ProcessLog, asked: Pick<Question, 'filedBy'>) =>
-  isToldApart(change, idOf(log, asked))
-
-/** Who says that it is another batch speaks for themselves: a colleague may still enter the same. */
-const idOf = ({ no }: ProcessLog, { filedBy }: Pick<Question, 'filedBy'>) => `work ${no} ${filedBy}`

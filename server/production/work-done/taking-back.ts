@@ -6,12 +6,12 @@ import { round, figureText } from '../../../api/money'
 import { PLANNING } from '../../../api/production/duties'
 import { userOf } from '../../../api/production/floor/crews'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
+import { enteredQty, isOwnOfToday, takenBackWith } from '../../../api/production/structure/log-rules'
 import type { Correction } from '../../../api/production/structure/process-logs'
 import type { Stored } from '../../../api/records'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { audit, demand, refuse } from '../../base/endpoints'
-import { heard, type Hears } from '../../base/hears'
+import { heard } from '../../base/hears'
 import type { Acting, InCompany } from '../../base/lists'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify } from '../../messaging/notices'
@@ -35,12 +35,12 @@ import { correctOthers, onlyOnOrder } from './count-on-order'
 import { WHOLE_ORDER } from './daily-output'
 import { correctInDay } from './shift-pieces'
 import type { Work } from './target'
-import { enteredQty, sharedAnew } from './told-by-others'
 import {
   dropWorkMoves,
   lackingSince,
   keepWorkMoves,
   type KeptMoves,
+  reportsSince,
   workMovesOf,
   workMovesSince,
 } from './work-moves'
@@ -54,41 +54,35 @@ declare module '../../base/hears' {
   }
 }
 
-/** Without a right quantity, the work was never done. Answers the quantity that stands now. */
+/** Without a right quantity, the work was never done. */
 export async function takeBackWork(change: Acting, correction: Correction) {
-  const found = (await PROCESS_LOGS.get(change, correction.no)) ?? refuse('这条报工不存在，可能已撤回')
-  if (!isOwnOfToday(found, change.session.user)) demand(change.session, PLANNING)
-  return correct(change, found, correction)
-}
-export const takeBackToldTwice: Hears['toldTwice'] = async (change, no) =>
-  correct(change, (await PROCESS_LOGS.get(change, no))!, { no, qty: 0 })
-
-async function correct(change: Acting, found: Log, { no, qty: right, by, hours }: Correction) {
   const { session } = change
+  const { no, qty, by, hours } = correction
+  const log = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
+  if (!isOwnOfToday(log, session.user)) demand(session, PLANNING)
   const moves = await workMovesOf(change, no)
-  if (!moves) return takeBackRecord(change, found)
+  if (!moves) return takeBackRecord(change, log)
   // Nobody is asked whether it is the same as what a colleague has entered.
   const own = { ...change, entry: undefined }
-  const { log, qty } = await sharedAnew(own, found, moves, { right, user: session.user })
-  const [was, now] = [enteredQty(found), enteredQty({ ...log, qty })]
+  const was = enteredQty(log)
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   await replace(own, log, moves, qty, { by: by && (await reporterMeant(change, by)), hours })
   await countOthersAgain(own, moves, before)
-  if (log.report) await correctReport(change, log.report, { was, now })
+  if (log.report) await correctReport(change, log.report, { was, now: qty })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
   if (before) await settleOrder(change, before, { isGone: !qty })
 
-  const what = `${log.step} ${figureText(was)}${log.unit}${now ? ` → ${figureText(now)}${log.unit}` : ''}`
+  const what = `${log.step} ${figureText(was)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
   // What is taken off it may be entered elsewhere, and counts on its day.
-  const mistake = found.qty > qty ? { day: log.date, by: found.filedBy } : undefined
-  await audit(change, now ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`, mistake)
+  const mistake = was > qty ? { day: log.date, by: log.filedBy } : undefined
+  await audit(change, qty ? '更正报工' : '撤回报工', `${no} ${log.by} ${what}`, mistake)
   const worker = userOf({ id: log.worker ?? '', name: log.by })
-  const people = [worker, found.filedBy].filter((user) => user && user !== session.user) as number[]
-  const title = now ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
+  const people = [worker, log.filedBy].filter((user) => user && user !== session.user) as number[]
+  const title = qty ? '↩ 报工数量有误，已更正' : '↩ 报工登记有误，已撤回'
   await notify(change, [...new Set(people)], title, `${no} ${what}`, '报工', log.report ?? no)
-  return { qty: now }
+  return null
 }
 
 /** Once a report is corrected: the line follows its work order, and whoever goes on with that is told. */
@@ -110,7 +104,7 @@ async function takeBackRecord(change: Acting, log: Log) {
   if (record !== 'segment') refuse(`${no} 不是在报工页面登记的，或登记较早，不能撤回`)
   for (const takeBack of heard('segmentTakenBack')) await takeBack(change, log)
   await audit(change, '撤回报工', `${no} ${by} ${step} ${figureText(qty)}${unit}`)
-  return { qty: 0 }
+  return null
 }
 
 const orderNumberOf = ({ order, wo }: Log, { dispatches }: KeptMoves) =>
@@ -128,10 +122,16 @@ async function replace(change: Acting, log: Log, moves: KeptMoves, qty: number, 
   await (qty ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
 }
 
-/** Other reports may have found too little of its material at the line, or only paid for pieces that it had counted. */
+/**
+ * Other reports may have found too little of its material at the line, only paid for pieces that it had counted, or told of its
+ * pieces as well.
+ */
 async function countOthersAgain(change: Acting, moves: KeptMoves, order?: WorkOrder) {
   const ofOrder = order ? await PROCESS_LOGS.all(change, { of: order.no }) : []
-  const paying = ofOrder.filter(({ known }) => known).map(({ no }) => no)
+  const telling = [moves.report]
+  for (const { no, among } of [...(await reportsSince(change, moves)), ...ofOrder])
+    if (among?.reports.some((each) => telling.includes(each))) telling.push(no)
+  const paying = [...telling, ...ofOrder.filter(({ known }) => known).map(({ no }) => no)]
   const lies = async ({ sku }: KeptMoves['line'][number]) => (await stockAt(change, sku, LINE_STORE))?.qty
   for (const no of new Set([...(await lackingSince(change, moves)), ...paying])) {
     if (no === moves.report) continue
@@ -146,7 +146,7 @@ async function countAgain(change: Acting, no: string) {
   const [log, moves] = [await PROCESS_LOGS.get(change, no), await workMovesOf(change, no)]
   if (!log || !moves) return
   const order = await WORKORDERS.get(change, log.order ?? log.wo)
-  await replace(change, log, moves, log.qty)
+  await replace(change, log, moves, enteredQty(log))
   const now = order?.inDone && (await workOrderOf(change, order.no))
   if (now && now.st === order.st && now.done === order.done)
     await WORKORDERS.put(change, { ...now, inDone: true })
@@ -162,10 +162,12 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
 /** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
 async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
-  const part = log.qty ? qty / log.qty : 1
+  const entered = enteredQty(log)
+  const part = entered ? qty / entered : 1
   const at = (await stepAt(change, rt, stepId)) ?? (step === WHOLE_ORDER ? undefined : step)
   // Whoever was paid by the hour has worked as long as they said.
-  const wage = mode === '计件' ? round(qty * rate) : moves.worked ? log.wage : round(log.wage * part)
+  const all = log.among ? (log.wage * entered) / log.qty : log.wage
+  const wage = round(mode === '计件' ? qty * rate : moves.worked ? all : all * part)
 
   const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
   const dispatch = log.wo in moves.dispatches ? { of, no: log.wo } : undefined
@@ -185,7 +187,8 @@ async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: numbe
     day: log.date,
     filedBy: log.filedBy,
     report: log.report,
-    pay: right.hours === undefined && name !== NOBODY ? { mode, rate, wage, unset, unpaid } : undefined,
+    // A report that held none of its pieces has earned nothing yet.
+    pay: right.hours === undefined && log.wage ? { mode, rate, wage, unset, unpaid } : undefined,
     corrects: log,
   })
   if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))

@@ -83,12 +83,16 @@ export interface Target extends AnyOrder {
 
 export async function targetOf(change: InCompany, work: Named & Pick<Work, 'corrects'>): Promise<Target> {
   const { wo, order, chained } = await orderOf(change, work)
-  const op = order && operationOf(order, work)
-  const called = op?.name ?? (typeof work.at === 'string' ? work.at : '')
+  const last = work.at ? WHOLE_ORDER : await lastPlace(change, order)
+  // Whoever has made a whole order is paid for its last step.
+  const isWhole = work.by && !work.op && order && typeof last === 'object'
+  const given = isWhole && inStepUnit(last, 1, order.unit) ? last : work.at
+  const op = order && operationOf(order, { ...work, at: given })
+  const called = op?.name ?? (typeof given === 'string' ? given : '')
   const meant = order && called ? await stepOfOrder(change, order, op ?? { name: called }) : undefined
-  const at = typeof work.at === 'object' ? work.at : meant
+  const at = typeof given === 'object' ? given : meant
   const name = at?.step.name ?? called
-  const key = name ? stepKey(at ?? name) : await lastKey(change, order)
+  const key = stepKey(name ? (at ?? name) : last)
   const isGone = Boolean(order && work.op && !op)
   return { order, op, isGone, chained, wo, at, name, key }
 }
@@ -137,10 +141,10 @@ export const stepKey = (at: AtStep | string) =>
   typeof at === 'string' ? at : stepCode(at.routing.code, at.step)
 
 /** The pieces of a whole work order are those of its last operation. */
-async function lastKey(reading: InCompany, order?: Order) {
+async function lastPlace(reading: InCompany, order?: Order): Promise<AtStep | string> {
   if (!order) return WHOLE_ORDER
   const last = order.ops.at(-1)
-  if (last) return stepKey((await stepOfOrder(reading, order, last)) ?? last.name)
+  if (last) return (await stepOfOrder(reading, order, last)) ?? last.name
   const [routing] = routingsOfOrder(await routingsFor(reading, order), order)
-  return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
+  return routing ? { routing, step: routing.steps.at(-1)! } : WHOLE_ORDER
 }

@@ -9,6 +9,7 @@ import type { Amount } from '../../../api/warehouse/units'
 import { firstIdAt, newId } from '../../base/database'
 import { pruning } from '../../base/jobs'
 import type { InCompany } from '../../base/lists'
+import { PROCESS_LOGS } from '../structure/process-logs'
 
 export const workMovesTables = [
   `create table work_moves (
@@ -82,6 +83,13 @@ export async function workMovesSince(
   const rows = await sql<Row>`select id, report, data from work_moves
     where company = ${session.company} and step = ${step} and worker = ${worker} and id > ${id} order by id`
   return rows.map(movesIn)
+}
+
+/** The same as they stand in the log. */
+export async function reportsSince(reading: InCompany, at: Parameters<typeof workMovesSince>[1]) {
+  const moves = await workMovesSince(reading, at)
+  const logs = await Promise.all(moves.map(({ report }) => PROCESS_LOGS.get(reading, report)))
+  return logs.filter((log) => log !== undefined)
 }
 
 /** The later reports that found too little in the line-side store of what this one had taken there, in their order. */

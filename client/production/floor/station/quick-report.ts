@@ -169,7 +169,7 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     }
     if (shown !== String(picked.values())) return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
     const inputs = picked.read()
-    if (!inputs || !(await isPlausible(loaded.orders, wo, qty))) return undefined
+    if (!inputs || !(await isPlausible(loaded.orders, wo, qty, hours))) return undefined
     const order = { wo: orderChosen(loaded.orders, wo), seen: seenOf(newest, 'newest') }
     const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
     return saved(apiPost('/floor/quick-report', report), {

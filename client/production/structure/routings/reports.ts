@@ -82,7 +82,7 @@ export async function vProcReport(code: string) {
     ...typed
   }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
-    if (!by || !(await isPlausible(orders, wo, qty))) return
+    if (!by || !(await isPlausible(orders, wo, qty, hours))) return
     await saved(
       apiPost('/proc/report', {
         rt: code,
