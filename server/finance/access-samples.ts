@@ -25,6 +25,11 @@ export const samples: AccessSamples = {
       values: { threshold: { 1: 60, 8: 95 }, enabled: { 2: false, 8: false } },
     }),
     'POST /cost/config': async () => ({ fields: ['loss_single', 'energy_price'] }),
+    async 'POST /cost/bom/save'(call) {
+      // No product is made of itself.
+      const line = { product_code: 'CP-1', product_name: '', sku: 'YL-1', mat_name: '', qty: 1, loss_pct: 0 }
+      return (await call('POST /cost/bom/save', line)).data
+    },
     async 'POST /fin/voucher'(call) {
       const items = [
         { code: '6602', debit: 5, credit: 0 },

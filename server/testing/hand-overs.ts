@@ -78,7 +78,9 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
         '车间主任 ⛔ 成品检验不合格',
         '生产计划员 ⛔ 成品检验不合格',
       ])
+      // The rejected ones stay, and others are to be made for them.
       await step(20, '业务员', 'POST /so/deliver', { order_id }, [
+        '业务员：待安排生产',
         '仓管员 📤 有货出库',
         '财务总监 💰 新增应收账款',
         '会计 💰 新增应收账款',
@@ -95,7 +97,7 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       ])
       await step(10, '会计', 'POST /sales/invoice/issue', { id }, ['业务员 🧾 发票已开具'])
       const [bill] = (await by('出纳', 'GET /ar/list')).list
-      await step(20, '出纳', 'POST /ar/receive', { id: bill.id, amount: '1000' }, [])
+      await step(20, '出纳', 'POST /ar/receive', { id: bill.id, amount: '900' }, [])
       const { list }: { list: { title: string; is_read: boolean }[] } = await by('会计', 'GET /notice/list')
       expect(list.find(({ title }) => title === '💰 新增应收账款')?.is_read).toBe(true)
       const owed = { id: 0, customer: '远帆机械', amount: '500', received: '', order_no: '', invoice_no: '' }

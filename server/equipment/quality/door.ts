@@ -9,7 +9,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
-import { dropKept } from '../../warehouse/stock/kept'
+import { dropKept, keepRight } from '../../warehouse/stock/kept'
 
 export const inspectionTables = madeIn(
   2,
@@ -64,11 +64,15 @@ export async function dropInspection(
     order by case when hat = '' then 0 else 1 end, id desc limit 1`
   if (!own) return
   const { id, hat, ng_qty, qc_no } = own
-  await (left
-    ? sql`update inspection_orders set qty = ${left}, ok_qty = ${hat && Math.max(0, round(left - ng_qty, 6))}
-        where company = ${session.company} and id = ${id}`
-    : sql`delete from inspection_orders where company = ${session.company} and id = ${id}`)
-  if (left) return
+  if (left) {
+    const ok_qty = hat ? Math.max(0, round(left - ng_qty, 6)) : 0
+    await sql`update inspection_orders set qty = ${left}, ok_qty = ${ok_qty}
+      where company = ${session.company} and id = ${id}`
+    // Once there is a verdict, only those are kept that have failed.
+    if (!hat) await keepRight(change, qc_no, left, round(qty + left, 6))
+    return
+  }
+  await sql`delete from inspection_orders where company = ${session.company} and id = ${id}`
   await dropKept(change, qc_no)
   await settleNoticesOf(change, '质检', qc_no)
 }

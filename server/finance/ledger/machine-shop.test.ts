@@ -29,14 +29,15 @@ test('purchases that name no supplier are paid once, and a repair bears the part
     return { order_id, wo_id, wo_no }
   }
 
-  // The planning orders 500 kg, and knows no supplier. The invoice tells whose they were.
+  // The planning orders 500 kg, and knows no supplier. The accountant says that the invoice is for them.
   const shafts = await order('传动轴', 'CD-1', 100, 226)
   const { plan_id } = await post('/mrp/from-so')
   await post('/mrp/to-po', { plan_id })
   const iid = (await inside((change) => PURCHASES.all(change)))[0]!.iid
   await post('/pur/receipt/create', { iid, total: 500, good: 500, why: '其他', wh: 'WH-01', loc: '' })
   keep(month, { 1403: 5650, 2202: -5650 })
-  await invoice('10000001', '兴隆钢材', 5000, 650)
+  const [{ id: delivery }] = (await get('/wms/docs')).list
+  await invoice('10000001', '兴隆钢材', 5000, 650, () => `goods ${delivery}`)
   keep(month, { 2202: 5650, 1002: -5650 })
   keep(month, { 2221: 650, 1403: -650 })
   await post('/wo/issue', { wo_id: shafts.wo_id })

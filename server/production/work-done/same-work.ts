@@ -62,7 +62,10 @@ export async function reportedBefore(
  */
 async function sharesOfOthers(change: Booker, target: Target, entered: Entered) {
   const { order, at } = target
-  const shares = untold(await likelyLogs(change, target, entered), entered.qty, target, entered)
+  const likely = await likelyLogs(change, target, entered)
+  const ofOrder = likely.filter((log) => target.wo === (log.order ?? log.wo))
+  const own = untold(ofOrder, entered.qty, target, entered)
+  const shares = own.length ? own : untold(likely, entered.qty, target, entered)
   if (shares.length || !entered.by || !order || !at) return shares
   const { logs, lacking } = await paidAt(change, order, { at })
   return untold(logs, Math.max(0, round(entered.qty - lacking, 6)), target, entered)

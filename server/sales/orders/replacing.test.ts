@@ -20,8 +20,9 @@ async function openPottery(company: number) {
   const items = [{ ...jar, unit: '只', qty: 1000, price: 10 }]
   const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
   const { id: order_id, order_no } = await post('/so/save', { ...head, items })
-  const paper = (kind: string, qty: number, order = '') =>
-    post('/wms/doc/book', { kind, sku: 'CG', wh: 'WH-02', qty, loc: '', rel: '报废', by: '', order })
+  const jars = { sku: 'CG', wh: 'WH-02', loc: '', rel: '报废', by: '' }
+  const paper = (kind: string, qty: number, order = '', answers = {}) =>
+    post('/wms/doc/book', { ...jars, kind, qty, order, ...answers })
   return {
     ...books,
     month: months[0],
@@ -54,7 +55,8 @@ test.each([
   await deliver({ goods: [first] })
   await paper('入库', 50, await sent())
   expect(await order()).toMatchObject({ back: [{ qty: 50 }] })
-  await paper('出库', 50)
+  // Those that came back are thrown away, and not the good ones beside them.
+  await paper('出库', 50, '', { twins: { 'kept CG WH-02': 'same' } })
   await replace()
   await expect(replace()).rejects.toThrow('没有要补发的退货')
   expect(await order()).toMatchObject({ back: [], status: 1, missing: [{ qty: 50 }], amount: 10_000 })
@@ -75,6 +77,17 @@ test('cracked pieces that were thrown away before anybody inspected them keep no
   await paper('入库', 80)
   await replace()
   expect(await offers()).toMatchObject([{ qty: 50 }])
+})
+
+test('of a return that was mistyped, only what really came back is kept from leaving', async () => {
+  const { get, post, make, deliver, line, paper, sent } = await openPottery(7940)
+  await make(1000)
+  await deliver({ goods: [600] })
+  await paper('入库', 90, await sent())
+  const [{ id }] = (await get('/wms/docs')).list
+  await post('/wms/doc/undo', { id, qty: 9 })
+  await deliver()
+  expect(await line()).toMatchObject({ delivered_qty: 1000 })
 })
 
 test('goods that are refunded aren’t sent once more', async () => {

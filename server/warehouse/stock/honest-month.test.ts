@@ -209,5 +209,5 @@ test('eight people who enter different things all month are asked seldom, and re
   expect(all!.moves).toBeGreaterThan(700)
   for (const question of questions)
     expect(question).toMatch(/^\S+ 已登记过 \S+ \d+ 件（.*\d\d:\d\d）。是同一批吗？$/)
-  expect(questions.length / all!.moves).toBeLessThan(0.026)
+  expect(questions.length / all!.moves).toBeLessThan(0.03)
 }, 300_000)

@@ -32,6 +32,10 @@ export async function keep({ sql, session }: InCompany, { no, sku, wh, why, qty 
     on conflict (company, no) do update set why = excluded.why, qty = kept_goods.qty + excluded.qty`
 }
 
+/** Only so many of those that were `entered` have really come. */
+export const keepRight = ({ sql, session }: InCompany, no: string, right: number, entered: number) =>
+  sql`update kept_goods set qty = qty * ${right} / ${entered} where company = ${session.company} and no = ${no}`
+
 export const dropKept = ({ sql, session }: InCompany, no: string) =>
   sql`delete from kept_goods where company = ${session.company} and no = ${no}`
 
