@@ -111,6 +111,8 @@ export interface ListedOrder extends OrderSummary {
   unbilled: boolean
   /** How much is still to be made. */
   missing: Amount[]
+  /** As "已发 70/200 件", once a part has left. */
+  sent: string
   /** How much came back after its bill, and has neither been replaced nor taken off the bill. */
   back: Amount[]
 }
@@ -233,10 +235,13 @@ export interface ChainOrdersApi {
   /** What came back is to be made, or taken from the stock, and sent once more. Nobody is billed for that. */
   'POST /so/replace': { body: Static<typeof ByOrder>; data: null }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
+  /**
+   * `again` is how much of its goods others have got meanwhile, so that it is to be made once more, and `paper` the stock's
+   * document of what has left.
+   */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: Amount[] } & Partial<Question>
+    data: { amount: number; again?: Amount[]; paper?: string } & Partial<Question>
   }
 }
 

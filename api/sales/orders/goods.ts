@@ -29,6 +29,16 @@ function lyingText(same: readonly Fitting[]) {
   return `${store}有 ${name} ${figureText(sum(same, ({ qty }) => qty))} ${unit}`
 }
 
+/** How much of an order has left, as "已发 70/200 件"; nothing before its first delivery. */
+export function sentText(items: readonly OrderLine[]) {
+  const sent = groupBy(items, ({ unit }) => unit)
+  const parts = [...sent].map(([unit, own]) => {
+    const [left, whole] = [sum(own, ({ delivered_qty }) => delivered_qty), sum(own, ({ qty }) => qty)]
+    return `${figureText(left)}/${figureText(whole)} ${unit}`
+  })
+  return items.some(({ delivered_qty }) => delivered_qty) ? `已发 ${parts.join('、')}` : ''
+}
+
 interface Detail {
   order: Pick<OrderSummary, 'id' | 'party' | 'order_no'>
   items: readonly OrderLine[]

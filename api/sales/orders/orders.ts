@@ -1,4 +1,5 @@
 import type { Status } from '../../approval/documents/record'
+import type { ListedOrder } from './chain'
 import type { OrderState } from './states'
 
 /** What a customer has ordered. Production dispatches its work orders from it. */
@@ -63,6 +64,8 @@ export interface OrdersApi {
       made: number
       /** Whose open work orders it has. Those of the chain that nobody has begun are `idle`: production may take them over. */
       work?: 'idle' | 'chain' | 'production'
+      /** What the chain says of it, where it comes from there. */
+      listed?: ListedOrder
     }
   }
   /** What a form's order field offers, newest first, each as "number · customer". */

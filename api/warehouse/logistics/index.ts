@@ -71,7 +71,7 @@ export const NewLogisticsOrder = Type.Object({
   car: OneOf('车型', VEHICLES),
   /** Without it, the carrier's quote decides. */
   fee: Type.Optional(Figure('运费')),
-  /** The number of the sales shipment whose goods travel. */
+  /** The paper by which the goods have left for their customer, as `SentGoods` names it. */
   sent: Type.Optional(Text('销售发货', 40)),
 })
 export type NewLogisticsOrder = Static<typeof NewLogisticsOrder>
@@ -90,10 +90,17 @@ export interface LogisticsOrder extends NewLogisticsOrder {
   date: string
   st: LogisticsState
   trackingNo: string
-  /** The number of a linked sales order. */
+  /** The sales order for which the goods travel. */
   soNo?: string
   /** One entry for each step, oldest first. */
   track: TrackEntry[]
+}
+
+/** Goods that have left for a customer, as the form of their delivery note begins. */
+export interface SentGoods extends Pick<NewLogisticsOrder, 'items' | 'toCo' | 'toAddr' | 'toTel' | 'whId'> {
+  no: string
+  /** Their sales order, if they have one. */
+  order?: string
 }
 
 interface TrackEntry {
@@ -115,9 +122,11 @@ export type LogisticsStep = Static<typeof LogisticsStep>
 export interface LogisticsApi {
   /** Of all shipments. */
   'GET /logi/order/figures': { data: ReturnType<typeof shipmentFigures> }
+  /** `?no=` is the number of a shipment or of a stock document. `note` is the delivery note that its goods have already. */
+  'GET /logi/sent': { data: SentGoods & { note?: number } }
   'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }
-  'POST /logi/order/save': { body: NewLogisticsOrder; data: { no: string } }
+  'POST /logi/order/save': { body: NewLogisticsOrder; data: { id: number; no: string } }
   'POST /logi/order/status': { body: LogisticsStep; data: null }
   'POST /logi/order/del': { body: { id: number }; data: null }
 }

@@ -8,7 +8,7 @@ import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
-import { actionBar, button, decision, card, panel, empty, facts, spread } from '../../kit/page'
+import { actionBar, button, decision, card, dotted, panel, empty, facts, spread } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { barRow, timeline } from '../../kit/records'
@@ -17,24 +17,24 @@ import { inTrade } from '../../shell/words/industry-words'
 import { bringIntoSight } from '../../shell/routing/in-sight'
 import { may, state } from '../../shell/session/user'
 import { rowOf } from '../../shell/requests/mirrors'
-import { loaded, ready } from '../../shell/requests/service'
+import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { deliverOrder } from './chain/delivery'
-import { amountOf, isMade, money, orderTag } from './pieces'
+import { amountOf, isMade, money, nextOf, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
 export async function openOrder(id: string) {
   state.order = id
-  const [order, expenses, { made, work }] = await ready(
+  const [order, expenses, { made, work, listed }] = await ready(
     [],
     rowOf('orders', id),
     apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
     apiGet(`/sales/made?order=${encodeURIComponent(id)}`),
   )
-  const next = order && ORDER_STATES[order.st].open ? nextStep(order, work) : nothing
+  const next = order && ORDER_STATES[order.st].open ? nextSteps(order, work, listed) : nothing
   const back = backTo('返回订单列表', 'vErp', { vSales: '返回成品销售', vCustomerDetail: '返回客户详情' })
   if (!order) return drawPage({ back, title: '订单详情' }, empty('订单不存在'))
   const { del, st, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
@@ -42,7 +42,8 @@ export async function openOrder(id: string) {
   const reached = tl.filter(([, , reached]) => reached === 'done')
   const isCutShort = !isOpen && reached.length < tl.length
   const steps: Parameters<typeof timeline>[0] = (isCutShort ? reached : tl).map(([title, time, reached]) => {
-    return { title, text: shortTime(time), colour: STEP_COLOURS[reached] }
+    const text = dotted(shortTime(time), title === '发货' && listed?.sent)
+    return { title, text, colour: STEP_COLOURS[reached] }
   })
   return drawPage(
     { back, title: '订单详情', tools: orderTag(order) },
@@ -67,19 +68,27 @@ export async function openOrder(id: string) {
   )
 }
 
-/**
- * What is made goes to the customer. Anything else is to be made first: whoever dispatches the work leads on to it, and
- * whoever only sells hands it over in the chain.
- */
-function nextStep(order: SalesOrder, work: DataOf<'GET /sales/made'>['work']) {
-  const { id, st, unmade } = order
-  if (isMade(order)) return may('chain.edit') ? button('🚚 去发货', () => send(id), 'main') : nothing
+type Made = DataOf<'GET /sales/made'>
+
+/** What is made goes to the customer, and the rest is still to be made. */
+function nextSteps(order: SalesOrder, work: Made['work'], listed: Made['listed']) {
+  const isToSend = (isMade(order) || (listed && nextOf(listed) === 'send')) && may('chain.edit')
+  if (!isToSend) return isMade(order) ? nothing : toMake(order, work, 'main')
+  const text = listed?.unbilled && !listed.ready ? '🧾 去结算' : '🚚 去发货'
+  return [
+    isMade(order) ? nothing : toMake(order, work, ''),
+    button(text, () => send(order.id, listed), 'main'),
+  ]
+}
+
+/** Whoever dispatches the work leads on to it, and whoever only sells hands it over in the chain. */
+function toMake({ id, st, unmade }: SalesOrder, work: Made['work'], look: '' | 'main') {
   const isOurs = work === 'production'
   const toWork = () => bringIntoSight(isOurs ? show('vWorkOrders') : show('vChain', 'wo'), id)
   if (!may(DISPATCHING)) {
     if (isOurs || unmade === undefined || !may('chain.edit')) return nothing
     const toOrder = () => bringIntoSight(show('vChain', 'so'), id)
-    return work ? button('🏭 去领料、完工', toWork, 'main') : button('🏭 去转生产', toOrder, 'main')
+    return work ? button('🏭 去领料、完工', toWork, look) : button('🏭 去转生产', toOrder, look)
   }
   const before = { quote: ['🧮 去报价', to('vQuote')], materials: ['📦 去备料', to('vMRP')] } as const
   const { awaits } = ORDER_STATES[st]
@@ -89,17 +98,13 @@ function nextStep(order: SalesOrder, work: DataOf<'GET /sales/made'>['work']) {
       ? before[awaits]
       : []
   const dispatch = (look: '' | 'main') => button('📋 派工安排生产', () => show('vDispatch', id), look)
-  if (!text || !act) return dispatch('main')
-  return [work === 'chain' ? nothing : dispatch(''), button(text, act, 'main')]
+  if (!text || !act) return dispatch(look)
+  return [work === 'chain' ? nothing : dispatch(''), button(text, act, look)]
 }
 
 /** What can't leave yet says so in the list, beside what is due before. */
-async function send(id: string) {
-  const orders = await loaded(apiGet('/so/list?newest=1'))
-  const order = orders?.list.find(({ order_no }) => order_no === id)
-  if (order?.ready) await deliverOrder(order, redraw)
-  else if (orders) await bringIntoSight(show('vChain', 'so'), id)
-}
+const send = (id: string, listed: Made['listed']) =>
+  listed?.ready ? deliverOrder(listed, redraw) : bringIntoSight(show('vChain', 'so'), id)
 
 function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
   if (!expenses.length) {

@@ -1,6 +1,7 @@
 /** What several sales screens draw or ask. */
 import { html, nothing } from 'lit-html'
 import { roundedYuan, sum, yuan } from '../../../api/money'
+import type { ListedOrder } from '../../../api/sales/orders/chain'
 import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf, PAY_WAYS } from '../../../api/sales/orders/rules'
@@ -35,6 +36,11 @@ export const over = (text: View, below: View) =>
 /** All of it is made, and waits to be sent. */
 export const isMade = ({ st, pg, unmade = 100 - pg }: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) =>
   !!ORDER_STATES[st].open && unmade <= 0
+
+/** What is highlighted for an order of the chain, wherever it is shown: what is there leaves before the rest is made. */
+export function nextOf({ ready, unbilled, makeable }: Pick<ListedOrder, 'ready' | 'unbilled' | 'makeable'>) {
+  return ready || unbilled ? 'send' : makeable ? 'make' : 'work'
+}
 
 /** An order of the chain bears the chain's own word for how far it is, on every screen. */
 export function orderTag(order: Pick<SalesOrder, 'st' | 'pg' | 'unmade'>) {

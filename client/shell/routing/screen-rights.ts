@@ -2,7 +2,7 @@ import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
 import { INVITING } from '../../../api/org/hr-rights'
 import { type Right, RUNS_COMPANY } from '../../../api/rights'
 import { SEES_CHAIN_WORK, SEES_INVOICES } from '../../../api/sales/orders/duties'
-import { SEES_BATCHES } from '../../../api/warehouse/duties'
+import { SEES_BATCHES, SEES_TRANSPORT } from '../../../api/warehouse/duties'
 import { may } from '../session/user'
 import type { ScreenName } from './screen-names'
 
@@ -95,8 +95,6 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
   ['store.view', 'vStore', 'vStoreCost', 'vStoreStock'],
   [
     'wms.view',
-    'vLogiHome',
-    'vLogiOrders',
     'vLotExpiry',
     'vMatHome',
     'vMatNew',
@@ -129,6 +127,7 @@ const NEEDS: [right: Right, ...screens: ScreenName[]][] = [
   [SEES_BATCHES, 'vInvBatch'],
   [SEES_CHAIN_WORK, 'vChain'],
   [SEES_INVOICES, 'vInvoices'],
+  [SEES_TRANSPORT, 'vLogiHome', 'vLogiOrders'],
   [{ module: 'wms', prices: true }, 'vPriceCompare'],
   [{ module: ['device', 'mes'] }, 'vEnergy', 'vOEE'],
   [{ module: ['fin', 'report'] }, 'vExpenseStat'],

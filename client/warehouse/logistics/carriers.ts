@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
+import { TRANSPORTING } from '../../../api/warehouse/duties'
 import {
   VEHICLES,
   CONTRACT_STATES,
@@ -33,7 +34,7 @@ export async function vLogiHome() {
       kpi('运输中', moving, '单'),
       kpi('累计运费', yuan(fee), '', '含历史单'),
     ),
-    ifMay('wms.edit', [
+    ifMay(TRANSPORTING, [
       adding('＋ 录入物流商', () => show('vLogiVendorNew')),
       actions(button('🔍 询价发货', () => show('vLogiOrderNew'), CARRIERS.length ? 'main' : '')),
     ]),
@@ -48,7 +49,11 @@ export async function vLogiHome() {
     rows(
       CARRIERS,
       carrierRow,
-      empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, begunBy('wms.edit'), '🚛'),
+      empty(
+        `还没有物流商${may(TRANSPORTING) ? '，先点上方「录入物流商」' : ''}`,
+        begunBy(TRANSPORTING),
+        '🚛',
+      ),
     ),
   )
 }
@@ -76,7 +81,7 @@ function carrierRow(carrier: Carrier) {
     ].filter(Boolean),
     buttons: [
       button(html`<span role="img" aria-label="联系电话">📞</span>`, () => sayTel(carrier.tel), 'small'),
-      ifMay('wms.edit', [
+      ifMay(TRANSPORTING, [
         button('✏️ 编辑', () => show('vLogiVendorNew', id), 'small'),
         button('📦 下单', () => show('vLogiOrderNew', id), 'small main'),
       ]),

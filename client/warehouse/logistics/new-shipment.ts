@@ -5,20 +5,17 @@ import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier, CarrierFields } from '../../../api/warehouse/logistics'
 import { cityOf, routeOf } from '../../../api/warehouse/logistics/freight'
 import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
-import { inUnit } from '../../../api/warehouse/units'
-import { weightFor } from '../../../api/warehouse/weights'
 import { actionBar, button, buttons, callout, card, panel, heading, type View, dotted } from '../../kit/page'
 import { askText, say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { fmt, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
-import { loadLists, rowOf, windowOf } from '../../shell/requests/mirrors'
-import { ready, saved } from '../../shell/requests/service'
+import { loadLists } from '../../shell/requests/mirrors'
+import { loaded, ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { WEIGHTS } from '../../production/goods'
 import { WAREHOUSES } from '../stock/records'
 import { carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
@@ -48,11 +45,11 @@ const NAMED_ALONE: Omit<CarrierFields, 'name'> = {
 
 /**
  * With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. With the number of
- * a sales shipment, its goods and customer are filled in, or its delivery note opens where it has one.
+ * the paper by which goods have left, they and their customer are filled in, or their delivery note opens where they have one.
  */
-export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<unknown> {
-  const made = shipment && (await settled(windowOf('logiOrders', { of: shipment }))).data?.rows[0]
-  if (made) return show('vLogiOrderDetail', made.id)
+export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unknown> {
+  const sent = paper && (await loaded(apiGet(`/logi/sent?no=${encodeURIComponent(paper)}`)))
+  if (sent && sent.note) return show('vLogiOrderDetail', sent.note)
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
@@ -107,7 +104,7 @@ export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<un
               .filter(({ name }) => name)
               .map(({ vol = 0, wt = 0, qty = 0, ...texts }) => ({ ...texts, vol, wt, qty }))
             if (!items.length) return say('请至少填写一行商品明细')
-            const goods = { items, sent: shipment }
+            const goods = { items, sent: sent ? sent.no : undefined }
             const order = {
               ...typed,
               ...goods,
@@ -120,7 +117,10 @@ export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<un
             return saved(apiPost('/logi/order/save', order), {
               done: ({ no }) => `下单成功 · ${no}`,
               failed: '下单失败',
-              next: () => show('vLogiOrders'),
+              async next({ id }) {
+                await show('vLogiOrders')
+                if (sent) await show('vLogiOrderDetail', id)
+              },
             })
           }),
         ),
@@ -161,23 +161,12 @@ export async function vLogiOrderNew(vid?: number, shipment?: string): Promise<un
     )
   }
   fillInWarehouse()
-  const sent = shipment ? (await rowOf('shipments', shipment)).data : undefined
   if (sent) {
-    const { cus: toCo, party, item, sku = '', qtyN, unit = '', whId } = sent
-    const [{ data: customer }] = await Promise.all([
-      party ? rowOf('customers', party) : { data: undefined },
-      loadLists(WEIGHTS),
-    ])
-    const { addr: toAddr = '', phone: toTel = '' } = customer ?? {}
-    const wt = qtyN && inUnit(qtyN, unit, 'kg', weightFor(WEIGHTS, sku).kg)
-    details.set({
-      toCo,
-      toAddr,
-      toTel,
-      whId,
-      to: cityOf(toAddr),
-      items: [{ name: item, spec: unit, vol: undefined, wt: wt || undefined, qty: qtyN }],
+    const { toCo, toAddr, toTel, whId } = sent
+    const items = sent.items.map(({ name, spec, wt, qty }) => {
+      return { name, spec, vol: undefined, wt: wt || undefined, qty: qty || undefined }
     })
+    details.set({ toCo, toAddr, toTel, whId, to: cityOf(toAddr), items })
   }
   draw()
 }
@@ -231,29 +220,44 @@ function comparison(
   from: string,
   to: string,
   kg: number,
-  pick: (carrier: Carrier, fee: number) => void,
+  pick: (carrier: Carrier, fee?: number) => void,
 ): View {
-  if (kg <= 0) return callout('请先填写重量', 'amber')
   const offers = offersFor(CARRIERS, kg)
-  if (!offers.length) return callout('已录入物流商暂无可解析报价，请先在档案里填写报价', 'amber')
+  if (!offers.length) {
+    const lacking = kg > 0 ? '已录入物流商暂无可解析报价，请先在档案里填写报价' : '请先填写重量'
+    // Whoever drives the goods themselves needs no price.
+    return [
+      callout(lacking, 'amber'),
+      heading('不比价，直接选'),
+      rows(CARRIERS, (carrier) => carrierRow(carrier, pick)),
+    ]
+  }
   const route = routeOf(from, to)
   return [
     heading(`比价结果（${kg}kg 估算 · 按运费升序）`),
     route ? html`<p class="note">线路 ${from} → ${to} · 约 ${route.km} km · 时效 ${route.days}</p>` : nothing,
-    rows(offers, ({ carrier, fee }, at) =>
-      row({
-        title: carrier.name,
-        mark: [at ? nothing : tag('最便宜', 'green'), carrierTypeTag(carrier.type)],
-        edge: at ? undefined : 'green',
-        text: [
-          dotted(carrier.route, carrier.cars.join('/')),
-          priceLine(yuan(fee), dotted(carrier.price, carrier.pay), at ? 'blue' : 'green'),
-        ].filter(Boolean),
-        buttons: [
-          carrier.tel && button('📞 联系', () => sayTel(carrier.tel), 'small'),
-          button('选它下单', () => pick(carrier, fee), 'small main'),
-        ],
-      }),
-    ),
+    rows(offers, ({ carrier, fee }, at) => carrierRow(carrier, pick, { fee, isCheapest: !at })),
   ]
+}
+
+function carrierRow(
+  carrier: Carrier,
+  pick: (carrier: Carrier, fee?: number) => void,
+  offer?: { fee: number; isCheapest: boolean },
+) {
+  const { name, type, route, cars, price, pay, tel } = carrier
+  const isCheapest = offer?.isCheapest
+  return row({
+    title: name,
+    mark: [isCheapest ? tag('最便宜', 'green') : nothing, carrierTypeTag(type)],
+    edge: isCheapest ? 'green' : undefined,
+    text: [
+      dotted(route, cars.join('/')),
+      offer && priceLine(yuan(offer.fee), dotted(price, pay), isCheapest ? 'green' : 'blue'),
+    ].filter(Boolean),
+    buttons: [
+      tel && button('📞 联系', () => sayTel(tel), 'small'),
+      button('选它下单', () => pick(carrier, offer?.fee), 'small main'),
+    ],
+  })
 }

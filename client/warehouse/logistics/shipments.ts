@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
-import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
+import { TRANSPORTING } from '../../../api/warehouse/duties'
+import { LOGISTICS_STATES, type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
 import { actionBar, adding, busy, button, card, panel, empty, note, type View, dotted } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
@@ -34,10 +35,10 @@ export async function vLogiOrders() {
       sub: `共 ${count} 单 · 点卡片看单据`,
     },
     ifMay(
-      'wms.edit',
+      TRANSPORTING,
       adding('＋ 新建发货单', () => show('vLogiOrderNew')),
     ),
-    rows(newest, shipmentRow, empty('暂无发货单', begunBy('wms.edit', note('点上方新建')))),
+    rows(newest, shipmentRow, empty('暂无发货单', begunBy(TRANSPORTING, note('点上方新建')))),
     ordersReach.more('查看更早的发货单', more),
   )
 }
@@ -65,7 +66,7 @@ function shipmentRow(order: LogisticsOrder) {
         </button>`
       : mark,
     text: [
-      whole(`${order.cargo} · ${order.from || '—'} → ${order.to}`),
+      whole(dotted(order.cargo, [order.from, order.to].filter(Boolean).join(' → '))),
       whole(dotted(wh && `📤 ${wh.name}`, order.vname, order.date)),
       priceLine(yuan(order.fee), '查看单据 →'),
     ],
@@ -81,17 +82,21 @@ export async function vLogiOrderDetail(id: number) {
     text: html`${dotted(att, location, operator)}${remark && html`<br />${remark}`}`,
     colour: at ? undefined : ('blue' as const),
   }))
+  // The driver gets the paper first.
+  const isNew = order.st === LOGISTICS_STATES[0]
   return drawPage(
     { back: backTo('返回发货单', 'vLogiOrders'), title: '发货单详情', sub: '可打印 · 可签收' },
     panel(deliveryNote(order)),
     card('🚚 物流轨迹', timeline(track)),
     ifMay(
-      'wms.edit',
+      TRANSPORTING,
       button('删除', () => removeOrder(id), 'danger'),
     ),
     actionBar(
-      button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
-      mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
+      button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order)), isNew ? 'main' : ''),
+      mayAdvance(order)
+        ? button(`推进状态（${order.st}）`, () => advance(order), isNew ? '' : 'main')
+        : nothing,
     ),
   )
 }
@@ -99,6 +104,7 @@ export async function vLogiOrderDetail(id: number) {
 function deliveryNote(order: LogisticsOrder) {
   const { wh, from, via, to } = order
   const company = myCompany().name
+  const route = [from, via && `（途经 ${via}）`, to].filter(Boolean).join('→')
   const pair = (label: string, value: View, span = 1) =>
     html`<th scope="row">${label}</th>
       <td colspan=${span}>${value || '—'}</td>`
@@ -108,7 +114,7 @@ function deliveryNote(order: LogisticsOrder) {
     pair('发货地址', order.fromAddr || from, 3),
     [pair('收货单位', order.toCo), pair('收货电话', order.toTel)],
     pair('收货地址', order.toAddr || to, 3),
-    pair('运输线路', `${from || '—'}${via && `→（途经 ${via}）`}→${to}`, 3),
+    pair('运输线路', route, 3),
     [pair('承运商', order.vname), pair('车型', order.car)],
     [pair('运单号', order.trackingNo), pair('关联销售单', order.soNo)],
   ]
@@ -151,7 +157,7 @@ function deliveryNote(order: LogisticsOrder) {
   </article>`
 }
 
-const mayAdvance = ({ st }: LogisticsOrder) => may('wms.edit') && nextStep(st) !== undefined
+const mayAdvance = ({ st }: LogisticsOrder) => may(TRANSPORTING) && nextStep(st) !== undefined
 
 async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
   const status = nextStep(st)!

@@ -20,6 +20,7 @@ import { payments } from './receivables/payments'
 import { quotes, quoteDocuments } from './quotes'
 import { receivables } from './receivables/receivables'
 import { replacing } from './replacing'
+import { sentGoods } from './sent-goods'
 import { soldGoods, returnUndo } from './returns'
 import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
@@ -64,5 +65,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     ordered: [endShortage],
     undo: [returnUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
+    sent: [sentGoods],
   },
 }

@@ -21,6 +21,7 @@ import { stockValue } from '../../warehouse/documents/ledger'
 import { lowLevels } from '../../warehouse/stock/levels'
 import { stockRows } from '../../warehouse/stock/rows'
 import { CUSTOMERS } from '../customers/parties'
+import { listedOrder } from './chain/orders'
 import { earnedBy, madeShare } from './chain/store'
 import { withMade } from './dispatch'
 import { countOrders, ORDERS } from './orders'
@@ -96,9 +97,10 @@ export const overviews: Endpoints<
         items = withMade(items, Math.max(0, done - (receipt?.qty ?? 0)), item)
       const all = await CHAIN_WORK.all(reading, { of: order.id })
       const chained = all.filter(({ status }) => WO_STATES[status].open)
+      const listed = listedOrder(order, chained)
       const isBegun = chained.some(({ issued, status }) => issued || WO_STATES[status].begun)
       const work = isInHand ? 'production' : isBegun ? 'chain' : chained.length ? 'idle' : undefined
-      return { made: madeShare(items), work }
+      return { made: madeShare(items), work, listed }
     },
   },
 

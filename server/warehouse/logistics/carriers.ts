@@ -1,26 +1,28 @@
 /** The drivers and firms that carry the company's goods. They are plain master data. */
 import { type Carrier, CarrierFields, type LogisticsApi } from '../../../api/warehouse/logistics'
 import { dayText, isDay } from '../../../api/times'
+import { SEES_TRANSPORT, TRANSPORTING } from '../../../api/warehouse/duties'
 import type { Reminder } from '../../../api/workbench/workbench'
-import { holds } from '../../base/caller'
+import { mayUse } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { checkedName } from '../../org/people'
 import { deleting, saving } from '../../base/plain-lists'
 import type { Teller } from '../../base/subsystem'
+import { KEEPING } from '../masters/warehouses'
 import { demoCarriers } from './demo'
 
 export const CARRIERS = list('carriers', {
-  read: { module: 'wms' },
+  read: SEES_TRANSPORT,
   // Only the form shows a driver's identity number.
-  seesAll: (caller) => holds(caller, 'wms.edit'),
+  seesAll: (caller) => mayUse(caller, TRANSPORTING),
   othersSee:
     'id rate name type coop tel route plate loadT carLen cars driver licType licExp price pay contract insur contractNo contractExp note',
   demo: demoCarriers,
 })
 
 const plain = {
-  right: { module: 'wms', edit: true },
+  right: TRANSPORTING,
   what: '物流商',
   describe: ({ name }: Carrier) => name,
 } as const
@@ -37,7 +39,7 @@ export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | '
 
 /** A driver whose licence has run out isn't sent off, so whoever keeps the carriers asks for the new one in time. */
 export const endingPapers: Teller<Reminder> = {
-  right: plain.right,
+  right: KEEPING,
   async tell(reading) {
     const ends = (day: string) => isDay(day) && day <= dayText(30)
     const ending = (await CARRIERS.all(reading)).flatMap(({ name, licExp, contractExp }) => [

@@ -1,15 +1,18 @@
 /** Shipments with a carrier, from the order to the customer's signature. They move no stock. */
 import { round } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
+import { SEES_TRANSPORT, TRANSPORTING } from '../../../api/warehouse/duties'
 import {
   type LogisticsOrder,
   type LogisticsApi,
   LogisticsStep,
   NewLogisticsOrder,
+  type SentGoods,
 } from '../../../api/warehouse/logistics'
 import { cargoOf, feeOf, shipmentFigures, totalsOf, nextStep } from '../../../api/warehouse/logistics/rules'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
-import { list } from '../../base/lists'
+import { heard } from '../../base/hears'
+import { type InCompany, list } from '../../base/lists'
 import { declared } from '../../base/edits'
 import { deleting } from '../../base/plain-lists'
 import { warehouseOf } from '../masters/warehouses'
@@ -20,17 +23,43 @@ import { shipmentNumber, tracked } from './steps'
 const LOGISTICS_ORDERS = list('logiOrders', {
   open: ({ st }) => nextStep(st) !== undefined,
   of: ({ sent }) => sent ?? '',
-  read: { module: 'wms' },
+  read: SEES_TRANSPORT,
   demo: demoShipments,
 })
 const statesAndFees = LOGISTICS_ORDERS.derived(({ st, fee }) => ({ st, fee }))
 
-const right = { module: 'wms', edit: true } as const
+const right = TRANSPORTING
+
+declare module '../../base/hears' {
+  interface Hears {
+    /** What has left for a customer by a shipment, or by a stock document, of that number. */
+    sent(reading: InCompany, no: string): Promise<SentGoods | undefined>
+  }
+}
+
+async function sentBy(reading: InCompany, no: string) {
+  for (const find of heard('sent')) {
+    const goods = await find(reading, no)
+    if (goods) return goods
+  }
+  return refuse('没有找到这批货的发货记录，可能已撤回')
+}
+
+const noteFor = async (reading: InCompany, { no }: SentGoods) =>
+  (await LOGISTICS_ORDERS.all(reading, { of: no }))[0]
 
 export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string}`>> = {
   'GET /logi/order/figures': {
-    right: { module: 'wms' },
+    right: SEES_TRANSPORT,
     run: async (reading) => shipmentFigures(await statesAndFees(reading)),
+  },
+
+  'GET /logi/sent': {
+    right,
+    async run(reading) {
+      const goods = await sentBy(reading, reading.query.no ?? '')
+      return { ...goods, note: (await noteFor(reading, goods))?.id }
+    },
   },
 
   'POST /logi/order/save': {
@@ -42,7 +71,8 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
       const carrier = (await CARRIERS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')
       const items = asked.items.filter(({ name }) => name.trim())
       if (!items.length) refuse('请至少填写一行商品明细')
-      const [before] = asked.sent ? await LOGISTICS_ORDERS.all(change, { of: asked.sent }) : []
+      const goods = asked.sent ? await sentBy(change, asked.sent) : undefined
+      const before = goods && (await noteFor(change, goods))
       if (before) refuse(`${asked.sent} 已有发货单 ${before.no}`)
       const warehouse = asked.whId ? await warehouseOf(change, asked.whId) : undefined
       const totals = totalsOf(items)
@@ -50,6 +80,8 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
       const order: LogisticsOrder = {
         ...asked,
         ...totals,
+        sent: goods?.no,
+        soNo: goods?.order,
         id,
         no: shipmentNumber(id, dayText()),
         vname: carrier.name,
@@ -65,7 +97,7 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
       }
       await LOGISTICS_ORDERS.put(change, tracked(order, change.session.name, timeText()))
       await audit(change, '新增发货单', `${order.no} ${order.vname}`)
-      return { no: order.no }
+      return { id, no: order.no }
     },
   },
 

@@ -6,8 +6,9 @@ import type { Fitting, ListedOrder } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, offersFrom, partOfLine } from '../../../../api/sales/orders/goods'
 import { deliveredWorth } from '../../../../api/sales/orders/rules'
 import { amountsText } from '../../../kit/amounts'
+import { TRANSPORTING } from '../../../../api/warehouse/duties'
 import { button, ways, callout, note } from '../../../kit/page'
-import { ask, askWhich, sheet } from '../../../kit/dialogs'
+import { ask, askWhich, myConfirm, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/records'
 import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
@@ -109,6 +110,16 @@ function billText(items: Detail['items'], goods: readonly number[], unbilled: nu
   return `本次生成应收 ${yuan(round(worth + unbilled))}${before}`
 }
 
+/** The goods stand at the gate, and the driver needs their paper. */
+const toDriver = (paper: string) =>
+  myConfirm(
+    '🚚 货已出库',
+    '给司机的发货单已填好客户、地址和货物。客户自提的，不用开。',
+    '叫车送货，打印发货单',
+    () => show('vLogiOrderNew', undefined, paper),
+    'onward',
+  )
+
 /** What has left already needs no question: it is only billed. */
 export const billSent = (order_id: number, next: Reload) => deliver({ order_id, goods: [] }, next)
 
@@ -133,6 +144,9 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
       const why = anew ? '' : '的成品已被其他订单发走或已过期，'
       return `${message}；${amountsText(again)} ${why}请重新生产`
     },
-    next,
+    async next({ paper }) {
+      await next()
+      if (paper && may(TRANSPORTING)) toDriver(paper)
+    },
   })
 }

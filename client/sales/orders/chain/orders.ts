@@ -20,7 +20,7 @@ import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { show, to } from '../../../shell/routing/routing'
 import { loadDirectory } from '../../customers/records'
 import { billSent, closeOrder, deliverOrder, fromStore } from './delivery'
-import { over, type Reload } from '../pieces'
+import { nextOf, over, type Reload } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
@@ -30,12 +30,13 @@ const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不�
 
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
   function draw(order: ListedOrder) {
-    const { id, customer_name, order_no, dd, item_count, amount, status } = order
+    const { id, customer_name, order_no, dd, item_count, amount, status, sent } = order
     const { name, tone } = SO_STATES[status]
     return row({
       key: order_no,
       title: customer_name || '—',
-      text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
+      text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count}
+      项${sent && ` · ${sent}`}`,
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showOrder(id), 'small'),
@@ -45,12 +46,16 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               button(
                 '转生产',
                 () => makeWorkOrders(order, showWork),
-                status === SO.taken ? 'small main' : 'small',
+                nextOf(order) === 'make' ? 'small main' : 'small',
               ),
             )
           : nothing,
-        status === SO.making && !order.makeable && !order.ready && !order.unbilled
-          ? button('去生产', order.dispatched ? to('vWorkOrders') : showWork, 'small main')
+        status === SO.making && !order.makeable
+          ? button(
+              '去生产',
+              order.dispatched ? to('vWorkOrders') : showWork,
+              nextOf(order) === 'work' ? 'small main' : 'small',
+            )
           : nothing,
         SO_STATES[status].open ? leavingButtons(order, reload) : nothing,
         order.back.length

@@ -72,7 +72,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      await sendGoods(change, order, { movable, leaving }, cus)
+      const paper = await sendGoods(change, order, { movable, leaving }, cus)
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -108,7 +108,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
-      return { amount, again: close ? undefined : again }
+      return { amount, again: close ? undefined : again, paper }
     },
   },
 }
@@ -164,7 +164,7 @@ export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
   return withProduced(order, items)
 }
 
-/** Takes so much of each line out of the stock, with a shipment for each line and store. */
+/** Takes so much of each line out of the stock, with a shipment for each line and store. Answers the number of its document. */
 async function sendGoods(
   change: Acting,
   order: ChainOrder,
@@ -176,7 +176,7 @@ async function sendGoods(
     const own = movable.filter(({ item }) => item === line)
     if (qty) goods.push(...(await partFor(change, order, line, qty, own))[0])
   }
-  if (!goods.length) return
+  if (!goods.length) return undefined
   const { order_no, party, items } = order
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const rows = groupBy(goods, ({ sku, wh }) => `${sku} ${wh}`)
@@ -209,6 +209,7 @@ async function sendGoods(
       await addShipment(change, { ...head, ...taken, paper, served: { line, qty: ordered, unmade: 0 } })
     }
   }
+  return paper
 }
 
 /**

@@ -12,6 +12,7 @@ import {
   type OrderLine,
   type OrderSummary,
 } from '../../../../api/sales/orders/chain'
+import { sentText } from '../../../../api/sales/orders/goods'
 import { isDispatched, unmadeOf } from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
@@ -218,7 +219,7 @@ async function unitNamed(reading: InCompany, name: string) {
   return others.length ? undefined : unit
 }
 
-function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): ListedOrder {
+export function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): ListedOrder {
   const { open, unmade } = SO_STATES[order.status]
   return {
     ...orderSummary(order),
@@ -227,6 +228,7 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && isToBill(order),
     missing: inUnitsOf(order, order.items.map(unmadeOf)),
+    sent: sentText(order.items),
     back: inUnitsOf(order, toReplace(order)),
   }
 }
