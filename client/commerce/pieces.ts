@@ -109,18 +109,14 @@ export function askWhatCameBack(
     },
   )
   const refunded = form({ refund: field.amount('退款', { required: true, above: 0, max: total }) })
-  sheet(`退货 · ${order_no}`, (box) => [
+  sheet(`退货 · ${order_no}`, () => [
     counted.fields(),
     refunded.view('确认退货', async ({ refund }) => {
       const back = await counted.complete()
       if (!back) return
       const returned = lines.flatMap(({ id }) => (back[id] ? { id, qty: back[id] } : []))
       if (!returned.length) return toast('请填写退回数量', false)
-      await saved(send({ lines: returned, refund }), {
-        done: '已退货，营业额已更正',
-        next: () => (box.close(), next()),
-        refused: next,
-      })
+      await saved(send({ lines: returned, refund }), { done: '已退货，营业额已更正', next, refused: next })
     }),
   ])
 }

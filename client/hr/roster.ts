@@ -94,14 +94,11 @@ async function vRosterNew() {
   })
   sheet(
     '＋ 新增排班',
-    (box) =>
+    () =>
       entry.view('保存排班', ({ who, ...shift }) => {
         const chosen = workingEmployees().find((each) => nameOf(each) === who)
         const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
-        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), {
-          done: '已排班',
-          next: () => (box.close(), redraw()),
-        })
+        return saved(apiPost('/hr/shift/save', { ...shift, ...person }), { done: '已排班', next: redraw })
       }),
     { as: 'box' },
   )

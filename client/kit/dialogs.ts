@@ -25,6 +25,10 @@ interface Options {
 }
 
 const open = new Map<string, Layer>()
+const layers = new WeakMap<Element, Layer>()
+
+/** What it asked for is done. */
+export const closeLayer = (dialog: Element) => layers.get(dialog)?.close()
 
 /** Puts a layer over the page. `view` is asked at each drawing, and given the layer. */
 export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, closed }: Options = {}): Layer {
@@ -64,6 +68,7 @@ export function layer(view: (layer: Layer) => View, { id, as = 'sheet', firm, cl
   dialog.addEventListener('click', (event) => {
     if (!firm && event.target === dialog && pressed === dialog && isOutside(dialog, event)) leaveLayer(dialog)
   })
+  layers.set(dialog, self)
   self.redraw()
   document.body.append(dialog)
   dialog.showModal()

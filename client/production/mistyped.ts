@@ -39,13 +39,13 @@ export async function correctReport(log: Logged, reload: () => unknown) {
   })
   sheet(
     what,
-    (box) =>
+    () =>
       entry.view('确定', ({ qty: right = 0, by: id = worker, hours }) => {
         const who = id === worker ? undefined : { id, name: '' }
         if (right === qty && !who && !hours) return toast('没有变化', false)
         return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours }), {
           done: right ? '已更正' : '已撤回',
-          next: () => (box.close(), reload()),
+          next: reload,
         })
       }),
     { as: 'box' },

@@ -156,12 +156,12 @@ async function receiveForm(known: { newest: number }, reload: () => unknown) {
   })
   sheet(
     '入库',
-    (box) =>
+    () =>
       receipt.view('确认入库', (values) =>
         saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
           done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
           failed: '入库失败',
-          next: () => (box.close(), reload()),
+          next: reload,
         }),
       ),
     { id: 'batch' },

@@ -109,11 +109,11 @@ function enterReading(meters: readonly string[], reload: () => unknown) {
     cost: field.amount('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
-  sheet('⚡ 抄表录入', (box) =>
+  sheet('⚡ 抄表录入', () =>
     reading.view('保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
       saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), {
         done: '已保存',
-        next: () => (box.close(), reload()),
+        next: reload,
       }),
     ),
   )

@@ -140,11 +140,11 @@ async function enterDay(plant: readonly Amount[], reload: () => unknown) {
     good: field.number(`良品${label}`, { value: 0, min: 0 }),
     unit: field.select('计量单位', units, { value: usual, required: true, when: () => units.length > 1 }),
   })
-  sheet('📈 设备停机录入', (box) =>
+  sheet('📈 设备停机录入', () =>
     record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
       saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), {
         done: '已保存',
-        next: () => (box.close(), reload()),
+        next: reload,
       }),
     ),
   )

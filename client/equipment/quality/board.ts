@@ -122,12 +122,9 @@ function enterSampling(reload: () => unknown) {
     defect_type: field.text('不良类型', { hint: worded('如：套印不准 / 破损 / 烫金不实'), max: 50 }),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
-  sheet('🔍 抽检录入', (box) =>
+  sheet('🔍 抽检录入', () =>
     entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
-      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), {
-        done: '已保存',
-        next: () => (box.close(), reload()),
-      }),
+      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存', next: reload }),
     ),
   )
 }

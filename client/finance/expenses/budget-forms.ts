@@ -33,7 +33,7 @@ export async function newBudget(book: BudgetBook, added: Reload) {
         (values) =>
           saved(apiPost('/expense/budget/add', values), {
             done: ({ budget }) => `已新增预算项 ${yuan(budget)}`,
-            next: () => (box.close(), added()),
+            next: added,
           }),
         { ...cancel(box), live: () => notes(`填 ${book.year} 全年的预算，月度预算按年/12 分解`) },
       ),
@@ -71,10 +71,7 @@ export function alertSet(setting: AlertSetting, reload: Reload) {
               '/expense/alert',
               entry.edit(({ threshold }) => ({ threshold })),
             ),
-            {
-              done: `预警阈值已设为 ${threshold}%`,
-              next: () => (box.close(), reload()),
-            },
+            { done: `预警阈值已设为 ${threshold}%`, next: reload },
           ),
         cancel(box),
       ),
@@ -120,7 +117,7 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
         (values) =>
           saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: seenOf(shown, 'rest') }), {
             done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
-            next: () => (box.close(), reload()),
+            next: reload,
           }),
         {
           ...cancel(box),

@@ -104,11 +104,11 @@ async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'i
     item: choiceField('费用科目', [item, ...choices.items], item),
     dept: choiceField('所属部门', [dept, ...choices.depts], dept),
   })
-  sheet(`更正 ${no}`, (box) =>
+  sheet(`更正 ${no}`, () =>
     right.view('保存', (place) =>
       saved(apiPost('/expense/claim/correct', { no, ...place }), {
         done: '已更正，预算和凭证已随之调整',
-        next: () => (box.close(), reload()),
+        next: reload,
       }),
     ),
   )
@@ -131,11 +131,7 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
     (box) =>
       entry.view(
         '提交',
-        (claim) =>
-          saved(apiPost('/expense/claim', claim), {
-            done: '已提交，等待审批',
-            next: () => (box.close(), filed()),
-          }),
+        (claim) => saved(apiPost('/expense/claim', claim), { done: '已提交，等待审批', next: filed }),
         cancel(box),
       ),
     { id: 'newExpense', as: 'box' },

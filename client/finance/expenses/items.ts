@@ -69,7 +69,7 @@ function addItem(reload: Reload) {
         ({ name, budget = 0 }) =>
           saved(apiPost('/expense/item/add', { name, budget }), {
             done: `已新增科目「${name}」`,
-            next: () => (box.close(), reload()),
+            next: reload,
           }),
         cancel(box),
       ),
@@ -90,7 +90,7 @@ function renameItem(name: string, reload: Reload) {
             ? box.close()
             : saved(apiPost('/expense/item/rename', { name, to }), {
                 done: `已重命名为「${to}」`,
-                next: () => (box.close(), reload()),
+                next: reload,
               }),
         cancel(box),
       ),

@@ -56,7 +56,7 @@ export async function settleShops(reload: () => unknown): Promise<unknown> {
     chosen.view('生成凭证', (values) =>
       saved(apiPost('/fin/shops/settle', { ...values, seen: seenOf(shown, 'takings', 'costs') }), {
         done: ({ vnos }) => (vnos.length ? `已生成凭证 ${vnos.join('、')}` : '已另外记账，无需凭证'),
-        next: () => (box.close(), reload()),
+        next: reload,
         refused: () => (box.close(), settleShops(reload)),
       }),
     ),

@@ -105,12 +105,9 @@ function correctOvertime({ no, name, date, hours }: Overtime) {
     date: field.date('加班日期', { value: date, required: true }),
     hours: field.number('加班时长（小时）', { value: hours, min: 0, required: true, note: '没有加班的填 0' }),
   })
-  sheet(`更正 ${name} 的加班`, (box) =>
+  sheet(`更正 ${name} 的加班`, () =>
     right.view('保存', (values) =>
-      saved(apiPost('/hr/ot/correct', { no, ...values }), {
-        done: '已更正',
-        next: () => (box.close(), redraw()),
-      }),
+      saved(apiPost('/hr/ot/correct', { no, ...values }), { done: '已更正', next: redraw }),
     ),
   )
 }

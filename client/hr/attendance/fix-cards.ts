@@ -82,12 +82,9 @@ function correctCard({ id, name, date, period }: FixCard) {
     date: field.date('补卡日期', { value: date, max: dayText(), note: '没有漏打卡的，清空日期' }),
     period: field.one('补卡时段', FIX_PERIODS, { value: period, required: true }),
   })
-  sheet(`更正 ${name} 的补卡`, (box) =>
+  sheet(`更正 ${name} 的补卡`, () =>
     right.view('保存', (values) =>
-      saved(apiPost('/att/fix/correct', { id, ...values }), {
-        done: '已更正',
-        next: () => (box.close(), redraw()),
-      }),
+      saved(apiPost('/att/fix/correct', { id, ...values }), { done: '已更正', next: redraw }),
     ),
   )
 }

@@ -78,12 +78,9 @@ function editDoor(reload: Reload, door?: Door) {
     }),
   })
   const body = () => entries.body(door && { id: door.id })
-  dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', (box) =>
+  dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', () =>
     entries.view('保存', () =>
-      saved(apiPost('/park/access/door/save', body()), {
-        done: '已保存',
-        next: () => (box.close(), reload()),
-      }),
+      saved(apiPost('/park/access/door/save', body()), { done: '已保存', next: reload }),
     ),
   )
 }

@@ -35,7 +35,7 @@ export async function setEscalation() {
     callout(STEPS),
     entries.view(
       '保存设置',
-      () => saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存' }),
+      () => saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存', stays: true }),
       { beside: button('发送测试', sendTrial, '', '发送中…') },
     ),
     result,

@@ -81,11 +81,11 @@ async function editVisitor(reload: Reload, visitor?: Visitor) {
     plate_no: field.text('车牌号', { value: visitor?.plate_no }),
     idcard: field.text('身份证号', { value: visitor?.idcard, secret: true }),
   })
-  dialog(visitor ? '✎ 编辑访客' : '＋ 访客登记', (box) =>
+  dialog(visitor ? '✎ 编辑访客' : '＋ 访客登记', () =>
     entries.view(visitor ? '保存' : '登记并生成通行码', () =>
       saved(apiPost('/park/access/visitor/save', entries.body(visitor && { id: visitor.id })), {
         done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-        next: () => (box.close(), reload()),
+        next: reload,
       }),
     ),
   )

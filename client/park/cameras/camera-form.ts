@@ -62,11 +62,9 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
     notes(
       '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
     )
-  dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', (box) =>
-    edit.view(
-      '保存',
-      () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: () => (box.close(), reload()) }),
-      { live: hint },
-    ),
+  dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', () =>
+    edit.view('保存', () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: reload }), {
+      live: hint,
+    }),
   )
 }

@@ -60,11 +60,11 @@ export async function setChannels() {
     })
   }
 
-  dialog('🔔 告警通知', (box) => [
+  dialog('🔔 告警通知', () => [
     html`<p class="note">火警触发时把告警主动推送到人/群，避免漏看。</p>`,
     entries.view(
       '保存通知配置',
-      () => saved(apiPost('/park/fire/notify/save', edit()), { done: '通知配置已保存', next: box.close }),
+      () => saved(apiPost('/park/fire/notify/save', edit()), { done: '通知配置已保存' }),
       { beside: button('发送测试消息', fireNotifyTest, '', '模拟告警…') },
     ),
     html`<p class="note">

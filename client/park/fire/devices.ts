@@ -115,9 +115,9 @@ function addDevice(reload: Reload) {
         {items:[{code,val1,battery,online}]}<br />密钥在「门禁通行 → 对接设置」里生成`,
     }),
   })
-  dialog('＋ 添加消防设备', (box) =>
+  dialog('＋ 添加消防设备', () =>
     entries.view('保存', (values) =>
-      saved(apiPost('/park/fire/save', values), { done: '已保存', next: () => (box.close(), reload()) }),
+      saved(apiPost('/park/fire/save', values), { done: '已保存', next: reload }),
     ),
   )
 }

@@ -76,9 +76,9 @@ function openRuleForm(reload: Reload, rule?: FireRule) {
       threshold,
       enabled: flag(enabled),
     }))
-  dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', (box) =>
+  dialog(rule ? '✎ 编辑规则' : '＋ 预警规则', () =>
     entries.view('保存', () =>
-      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: () => (box.close(), reload()) }),
+      saved(apiPost('/park/fire/rule/save', body()), { done: '已保存', next: reload }),
     ),
   )
 }

@@ -104,12 +104,9 @@ function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
     content: field.text('详细说明（可选）', { lines: 3, hint: '什么现象、什么时候开始、试过什么' }),
     level: field.select('紧急程度', levels, { required: true, value: '中' }),
   })
-  dialog('🔧 设备报修', (box) =>
+  dialog('🔧 设备报修', () =>
     report.view('提交报修', (values) =>
-      saved(apiPost('/home/ticket/create', values), {
-        done: '已提交，等待处理',
-        next: () => (box.close(), reload()),
-      }),
+      saved(apiPost('/home/ticket/create', values), { done: '已提交，等待处理', next: reload }),
     ),
   )
 }

@@ -244,11 +244,11 @@ async function openPurchaseForm() {
   )
   sheet(
     '新增采购',
-    (box) =>
+    () =>
       purchase.view('保存', ({ qty = 0, price = 0, amount = 0, ...texts }) =>
         saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
           done: '已记录',
-          next: () => (box.close(), reload()),
+          next: () => reload(),
         }),
       ),
     { id: 'store' },

@@ -1,7 +1,7 @@
 /** What a screen asks of the back end: its content, and what its user saves. */
 import { endCopy, formsSentBy, resumeCopy } from '../../kit/half-written'
 import { $ } from '../../kit/dom'
-import { ask, say } from '../../kit/dialogs'
+import { ask, closeLayer, say } from '../../kit/dialogs'
 import { back } from '../routing/system-back'
 import { lastPress } from '../routing/press'
 import { formSaved } from '../routing/giving-way'
@@ -137,8 +137,10 @@ interface Saying<Data> {
   failed?: string
   /** Tells success and refusal by an alert in place of a toast. `next` runs when the user has closed it. */
   alert?: boolean
-  /** What comes after success, if the user is still there: closing the sheet, loading the list again. */
+  /** What comes after success, if the user is still there: loading the list again. The form's sheet has closed by then. */
   next?: (data: Data) => unknown
+  /** The form's sheet stays open, as for the next entry. */
+  stays?: true
   /** What comes after a refusal, if the user is still there. */
   refused?: () => unknown
 }
@@ -177,12 +179,14 @@ export const savedOrRefreshed = <Data>(
   refresh: () => unknown,
 ) => saved(request, { ...saying, refused: refresh })
 
-/** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
+/** The form that a request comes from: its sheet, or whether it is a page's own, and whether the user is still there. */
 function formNow() {
   const sheet = [...document.querySelectorAll('dialog[open]')].at(-1)
-  const parts = formsSentBy(lastPress()?.button)
+  const button = lastPress()?.button
+  const parts = formsSentBy(button)
   parts.forEach(endCopy)
-  return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, parts }
+  const own = button?.closest('form')?.closest('dialog')
+  return { isShown: screenNow(), isPage: !sheet && $('#content .field') !== null, sheet: own, parts }
 }
 
 /** Nothing has to be entered any more: the form goes, as by the browser's Back. */
@@ -198,7 +202,7 @@ async function follow<Data>(
   confirm?: () => Promise<Reply<Data>>,
   isLate = false,
 ): Promise<boolean> {
-  const { done, failed = '操作失败', alert, next, refused } = saying
+  const { done, failed = '操作失败', alert, next, stays, refused } = saying
   const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
   const reply: Reply<Data> = await settled(request)
   if (!reply.ok && reply.dropped) {
@@ -228,6 +232,7 @@ async function follow<Data>(
   if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
   if (!form.isShown()) return true
   if (form.isPage) formSaved()
+  if (form.sheet && !stays) closeLayer(form.sheet)
   await next?.(reply.data)
   return true
 }

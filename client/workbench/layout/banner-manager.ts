@@ -30,7 +30,11 @@ export function manageBanners(redraw: () => unknown) {
     box.redraw()
   }
   const add = (banner: NewBanner, box: Layer) =>
-    saved(apiPost('/dashboard/banner/save', banner), { done: '✅ 已添加', next: () => changed(box) })
+    saved(apiPost('/dashboard/banner/save', banner), {
+      done: '✅ 已添加',
+      stays: true,
+      next: () => changed(box),
+    })
 
   const pick = async (box: Layer) => {
     const [file] = await chooseFiles({ accept: 'image/*,video/*' })

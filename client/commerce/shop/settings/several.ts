@@ -113,9 +113,7 @@ function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unkn
             if (!values.to.length) return toast('请选至少一个目标店', false)
             if (!values.scope.length) return toast('请选同步内容', false)
             toast('同步中...')
-            return saved(apiPost('/shop/sync', values), {
-              next: ({ result }) => (box.close(), tell(result), reload()),
-            })
+            return saved(apiPost('/shop/sync', values), { next: ({ result }) => (tell(result), reload()) })
           },
           { beside: button('取消', box.close) },
         )}

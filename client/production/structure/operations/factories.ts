@@ -107,10 +107,8 @@ function setKwhPrice(now: number) {
     price: field.number('电价（元/kWh）', { value: now, required: true, above: 0 }),
     from: field.fromMonth('更早月份的能耗和成本仍按原来的电价计'),
   })
-  sheet('设电价', (box) =>
-    entry.view('保存', (price) =>
-      saved(apiPost('/fac/energy', price), { done: '已保存', next: () => (box.close(), redraw()) }),
-    ),
+  sheet('设电价', () =>
+    entry.view('保存', (price) => saved(apiPost('/fac/energy', price), { done: '已保存', next: redraw })),
   )
 }
 

@@ -106,7 +106,7 @@ async function operationDialog(before?: StandardOperation) {
         () =>
           saved(apiPost('/routing/save', operation.body(before && { id: before.id })), {
             done: '已保存',
-            next: () => (box.close(), redraw()),
+            next: redraw,
           }),
         { beside: button('取消', box.close) },
       ),

@@ -65,7 +65,7 @@ async function assignOwner(party: Party) {
             done: ({ owner, collabs }) =>
               `已分配：负责人 ${owner}${collabs.length ? `，协同 ${collabs.join('、')}` : ''}`,
             alert: true,
-            next: () => (box.close(), redraw()),
+            next: redraw,
           }),
         { beside: button('取消', box.close) },
       ),

@@ -85,14 +85,14 @@ async function addNode({ id: contract }: Pick<Contract, 'id'>, reload: () => unk
       suggest: workingEmployees().map(nameOf),
     }),
   })
-  sheet('添加履约节点', (box) =>
+  sheet('添加履约节点', () =>
     node.view('保存', ({ amount = 0, owner, ...values }) => {
       const chosen = workingEmployees().find((each) => nameOf(each) === owner)
       // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
       const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
         alert: true,
-        next: () => (box.close(), reload()),
+        next: reload,
       })
     }),
   )

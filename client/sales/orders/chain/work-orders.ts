@@ -104,7 +104,7 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
   })
   sheet(
     '完工',
-    (box) =>
+    () =>
       entry.view('确定', async ({ good_qty = 0, bad_qty = 0, wh }) => {
         if (!good_qty && !bad_qty) return toast('数量无效', false)
         const far = `本次完工 ${fmt(good_qty)} ${unit}，工单还差 ${fmt(left)} ${unit}\n确认按实际数量登记？`
@@ -114,7 +114,7 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
             (unissued ? '。未领料，成本不含材料' : ''),
-          next: () => (box.close(), next()),
+          next,
         })
       }),
     { as: 'box' },
