@@ -56,7 +56,7 @@ export function vStore() {
     return service({
       frame,
       load: () => apiGet('/store/list'),
-      content: (list, { reload }) => storesTab(list, reload),
+      content: (list) => storesTab(list),
     })
   return service({
     frame,
@@ -164,7 +164,7 @@ const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: Br
     apiPost('/store/orders/return', { id, qty: lines[0]!.qty, refund, seen: { amount: total } }),
   )
 
-function storesTab(list: Branch[], reload: Reload) {
+function storesTab(list: Branch[]) {
   const storeRow = (store: Branch) =>
     row({
       title: store.name,
@@ -173,14 +173,14 @@ function storesTab(list: Branch[], reload: Reload) {
         store.address || '—',
       ],
       buttons: may('store.edit') && [
-        button('编辑', () => saveStore(store, reload), 'small'),
+        button('编辑', () => saveStore(store, redraw), 'small'),
         button(
           '删除',
           () =>
             deleteAfter(
               '删除该门店？（不影响已有订单）',
               () => apiPost('/store/del', { id: store.id }),
-              reload,
+              redraw,
             ),
           'small danger',
         ),
@@ -189,7 +189,7 @@ function storesTab(list: Branch[], reload: Reload) {
   return [
     ifMay(
       'store.edit',
-      adding('+ 新增门店', () => saveStore(undefined, reload)),
+      adding('+ 新增门店', () => saveStore(undefined, redraw)),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]

@@ -9,6 +9,7 @@ import type { Colour } from '../kit/colours'
 import { kpi, kpisInLine, row, rows } from '../kit/records'
 import { myCompany, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
+import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { service, together } from '../shell/requests/service'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
@@ -25,7 +26,7 @@ export function vPortal() {
   return service({
     head: { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
-    content([inquiries, counted], { reload }) {
+    content([inquiries, counted]) {
       const isDue = counted.待报价 || inquiries.some(({ to_call }) => to_call > 0)
       const share = button('📋 复制客户询价链接', sharePage, isDue ? '' : 'main')
       if (!inquiries.length)
@@ -40,7 +41,7 @@ export function vPortal() {
       return [
         share,
         kpisInLine(...counts),
-        rows(inquiries, (each) => inquiryRow(each, reload)),
+        rows(inquiries, (each) => inquiryRow(each, redraw)),
         shown.more('更早的询价', inquiries.length >= shown.newest),
       ]
     },

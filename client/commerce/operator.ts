@@ -6,6 +6,7 @@ import { tabs } from '../kit/choices'
 import { kpi, kpis, tag, row, rows } from '../kit/records'
 import { field, form } from '../kit/form'
 import { callout, card, facts, dotted } from '../kit/page'
+import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
 import { TO_WORKBENCH } from './pieces'
@@ -24,9 +25,9 @@ export function vISV() {
   return service({
     head: { back: TO_WORKBENCH, title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
-    content([overview, merchants, orders], { redraw, reload }) {
+    content([overview, merchants, orders], { draw }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>
-        saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存', next: reload }),
+        saved(apiPost('/isv/config', { rate }), { alert: true, done: '已保存', next: redraw }),
       )
       const contents = {
         merch: rows(merchants.list, merchantRow, '还没有商户'),
@@ -36,7 +37,7 @@ export function vISV() {
       return [
         figures(overview),
         callout('本系统不经手在线付款，客户到店付或货到付款，所以交易额与分润为 0', 'amber'),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), draw())),
         contents[openTab],
       ]
     },

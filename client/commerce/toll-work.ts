@@ -14,7 +14,7 @@ import { ifMay, may } from '../shell/session/user'
 import { reach } from '../shell/requests/reach'
 import { loaded, saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
-import { here } from '../shell/routing/routing'
+import { here, redraw } from '../shell/routing/routing'
 import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
@@ -36,18 +36,18 @@ export function vOEM() {
   return service({
     head: { back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' },
     load: () => together(apiGet('/oem/stats'), tollOrders()),
-    content: ([stats, orders], { reload }) => [
+    content: ([stats, orders]) => [
       figures(stats),
       ifMay(
         'oem.edit',
-        adding('+ 新来料登记', () => addOrder(reload)),
+        adding('+ 新来料登记', () => addOrder(redraw)),
       ),
-      ways(button('刷新', reload)),
+      ways(button('刷新', redraw)),
       card(
         '加工单',
         rows(
           orders,
-          (order) => orderRow(order, reload),
+          (order) => orderRow(order, redraw),
           may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单',
         ),
         shown.more('更早的加工单', orders.length >= shown.newest),

@@ -13,7 +13,7 @@ import { fmt } from '../kit/records'
 import { field, form } from '../kit/form'
 import { myUser, may } from '../shell/session/user'
 import { apiPost } from '../shell/requests/rest'
-import { here, show } from '../shell/routing/routing'
+import { here, show, redraw } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 import { takeBack } from '../shell/requests/taking-back'
 import { loadWorkers, reporterChoices } from './floor/people'
@@ -53,13 +53,13 @@ export async function correctReport(log: Logged, reload: () => unknown) {
 }
 
 /** The same for what was made in a shift. */
-export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shift, reload: () => unknown) {
+export async function correctShift({ id, by, step, outQty = 0, unit = '' }: Shift) {
   const answer = await askText(`${by} · ${step} ${fmt(outQty)} ${unit}\n正确的产出是多少${unit}？`)
   if (answer === null) return undefined
   const right = typedNumber(answer)
   if (!answer.trim() || !(right >= 0)) return say('请输入有效数量')
   const edit = editOf({ outQty }, { outQty: right })
-  return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: reload })
+  return saved(apiPost('/floor/end-report/correct', { id, ...edit }), { done: '已更正', next: redraw })
 }
 
 function correction(log: Logged, reload: () => unknown) {

@@ -17,7 +17,7 @@ import { ifMay, may } from '../shell/session/user'
 import { loadLists } from '../shell/requests/mirrors'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { ready, saved, service, together } from '../shell/requests/service'
-import { backTo, chosenHere, here, newest, screenNow, show } from '../shell/routing/routing'
+import { backTo, chosenHere, here, newest, screenNow, show, redraw } from '../shell/routing/routing'
 import { MATERIALS } from './materials/records'
 import { placeOf, WAREHOUSES, WSTOCK } from './stock/records'
 import './warehouse.css'
@@ -29,13 +29,13 @@ export function vInvBatch() {
     head: { back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' },
     load: () =>
       together(apiGet('/inv/batch'), apiGet('/inv/alerts'), findMoves(view.query), loadLists(WAREHOUSES)),
-    content: ([{ list, ...known }, alerts, moves], { reload, redraw }) => [
+    content: ([{ list, ...known }, alerts, moves], { draw }) => [
       figures(list, alerts),
       ifMay(
         KEEPS_BATCHES,
         actions(
-          button('+ 入库', () => receiveForm(known, reload), 'main'),
-          button('出库', () => issueForm(list, known, reload)),
+          button('+ 入库', () => receiveForm(known), 'main'),
+          button('出库', () => issueForm(list, known)),
         ),
       ),
       callout(
@@ -54,7 +54,7 @@ export function vInvBatch() {
         const reply = await newest('batch moves', findMoves(text))
         if (!reply.ok) return toast(reply.msg || '加载失败', false)
         moves.list = reply.data.list
-        return redraw()
+        return draw()
       }),
       rows([...groupBy(found(list, view.query), ({ sku }) => sku).values()], materialRow, noBatches(list)),
       card('批次流水', movesTable(moves.list)),
@@ -137,7 +137,7 @@ function materialRow(batches: Batch[]) {
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
   price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
-async function receiveForm(known: { newest: number }, reload: () => unknown) {
+async function receiveForm(known: { newest: number }) {
   await ready([MATERIALS, WSTOCK])
   const required = '物料和数量必填'
   const receipt = form({
@@ -161,14 +161,14 @@ async function receiveForm(known: { newest: number }, reload: () => unknown) {
         saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
           done: ({ batch_no, known }) => (known ? `批次 ${batch_no} 已更新` : `入库成功，批次 ${batch_no}`),
           failed: '入库失败',
-          next: reload,
+          next: redraw,
         }),
       ),
     { id: 'batch' },
   )
 }
 
-function issueForm(list: Batch[], known: { newest: number }, reload: () => unknown) {
+function issueForm(list: Batch[], known: { newest: number }) {
   const required = '请填完整'
   const suggest = [...new Map(list.map((batch) => [batch.sku, batch.mat_name]))]
   const issue = form({
@@ -191,7 +191,7 @@ function issueForm(list: Batch[], known: { newest: number }, reload: () => unkno
     const stillShown = screenNow()
     await pause(1500)
     box.close()
-    if (stillShown()) await reload()
+    if (stillShown()) await redraw()
   }
 }
 

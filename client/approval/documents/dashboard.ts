@@ -8,7 +8,7 @@ import { button, card, empty, page, type View, minuteOf, toast } from '../../kit
 import { asOptions, chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, rateText, tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, show } from '../../shell/routing/routing'
+import { backTo, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { state } from '../../shell/session/user'
 import { approvalTabBar } from '../forms/tab-bar'
@@ -25,25 +25,25 @@ export function vApprovalDash() {
     return show('vApprovalCenter')
   }
   return service({
-    frame: (content, { reload, redraw }) =>
+    frame: (content, { draw }) =>
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
-        chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), redraw(), reload())),
+        chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), draw(), redraw())),
         html`<p class="note">📅 近30天 ${lastThirtyDays()}</p>`,
         content,
         approvalTabBar('效率诊断'),
       ),
     load: () => apiGet(`/approval/dashboard?scope=${shownScope === '个人' ? 'mine' : 'all'}`),
-    content: (figures, { reload, redraw }) => [
+    content: (figures, { draw }) => [
       kpis(
         kpi('流程平均耗时', figures.documents ? figures.hours.toFixed(1) : 0, 'h'),
         kpi('节点平均耗时', figures.nodeHours.toFixed(1), 'h'),
         kpi('审批单量', fmt(figures.documents)),
         kpi('审批使用人', fmt(figures.submitters)),
       ),
-      chips(asOptions(SECTIONS), openSection, (section) => ((openSection = section), redraw())),
+      chips(asOptions(SECTIONS), openSection, (section) => ((openSection = section), draw())),
       volumes(figures),
-      late(figures, reload),
+      late(figures, redraw),
       diagnoses(figures),
       urgeRecord(figures),
     ],

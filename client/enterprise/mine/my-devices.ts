@@ -8,7 +8,7 @@ import { tag, row, rows } from '../../kit/records'
 import { saved, service } from '../../shell/requests/service'
 import { deviceId, deviceType } from '../../shell/platform/identity'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { show } from '../../shell/routing/routing'
+import { show, redraw } from '../../shell/routing/routing'
 
 const KINDS: Record<string, [icon: string, name: string]> = {
   phone: ['📱', '手机'],
@@ -18,7 +18,7 @@ const KINDS: Record<string, [icon: string, name: string]> = {
 
 export function vMyDevices() {
   return service({
-    frame: (content, { reload }) =>
+    frame: (content) =>
       page(
         {
           back: ['返回 我的', () => show('vMine')],
@@ -26,7 +26,7 @@ export function vMyDevices() {
           sub: '当前账号登录过的设备，可远程下线',
         },
         content,
-        button('🚪 除本机外全部下线', () => signOutOthers(reload), 'danger'),
+        button('🚪 除本机外全部下线', () => signOutOthers(), 'danger'),
         notes(
           '手机端同一账号只能一台在线，换机登录旧机自动下线',
           '电脑/平板不限台数，可在这里手动踢掉可疑设备',
@@ -34,9 +34,9 @@ export function vMyDevices() {
         ),
       ),
     load: () => apiGet(`/auth/devices?dtype=${deviceType()}&dev=${encodeURIComponent(deviceId())}`),
-    content: ({ list }, { reload }) =>
+    content: ({ list }) =>
       rows(
-        list.map((device) => deviceRow(device, reload)),
+        list.map((device) => deviceRow(device, redraw)),
         '暂无登录设备记录',
       ),
   })
@@ -59,10 +59,10 @@ export async function signOutDevice(id: string, reload: () => unknown) {
   await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: reload })
 }
 
-export async function signOutOthers(reload: () => unknown) {
+export async function signOutOthers() {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
   await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
     done: ({ kicked }) => `已下线 ${kicked} 台`,
-    next: reload,
+    next: redraw,
   })
 }

@@ -4,7 +4,7 @@ import type { RealName } from '../../../api/enterprise/verification'
 import { button, callout, panel, locked, toast } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here, leaving, show } from '../../shell/routing/routing'
+import { here, leaving, show, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 
 export function vRealname() {
@@ -12,32 +12,32 @@ export function vRealname() {
   let timer: ReturnType<typeof setTimeout> | undefined
   leaving(() => clearTimeout(timer))
 
-  function awaitReview(reload: () => unknown) {
+  function awaitReview() {
     clearTimeout(timer)
     timer = setTimeout(async () => {
       const reply = await here(apiGet('/me/realname'))
-      if (!reply.ok || reply.data.status === 1) return awaitReview(reload)
+      if (!reply.ok || reply.data.status === 1) return awaitReview()
       if (reply.data.status === 2) toast('✅ 实名认证已完成')
-      reload()
+      redraw()
     }, 2000)
   }
 
   return service({
     head: { back: ['返回', () => show('vMine')], title: '实名认证' },
     load: () => together(apiGet('/me/realname'), apiGet('/me/face')),
-    content([record, face], { reload }) {
+    content([record, face]) {
       if (record.status === 2) return verified(record, face.has)
       if (!record.enabled)
         return locked('平台未开通实名认证', '现在无需操作：开通后即可在这里提交，其他功能不受影响')
       if (record.status === 1) {
-        awaitReview(reload)
+        awaitReview()
         return pending(record)
       }
       claim ??= claimForm(record.name)
       return [
         record.remark ? callout(`上次认证未通过：${record.remark}`, 'red') : nothing,
         callout('尚未实名认证，认证后可加好友、聊天，账号更安全', 'amber'),
-        panel(claim.view('提交认证', (values) => submit(values, reload))),
+        panel(claim.view('提交认证', (values) => submit(values, redraw))),
         html`<p class="note">信息仅用于身份核验，加密存储，不对外展示。提交后进入审核，由平台人工核验。</p>`,
       ]
     },

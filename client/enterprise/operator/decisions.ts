@@ -6,6 +6,7 @@ import { button, decision, card, empty, minuteOf, toast } from '../../kit/page'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { photoRow, previewImg } from '../../kit/pictures'
+import { redraw } from '../../shell/routing/routing'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 
@@ -19,8 +20,8 @@ export function vDecisions() {
   return service({
     head: { title: '✅ 平台审核', sub: '实名认证、企业认证与服务商申请' },
     load: () => apiGet('/operator/cases'),
-    content: ({ cases, providers }, { reload }) => [
-      rows(cases, (each) => caseRow(each, reload), '没有待审核的申请'),
+    content: ({ cases, providers }) => [
+      rows(cases, (each) => caseRow(each), '没有待审核的申请'),
       providers.length
         ? card(
             '已开通的服务商',
@@ -37,7 +38,7 @@ export function vDecisions() {
   })
 }
 
-function caseRow(each: Case, reload: () => Promise<void>) {
+function caseRow(each: Case) {
   const { kind, id, version, name, stage } = each
   const [icon, label] = KINDS[kind]
 
@@ -46,7 +47,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
     if (!reply.ok) await say(reply.msg || '操作失败')
     else if (reply.data) await say(`✅ 已开通\n${credentialsText(reply.data)}`)
     else toast(verdict.pass ? '✅ 已通过' : '已驳回')
-    if (reply.ok || !reply.offline) await reload()
+    if (reply.ok || !reply.offline) await redraw()
   }
 
   async function pass() {

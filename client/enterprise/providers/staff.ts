@@ -7,7 +7,7 @@ import { button, callout, panel } from '../../kit/page'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { drawPage, show } from '../../shell/routing/routing'
+import { drawPage, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { sellerGet, sellerPost } from './session'
 
@@ -17,11 +17,11 @@ export function agStaffPage() {
   return service({
     head: { back: ['返回', () => show('vAgent')], title: '我的员工' },
     load: () => sellerGet('/agent/staff/list'),
-    content: (staff, { reload }) => [
+    content: (staff) => [
       callout(
         `员工不必加入企业，打开下面的链接、用自己的账号登录，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码：\n${staffLink()}`,
       ),
-      rows(staff, (each) => staffRow(each, reload), '还没有员工，点下方添加'),
+      rows(staff, (each) => staffRow(each, redraw), '还没有员工，点下方添加'),
       button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
     ],
   })

@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { made, worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
+import { backTo, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { bars, RECORDING, small } from '../pieces'
@@ -23,7 +23,7 @@ export function vEnergy() {
       sub: '用电统计 · 分项核算 · 异常预警',
     },
     load: () => apiGet('/energy/board?days=14'),
-    content: (board, { reload }) => boardContent(board, reload),
+    content: (board) => boardContent(board, redraw),
   })
 }
 

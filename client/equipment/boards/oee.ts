@@ -14,7 +14,7 @@ import { leading } from '../../shell/words/hints'
 import { made, worded } from '../../shell/words/industry-words'
 import { ready, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
+import { backTo, redraw } from '../../shell/routing/routing'
 import { takeBack } from '../../shell/requests/taking-back'
 import { gradeOf } from '../devices/figures'
 import { DEVICES } from '../devices/records'
@@ -28,7 +28,7 @@ export function vOEE() {
       sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
     },
     load: () => apiGet('/oee/board?days=14'),
-    content: (board, { reload }) => boardContent(board, reload),
+    content: (board) => boardContent(board, redraw),
   })
 }
 

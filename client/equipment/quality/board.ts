@@ -11,7 +11,7 @@ import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, chosenHere } from '../../shell/routing/routing'
+import { backTo, chosenHere, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { bars, sizesOf } from '../pieces'
@@ -19,30 +19,30 @@ import { bars, sizesOf } from '../pieces'
 export function vAIQC() {
   const view = chosenHere({ month: '' })
   return service({
-    frame: (content, { reload }) =>
+    frame: (content) =>
       page(
         {
           back: backTo('返回工作台', 'vDashboard'),
           title: '🔍 AI 视觉质检',
           sub: '抽检记录 · 不良分析 · 合格率趋势',
         },
-        monthFilter('月份', view.month, (month) => ((view.month = month), reload())),
+        monthFilter('月份', view.month, (month) => ((view.month = month), redraw())),
         content,
       ),
     load: () =>
       apiGet(`/aiqc/board?${new URLSearchParams(view.month ? { month: view.month } : { days: '30' })}`),
-    content: (board, { reload }) => [
+    content: (board) => [
       totals(board, view.month ? `${view.month} ` : `近 ${board.days} 天`),
       html`<div class="two">${defectBars(board)}${trendBars(board)}</div>`,
       card('最近质检记录', rows(board.recent, recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
-        adding('＋ 录入抽检记录', () => enterSampling(reload)),
+        adding('＋ 录入抽检记录', () => enterSampling()),
       ),
       board.manual.length
         ? card(
             '手工抽检',
-            rows(board.manual, (each) => samplingRow(each, reload)),
+            rows(board.manual, (each) => samplingRow(each)),
           )
         : nothing,
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
@@ -99,7 +99,7 @@ function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: Qual
 /** The system's own types in the industry's words, and a typed one as it is. */
 const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? worded(type) : type)
 
-function samplingRow(sampling: QualityBoard['manual'][number], reload: () => unknown) {
+function samplingRow(sampling: QualityBoard['manual'][number]) {
   const { id, date, batch, product, checked, defects, mayUndo } = sampling
   return row({
     title: `${date} · ${batch || product || '-'}`,
@@ -108,12 +108,12 @@ function samplingRow(sampling: QualityBoard['manual'][number], reload: () => unk
       mayUndo &&
       ifMay(
         'qc.edit',
-        takeBack(() => apiPost('/aiqc/undo', { id }), reload),
+        takeBack(() => apiPost('/aiqc/undo', { id }), redraw),
       ),
   })
 }
 
-function enterSampling(reload: () => unknown) {
+function enterSampling() {
   const entry = form({
     batch: field.text('批次号', { hint: 'B20261204', max: 50 }),
     product: field.text('产品', { hint: worded('大红春联'), max: 100 }),
@@ -124,7 +124,7 @@ function enterSampling(reload: () => unknown) {
   })
   sheet('🔍 抽检录入', () =>
     entry.view('保存', ({ checked = 0, defects = 0, ...texts }) =>
-      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存', next: reload }),
+      saved(apiPost('/aiqc/save', { ...texts, checked, defects }), { done: '已保存', next: redraw }),
     ),
   )
 }

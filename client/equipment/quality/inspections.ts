@@ -13,7 +13,7 @@ import { worded } from '../../shell/words/industry-words'
 import { myName, ifMay, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, chosenHere, to } from '../../shell/routing/routing'
+import { backTo, chosenHere, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 
@@ -32,18 +32,18 @@ export function vQCInsp(onlyPending = false) {
         ),
         apiGet('/qc/insp/stats'),
       ),
-    content: ([{ list, more }, stats], { reload }) => [
+    content: ([{ list, more }, stats]) => [
       figures(stats),
-      chips<typeof view.filter>(FILTERS, view.filter, (chosen) => ((view.filter = chosen), reload())),
+      chips<typeof view.filter>(FILTERS, view.filter, (chosen) => ((view.filter = chosen), redraw())),
       rows(
         list,
-        (order) => orderRow(order, reload),
+        (order) => orderRow(order, redraw),
         empty('暂无检验单', [
           note('来料到货、工单完工后自动生成'),
           button('采购订单', to('vPurchases'), 'small main'),
         ]),
       ),
-      shown.more('更早的检验单', more, reload),
+      shown.more('更早的检验单', more, redraw),
     ],
   })
 }

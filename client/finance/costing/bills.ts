@@ -11,7 +11,7 @@ import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
 import { inTrade } from '../../shell/words/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { screenNow } from '../../shell/routing/routing'
+import { screenNow, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { line } from './pieces'
 
@@ -22,7 +22,7 @@ export async function loadBills(): Promise<Reply<Products>> {
   return reply.ok ? { ...reply, data: byProduct(reply.data.list) } : reply
 }
 
-export function openBill(products: () => Products, reload: () => Promise<void>) {
+export function openBill(products: () => Products) {
   const pasted = form({
     text: field.text('一行一条物料：产品编码 | 产品名称 | 物料SKU | 用量 | 损耗%', {
       lines: 5,
@@ -39,7 +39,7 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
 
   async function refresh() {
     if (!stillShown()) return
-    await reload()
+    await redraw()
     box.redraw()
   }
 

@@ -25,7 +25,7 @@ import { field, form } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { backTo, chosenHere, show, to } from '../../shell/routing/routing'
+import { backTo, chosenHere, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { openBill, loadBills, type Products } from './bills'
 import { line, lock, unpricedTag } from './pieces'
@@ -49,20 +49,20 @@ export function vCostSheet() {
         content,
       ),
     load: () => together(loadSheets(), loadBills()),
-    content([month, bills], { reload }) {
+    content([month, bills]) {
       products = bills
       const { period } = chosen
       const edit = ifMay(
         'fin.edit',
-        button('BOM 维护', () => openBill(() => products, reload), bills.length ? '' : 'main'),
+        button('BOM 维护', () => openBill(() => products), bills.length ? '' : 'main'),
       )
       if (!month) return [lock(), actions(edit)]
       return [
         // A month is closed in the next one.
-        monthChoice('期间', period, (picked) => ((chosen.period = picked), reload())),
+        monthChoice('期间', period, (picked) => ((chosen.period = picked), redraw())),
         figures(month.sum, period),
         actions(
-          button('试算产品成本', () => openTrial(products, period, reload), bills.length ? 'main' : ''),
+          button('试算产品成本', () => openTrial(products, period), bills.length ? 'main' : ''),
           edit,
         ),
         rows(month.list, sheetRow, empty('本期还没有成本单', note('先维护 BOM，再试算产品成本'))),
@@ -89,7 +89,7 @@ const sheetRow = (cost: CostSheet) =>
     end: html`<b class="cost-unit">${yuan(cost.unit_cost)}</b>单位成本`,
   })
 
-function openTrial(products: Products, period: string, reload: () => Promise<void>) {
+function openTrial(products: Products, period: string) {
   if (!products.length) return toast('还没有 BOM，请先维护', false)
   const offered = products.map(
     ([code, lines]) => [code, `${lines.at(-1)!.product_name || code}（${code}）`] as const,
@@ -104,7 +104,7 @@ function openTrial(products: Products, period: string, reload: () => Promise<voi
   const saveTrial = ({ items, ops, ...figures }: Trial) =>
     saved(apiPost('/cost/save', { period, ...figures, detail: { items, ops } }), {
       done: '成本单已保存',
-      next: () => (box.close(), reload()),
+      next: () => (box.close(), redraw()),
     })
 
   const box = sheet(

@@ -11,7 +11,7 @@ import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/records'
 import { FULL_COST } from '../../production/orders/pieces'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, goBack, to } from '../../shell/routing/routing'
+import { backTo, goBack, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { takeBack } from '../../shell/requests/taking-back'
 import { consumeOnlyTag, line, stepRating } from './pieces'
@@ -33,20 +33,20 @@ export function vOpFlow(wo_no: string) {
     }),
     load: () =>
       together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
-    content([{ wo, segs, step_count, checkpoint_count, undo }, costs], { reload }) {
+    content([{ wo, segs, step_count, checkpoint_count, undo }, costs]) {
       sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} ${wo.unit}`
       const waiting = segs.filter(isWaiting).length
       const last = segs.findLast(({ done }) => done)
       const mistyped =
         undo && may('mes.edit')
-          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), reload, `段${last?.seg_no}的报工`)
+          ? takeBack(() => apiPost('/proc/undo', { no: undo, qty: 0 }), redraw, `段${last?.seg_no}的报工`)
           : nothing
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
           wo.unit,
           costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
-          () => reportSegment(wo, segment, costs?.cfg.energy_price, reload),
+          () => reportSegment(wo, segment, costs?.cfg.energy_price),
           // Once it has been inspected, that comes first.
           segment === last && (isWaiting(segment) || !segment.good_qty) ? mistyped : nothing,
         ),

@@ -6,16 +6,12 @@ import { round } from '../../../api/money'
 import { button, callout, note, notes, stack, type View, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
+import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { savedAfterAsking } from '../../shell/requests/service'
 import { line } from './pieces'
 
-export function reportSegment(
-  wo: Flow['wo'],
-  segment: Segment,
-  kwhPrice: number | undefined,
-  reload: () => Promise<void>,
-) {
+export function reportSegment(wo: Flow['wo'], segment: Segment, kwhPrice: number | undefined) {
   const { seg_no, seg_name, steps, checkpoint_seq } = segment
   const rating = ratingOf(steps)
   const { kW, men, spd, isWeb, mpp } = rating
@@ -88,7 +84,7 @@ export function reportSegment(
       done: ({ meters, kwh, seg_cost }) =>
         `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
       failed: '报工失败',
-      next: () => (box.close(), reload()),
+      next: () => (box.close(), redraw()),
     })
   }
 

@@ -9,7 +9,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { newKey } from '../../shell/requests/request-keys'
 import { apiGet, apiPost, postWithKey, settled } from '../../shell/requests/rest'
-import { backTo, drawPage, here, show } from '../../shell/routing/routing'
+import { backTo, drawPage, here, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
@@ -27,7 +27,7 @@ export function vCostWo() {
   return service({
     head,
     load: () => apiGet(`/cost/wo/list?newest=${costsReach.newest}`),
-    content: ({ list, summary }, { reload, redraw }) => [
+    content: ({ list, summary }, { draw }) => [
       kpis(
         kpi('工单数', summary.count),
         kpi('材料', ...inLargeUnit(summary.mat)),
@@ -41,9 +41,9 @@ export function vCostWo() {
           button(
             progress || '🔄 全部重算',
             () =>
-              recalculateAll(reload, (text) => {
+              recalculateAll((text) => {
                 progress = text
-                redraw()
+                draw()
               }),
             'main',
           ),
@@ -51,7 +51,7 @@ export function vCostWo() {
         ),
       ),
       rows(list, costRow, empty('还没有核算记录', ifMay('fin.edit', note('点「全部重算」开始')))),
-      costsReach.more('查看更早的工单', list.length < summary.count, reload),
+      costsReach.more('查看更早的工单', list.length < summary.count, redraw),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
         '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',
@@ -62,7 +62,7 @@ export function vCostWo() {
 }
 
 /** `show` gets how far it is, and nothing once it has ended. */
-function recalculateAll(reload: () => Promise<void>, show: (progress: string) => void) {
+function recalculateAll(show: (progress: string) => void) {
   toast('正在核算…')
   let isRunning = true
   const asking = setInterval(async () => {
@@ -73,7 +73,7 @@ function recalculateAll(reload: () => Promise<void>, show: (progress: string) =>
   return saved(postWithKey(newKey(), '/cost/wo/calc', undefined), {
     done: ({ count }) => `已核算 ${count} 个工单`,
     failed: '核算失败',
-    next: reload,
+    next: redraw,
   }).finally(() => {
     isRunning = false
     clearInterval(asking)

@@ -11,10 +11,10 @@ import { askText } from '../../kit/dialogs'
 import { progress, toned, row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, nav, passOver, to } from '../../shell/routing/routing'
+import { chosenHere, nav, passOver, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { claimRows, countOf } from './claims'
-import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
+import { isOver, monthChart, PAGE, placeName, statusTag, toHub, usageColour } from './pieces'
 
 /** Of this year, or of one that is over. */
 export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
@@ -32,10 +32,10 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
         apiGet(`/expense/claims?most=${view.most}&year=${pastYear ?? ''}&${place}`),
         apiGet(`/expense/budget/log?${place}`),
       ),
-    content([book, claims, log], { reload }) {
+    content([book, claims, log]) {
       const budget = book.budgets.find(isAt({ dept, item }))
       if (!budget) return leave()
-      const paging = { most: view.most, showMore: () => ((view.most *= 2), reload()) }
+      const paging = { most: view.most, showMore: () => ((view.most *= 2), redraw()) }
       return [
         execution(budget),
         card('月度分解', [
@@ -54,7 +54,7 @@ export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
           pastYear
             ? nothing
             : may(BUDGET_KEEPING)
-              ? button('调整预算', () => changeBudget(budget, reload), 'main')
+              ? button('调整预算', () => changeBudget(budget), 'main')
               : ifMay(BUDGETING, button('申请调整预算', to('vBudgetReq'), 'main')),
           button('返回列表', () => nav('cost')),
         ),
@@ -111,13 +111,13 @@ function changeRow({ from, to, by, at, memo }: BudgetChange) {
   })
 }
 
-async function changeBudget({ id, dept, item, budget }: BudgetBook['budgets'][0], reload: Reload) {
+async function changeBudget({ id, dept, item, budget }: BudgetBook['budgets'][0]) {
   const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
   if (answer === null) return
   const amt = numberWithUnit(answer)
   if (!(amt > 0)) return toast('请输入有效金额', false)
   await saved(apiPost('/expense/budget/adjust', { id, ...editOf({ budget }, { budget: amt }) }), {
     done: (now) => `预算已调整为 ${yuan(now.budget)}`,
-    next: reload,
+    next: redraw,
   })
 }

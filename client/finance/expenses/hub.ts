@@ -20,7 +20,7 @@ import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, nav, type PlainScreen, show, to } from '../../shell/routing/routing'
+import { chosenHere, nav, type PlainScreen, show, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
@@ -85,11 +85,11 @@ export async function vCost(tab?: Tab): Promise<void> {
         apiGet('/expense/requests'),
       )
     },
-    content([book, viewed, claims, allRequests], { redraw, reload }) {
-      const openTab = (next: Tab) => ((shownTab = next), redraw(), revealTab())
-      const reloadOn = (next: Tab) => ((shownTab = next), reload().then(revealTab))
+    content([book, viewed, claims, allRequests], { draw }) {
+      const openTab = (next: Tab) => ((shownTab = next), draw(), revealTab())
+      const reloadOn = (next: Tab) => ((shownTab = next), redraw().then(revealTab))
       const requests = allRequests.filter(({ st }) => stateOf(st).waits)
-      const hub = { book, viewed, claims, requests, reload, openTab, reloadOn }
+      const hub = { book, viewed, claims, requests, reload: redraw, openTab, reloadOn }
       return [
         ifMay(
           BUDGETING,
@@ -101,7 +101,7 @@ export async function vCost(tab?: Tab): Promise<void> {
         html`<nav class="finance-ways" aria-label="财务">
           ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
         </nav>`,
-        tabBody(hub, view.most, () => ((view.most *= 2), reload())),
+        tabBody(hub, view.most, () => ((view.most *= 2), redraw())),
       ]
     },
   })

@@ -10,7 +10,7 @@ import { kpi, kpis, tag, toned, row, rows } from '../../kit/records'
 import { photoRow } from '../../kit/pictures'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, leaving, show, to } from '../../shell/routing/routing'
+import { chosenHere, leaving, show, to, redraw } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { PAGE, type Reload, toHub } from './pieces'
@@ -42,14 +42,14 @@ export function vInvoiceLedger() {
   return service({
     head: { back: toHub(), title: '发票台账', sub: '采购发票 · 费用发票 · 无票报销 统一登记' },
     load: () => apiGet(`/expense/invoices?${query()}`),
-    content: (ledger, { reload }) => [
+    content: (ledger) => [
       figures(ledger),
       may('prices') ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
-      search(searched, '搜索发票号 / 销售方 / 单号', (text) => find(text, reload)),
+      search(searched, '搜索发票号 / 销售方 / 单号', (text) => find(text, redraw)),
       chips(
         TABS.map((tab) => [tab, tab] as const),
         openTab,
-        (tab) => (([openTab, view.most] = [tab, PAGE]), reload()),
+        (tab) => (([openTab, view.most] = [tab, PAGE]), redraw()),
       ),
       rows(
         ledger.list,
@@ -58,7 +58,7 @@ export function vInvoiceLedger() {
           ? '暂无发票记录'
           : empty('暂无发票记录', button('采购付款', to('vPurchase'), 'small main')),
       ),
-      ledger.more ? button('显示更多', () => ((view.most *= 2), reload()), 'small') : nothing,
+      ledger.more ? button('显示更多', () => ((view.most *= 2), redraw()), 'small') : nothing,
       card(
         '发票管理规则',
         notes(

@@ -9,6 +9,7 @@ import { myConfirm, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
 import { cancel, type Reload, toHub } from './pieces'
@@ -27,11 +28,11 @@ export function vItems() {
         content,
       ),
     load: () => apiGet('/expense/items'),
-    content: (items, { reload }) => [
-      rows(items, (item) => itemRow(item, reload), '还没有费用科目'),
+    content: (items) => [
+      rows(items, (item) => itemRow(item, redraw), '还没有费用科目'),
       ifMay(
         BUDGETING,
-        adding('＋ 新增科目', () => addItem(reload)),
+        adding('＋ 新增科目', () => addItem()),
       ),
     ],
   })
@@ -56,7 +57,7 @@ function itemRow(item: ItemStats, reload: Reload) {
 
 const mayDelete = (item: ItemStats) => !hasData(item) || may(BUDGET_KEEPING)
 
-function addItem(reload: Reload) {
+function addItem() {
   const entry = form({
     name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
     budget: field.number('初始年度预算（可留空）', { hint: '0', min: 0, when: () => may(BUDGET_KEEPING) }),
@@ -69,7 +70,7 @@ function addItem(reload: Reload) {
         ({ name, budget = 0 }) =>
           saved(apiPost('/expense/item/add', { name, budget }), {
             done: `已新增科目「${name}」`,
-            next: reload,
+            next: redraw,
           }),
         cancel(box),
       ),

@@ -11,6 +11,7 @@ import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { decidesOn, ifMay, may } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service, together } from '../../shell/requests/service'
 import {
@@ -42,8 +43,8 @@ export function vBudgetReq(tab = openTab) {
         content,
       ),
     load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
-    content([requests, book, { depts }], { redraw, reload }) {
-      const filed = () => ((openTab = '待审批'), reload())
+    content([requests, book, { depts }], { draw }) {
+      const filed = () => ((openTab = '待审批'), redraw())
       return [
         chips(
           TABS.map((tab) => {
@@ -52,11 +53,11 @@ export function vBudgetReq(tab = openTab) {
             return [tab, waiting ? `${tab} ${waiting}` : tab] as const
           }),
           openTab,
-          (tab) => ((openTab = tab), redraw()),
+          (tab) => ((openTab = tab), draw()),
         ),
         rows(
           requests.filter(({ st }) => openTab === '全部' || st === openTab),
-          (request) => requestRow(request, reload),
+          (request) => requestRow(request),
           '暂无申请',
         ),
         ifMay(
@@ -68,13 +69,13 @@ export function vBudgetReq(tab = openTab) {
   })
 }
 
-function requestRow(request: BudgetRequest, reload: Reload) {
+function requestRow(request: BudgetRequest) {
   const { id, oldV, newV, by, byId, at, memo, st } = request
   const decides = may(BUDGET_KEEPING) && decidesOn(byId)
   const answers = decides
     ? decision(
-        ['驳回', () => decideRequest(request, 'reject', reload)],
-        ['通过并生效', () => decideRequest(request, 'pass', reload)],
+        ['驳回', () => decideRequest(request, 'reject')],
+        ['通过并生效', () => decideRequest(request, 'pass')],
         'small',
       )
     : html`<span class="note">等待${decidesOn(byId) ? '' : '其他'}管理层审批</span>`
@@ -92,7 +93,7 @@ function requestRow(request: BudgetRequest, reload: Reload) {
   })
 }
 
-async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject', reload: Reload) {
+async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject') {
   await saved(apiPost('/expense/request/decide', { id, act }), {
     next({ excess }) {
       if (!excess) return toast(act === 'pass' ? '已通过，预算已生效' : '已驳回')
@@ -101,7 +102,7 @@ async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject'
       myConfirm('无法通过：超出年度预算', `${text}\n\n请先通过该科目的年度预算调整，再审批本条。`)
     },
   })
-  await reload()
+  await redraw()
 }
 
 /** `raise` fills in the yearly request that makes room for a monthly one. */

@@ -13,6 +13,7 @@ import { fmt, kpi, kpis, progress, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay, state } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { loaded, saved, service, together } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { depreciate } from './depreciation'
@@ -30,9 +31,9 @@ export function vFinAssets() {
         apiGet('/fin/asset/cats'),
         apiGet(`/fin/asset/dep?period=${bookPeriod()}`),
       ),
-    content([{ list, sum }, choices, booked], { reload }) {
+    content([{ list, sum }, choices, booked]) {
       const isDue = sum.monthly > 0 && !booked.list.length
-      const edit = (asset?: Asset) => editAsset(asset, choices, reload)
+      const edit = (asset?: Asset) => editAsset(asset, choices, redraw)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -43,8 +44,8 @@ export function vFinAssets() {
         ifMay(BOOKKEEPING, [
           adding('+ 新增资产', () => edit()),
           ways(
-            button('计提折旧', () => depreciate(reload), isDue ? 'main' : ''),
-            button('导入设备', () => importMachines(reload)),
+            button('计提折旧', () => depreciate(redraw), isDue ? 'main' : ''),
+            button('导入设备', () => importMachines()),
           ),
         ]),
         list.length
@@ -203,11 +204,11 @@ async function tellDepreciation({ id }: Asset) {
   toast(`本期折旧 ¥${entry.amount.toFixed(2)}，累计 ¥${entry.acc_after.toFixed(2)}`)
 }
 
-async function importMachines(reload: Reload) {
+async function importMachines() {
   if (!(await ask('从产线台账导入设备？\n导入后需补充原值与购置日期。'))) return
   await saved(apiPost('/fin/asset/import-equip'), {
     done: ({ imported }) =>
       `导入 ${imported} 台设备${imported ? '' : '：产线上没有新设备，其他设备请点「新增资产」'}`,
-    next: reload,
+    next: redraw,
   })
 }

@@ -15,7 +15,7 @@ import { fmt, progress, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { here, show } from '../../shell/routing/routing'
+import { here, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { settleAlike } from './alike'
 import { depreciate } from './depreciation'
@@ -50,19 +50,19 @@ export function vFinHealth() {
       const reply = await settled(apiGet('/fin/health'))
       return reply.ok ? reply : { ...reply, msg: ['检测失败', reply.msg].filter(Boolean).join('：') }
     },
-    content: (health, { reload }) => [
+    content: (health) => [
       scorePanel(health),
       ifMay(
         BOOKKEEPING,
         actions(
-          button('📥 导入期初', () => importOpenings(reload), 'main'),
-          button('初始化科目', () => addSubjects(reload)),
+          button('📥 导入期初', () => importOpenings(redraw), 'main'),
+          button('初始化科目', () => addSubjects()),
         ),
       ),
       [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
         card(
           mod,
-          rows(checks, (check) => checkRow(check, reload)),
+          rows(checks, (check) => checkRow(check, redraw)),
         ),
       ),
     ],
@@ -114,10 +114,10 @@ async function billOpenings(hint: string, next: Reload) {
   await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next })
 }
 
-function addSubjects(reload: Reload) {
+function addSubjects() {
   return saved(apiPost('/fin/subject/init'), {
     done: ({ total }) => `科目已初始化，共 ${total} 个`,
-    next: reload,
+    next: redraw,
   })
 }
 

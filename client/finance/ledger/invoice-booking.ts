@@ -13,25 +13,25 @@ import { dropDown } from '../../kit/drop-down'
 import { seenOf } from '../../kit/edits'
 import { tag } from '../../kit/records'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here, newest } from '../../shell/routing/routing'
+import { here, newest, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { refusedIfIdle } from './pieces'
 
 type ToBook = DataOf<'GET /fin/invoice/to-book'>
 
-export async function bookInvoices(reload: () => unknown) {
+export async function bookInvoices() {
   const { ok, msg, data } = await here(apiGet('/fin/invoice/to-book'))
   if (!ok) return toast(msg || '入账失败', false)
   if (!data.list.length) return toast('没有可入账的发票', false)
   const now = data.list.length - data.waiting
   const isSure = now > 0 && [...data.list, ...data.sellers].every((each) => each.isSure)
-  if (!isSure) return showInvoices(data, !now, reload)
+  if (!isSure) return showInvoices(data, !now)
   const answer = await askWhich(questionFor(data, now), [
     ['book', '确定'],
     ['look', '逐张看'],
   ])
-  if (answer === 'book') await book(data, { uses: {}, paid: {} }, reload, reload)
-  if (answer === 'look') showInvoices(data, true, reload)
+  if (answer === 'book') await book(data, { uses: {}, paid: {} }, redraw, redraw)
+  if (answer === 'look') showInvoices(data, true)
 }
 
 function questionFor({ sellers, pays, waiting }: ToBook, now: number) {
@@ -55,7 +55,7 @@ function book(shown: ToBook, chosen: Chosen, next: () => unknown, refused: () =>
 }
 
 /** By their seller: all of them, or those that are doubtful, also once somebody has answered. */
-function showInvoices(shown: ToBook, showsAll: boolean, reload: () => unknown) {
+function showInvoices(shown: ToBook, showsAll: boolean) {
   const chosen: Chosen = { uses: {}, paid: {} }
   const isShown = (isSure: boolean, choice?: string) => showsAll || !isSure || choice !== undefined
 
@@ -89,7 +89,7 @@ function showInvoices(shown: ToBook, showsAll: boolean, reload: () => unknown) {
     `入账 ${shown.list.length} 张发票`,
     ({ close }) => {
       const { list, sellers, lastMonth, pays, tax, waiting } = shown
-      const done = () => (close(), reload())
+      const done = () => (close(), redraw())
       const hidden = list.filter(({ id, isSure }) => !isShown(isSure, chosen.uses[id])).length
       const showAll = link('逐张看', () => ((showsAll = true), box.redraw()))
       const waits = waiting ? [['暂不入账', `${waiting} 张`] as const] : []

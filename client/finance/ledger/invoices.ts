@@ -12,12 +12,10 @@ import { field, form } from '../../kit/form'
 import { ifMay } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { newest } from '../../shell/routing/routing'
+import { newest, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { bookInvoices } from './invoice-booking'
 import { backToHub, headLine } from './pieces'
-
-type Reload = () => unknown
 
 const invoicesReach = reach()
 /** The month whose invoices are shown; all without one. */
@@ -31,9 +29,9 @@ export function vFinInvoices() {
         apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}&month=${shownMonth}`),
         apiGet('/fin/invoice/types'),
       ),
-    content([{ list, sum, waiting, dated }, { types }], { reload }) {
-      const pick = (month: string) => ((shownMonth = month), reload())
-      const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types, reload)
+    content([{ list, sum, waiting, dated }, { types }]) {
+      const pick = (month: string) => ((shownMonth = month), redraw())
+      const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types)
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
@@ -44,8 +42,8 @@ export function vFinInvoices() {
         ifMay(BOOKKEEPING, [
           adding('+ 录入发票', () => edit()),
           actions(
-            button('查验', () => verifyWaiting(waiting, reload), waiting.length ? 'main' : ''),
-            button('入账', () => bookInvoices(reload)),
+            button('查验', () => verifyWaiting(waiting), waiting.length ? 'main' : ''),
+            button('入账', () => bookInvoices()),
           ),
         ]),
         monthFilter('开票月份', shownMonth, pick),
@@ -55,7 +53,7 @@ export function vFinInvoices() {
             )
           : nothing,
         list.length
-          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit, reload)))
+          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
         invoicesReach.more('查看更早的发票', list.length < (dated ?? sum).count),
       ]
@@ -86,7 +84,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   })
 }
 
-function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown, reload: Reload) {
+function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
   sheet(
     `${invoice.type_name} ${invoice.number}`,
     (box) => [
@@ -112,7 +110,7 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
         actions(
           button('编辑', () => (box.close(), edit(invoice))),
           invoice.status === INVOICE.waiting
-            ? button('查验', () => (box.close(), verifyWaiting([invoice.id], reload)), 'main')
+            ? button('查验', () => (box.close(), verifyWaiting([invoice.id])), 'main')
             : nothing,
         ),
       ),
@@ -121,7 +119,7 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
   )
 }
 
-function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, string>, reload: Reload) {
+function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, string>) {
   const choices = Object.entries(types)
   let verdict: Verdict | undefined
   const editor = form(
@@ -146,7 +144,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
     },
     () => void checkNow(),
   )
-  const next = () => (box.close(), reload())
+  const next = () => (box.close(), redraw())
 
   function typed(draft: typeof editor.draft) {
     const { itype = '', amount = '', tax = '', total = '', ...texts } = draft
@@ -201,7 +199,7 @@ function verdictBox(verdict: Verdict | undefined) {
   return callout(lines, errs.length ? 'red' : 'amber')
 }
 
-async function verifyWaiting(ids: number[], reload: Reload) {
+async function verifyWaiting(ids: number[]) {
   if (!ids.length) return toast('没有待查验的发票', false)
   if (!(await ask(`查验 ${ids.length} 张发票？`))) return
   await saved(apiPost('/fin/invoice/verify', { ids }), {
@@ -210,6 +208,6 @@ async function verifyWaiting(ids: number[], reload: Reload) {
       return `查验完成 ${results.length} 张，${bad ? `${bad} 张异常` : '全部通过'}（本地校验）`
     },
     failed: '查验失败',
-    next: reload,
+    next: redraw,
   })
 }

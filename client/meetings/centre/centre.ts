@@ -6,7 +6,7 @@ import { button, link, note, page, type View, dotted } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet } from '../../shell/requests/rest'
-import { doNav, show } from '../../shell/routing/routing'
+import { doNav, show, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
 import { controlDevices } from './devices'
@@ -31,7 +31,7 @@ export function vMeet(wanted?: number | 'bookings') {
   const asked = wanted === 'bookings' ? Infinity : 3
   let banner: View = nothing
   return service({
-    frame: (content, { redraw }) =>
+    frame: (content, { draw }) =>
       page(
         {
           back: ['返回工作台', () => doNav('wk')],
@@ -41,7 +41,7 @@ export function vMeet(wanted?: number | 'bookings') {
         banner,
         tabs<typeof tab>(TABS, tab, (chosen) => {
           tab = chosen
-          redraw()
+          draw()
         }),
         content,
       ),
@@ -54,7 +54,7 @@ export function vMeet(wanted?: number | 'bookings') {
         apiGet('/meet/sessions'),
         apiGet('/meet/pending'),
       ),
-    content([{ rooms }, books, mine, { active }, { list, older, uid }, pending], { reload }) {
+    content([{ rooms }, books, mine, { active }, { list, older, uid }, pending]) {
       const centre: Centre = {
         date,
         uid,
@@ -65,7 +65,7 @@ export function vMeet(wanted?: number | 'bookings') {
         pending: pending.list,
         sessions: list,
         older,
-        reload,
+        reload: redraw,
       }
       banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre, asked)]
       // Only once: this is drawn again after every change.

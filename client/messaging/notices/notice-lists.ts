@@ -7,7 +7,7 @@ import { tag, row, rows } from '../../kit/records'
 import { reach } from '../../shell/requests/reach'
 import { saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { chosenHere, doNav, show, to } from '../../shell/routing/routing'
+import { chosenHere, doNav, show, to, redraw } from '../../shell/routing/routing'
 import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
@@ -55,21 +55,21 @@ export function vSysNotices() {
       return page({ back, title: '🔔 系统通知', sub }, content)
     },
     load: () => loadServerNotices(shown.newest),
-    content({ list, unread, more }, { reload }) {
+    content({ list, unread, more }) {
       updateBadge()
       return [
-        unread ? button('全部标为已读', () => readAllServerNotices(reload)) : nothing,
+        unread ? button('全部标为已读', () => readAllServerNotices()) : nothing,
         rows(
-          list.map((notice) => serverNoticeRow(notice, reload)),
+          list.map((notice) => serverNoticeRow(notice)),
           empty('暂无系统通知', undefined, '🔔'),
         ),
-        shown.more('更早的通知', !!more, reload),
+        shown.more('更早的通知', !!more, redraw),
       ]
     },
   })
 }
 
-function serverNoticeRow(notice: ServerNotice, reload: Open) {
+function serverNoticeRow(notice: ServerNotice) {
   const { id, kind, content, created_at, is_read } = notice
   const subject = subjectOf(kind, notice.record)
   return html`<div class="notice ${is_read ? 'read' : ''}">
@@ -80,21 +80,21 @@ function serverNoticeRow(notice: ServerNotice, reload: Open) {
         html`${noticeTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
       ],
       edge: is_read ? undefined : 'red',
-      open: is_read && !subject ? undefined : () => readAndOpen(id, subject, reload),
+      open: is_read && !subject ? undefined : () => readAndOpen(id, subject),
     })}
   </div>`
 }
 
 /** Marks a notice read, and opens what it speaks of. */
-async function readAndOpen(id: number, subject: Open | undefined, reload: Open) {
+async function readAndOpen(id: number, subject: Open | undefined) {
   const read = settled(apiPost('/notice/read', { id }))
-  if (!subject) return read.then(reload)
+  if (!subject) return read.then(redraw)
   void read.then(countNotices)
   return subject()
 }
 
-function readAllServerNotices(reload: Open) {
-  return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读', next: reload })
+function readAllServerNotices() {
+  return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读', next: redraw })
 }
 
 /** The title begins with the sign of its kind, unless it brings one of its own. */
@@ -112,13 +112,13 @@ export function vNoticeAll() {
   return service({
     head: () => ({ back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` }),
     load: () => apiGet('/notice/list?of=approvals'),
-    content({ list, unread: waiting }, { reload }) {
+    content({ list, unread: waiting }) {
       unread = unreadNoticeCount() + waiting
       count = NOTICES.length + list.length
       return [
         unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
         rows(
-          [...NOTICES.map(noticeRow), ...list.map((notice) => serverNoticeRow(notice, reload))],
+          [...NOTICES.map(noticeRow), ...list.map((notice) => serverNoticeRow(notice))],
           empty(
             '暂无播报',
             [note('单据有进展时会在这里告诉你'), button('发起审批', to('vNewDoc'), 'small main')],

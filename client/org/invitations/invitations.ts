@@ -26,7 +26,7 @@ import { worded } from '../../shell/words/industry-words'
 import { may, rolesToGive, whyNot } from '../../shell/session/user'
 import { ready, service, together, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { drawPage, here, show, to } from '../../shell/routing/routing'
+import { drawPage, here, show, to, redraw } from '../../shell/routing/routing'
 import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
@@ -133,16 +133,16 @@ export async function vPendingPage() {
   return service({
     head: { back: toAddressBook, title: '待审核申请' },
     load: () => together(apiGet('/company/invite/pending'), apiGet('/company/invite/sent')),
-    content([applicants, sent], { reload }) {
+    content([applicants, sent]) {
       for (const each of applicants) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
       return [
         applicants.length
-          ? applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
+          ? applicants.map((each) => applicantCard(each, forms.get(each.id)!))
           : panel(empty('暂无待审核申请', button('邀请成员', to('vInvitePage'), 'small main'), '🎉')),
         sent.length
           ? card(
               '已发出的邀请',
-              rows(sent, (each) => invitationRow(each, reload)),
+              rows(sent, (each) => invitationRow(each)),
             )
           : nothing,
       ]
@@ -150,10 +150,10 @@ export async function vPendingPage() {
   })
 }
 
-function invitationRow({ name, phone, dept, pos, role, by, created_at }: SentInvite, reload: () => unknown) {
+function invitationRow({ name, phone, dept, pos, role, by, created_at }: SentInvite) {
   const withdraw = async () => {
     if (await ask(`撤回给 ${name}（${phone}）的邀请？`))
-      await saved(apiPost('/company/invite/withdraw', { phone }), { done: '已撤回', next: reload })
+      await saved(apiPost('/company/invite/withdraw', { phone }), { done: '已撤回', next: redraw })
   }
   return row({
     title: `${name} ${phone}`,
@@ -185,14 +185,10 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
 
 type ApplicantForm = ReturnType<typeof applicantForm>
 
-function applicantCard(
-  { id, name, phone, created_at }: Applicant,
-  edit: ApplicantForm,
-  reload: () => unknown,
-) {
+function applicantCard({ id, name, phone, created_at }: Applicant, edit: ApplicantForm) {
   // Loads after a refusal too: a colleague may have decided already.
   const decide = (decision: Decision, done: string) =>
-    saved(apiPost('/company/invite/approve', decision), { alert: true, done, next: reload, refused: reload })
+    saved(apiPost('/company/invite/approve', decision), { alert: true, done, next: redraw, refused: redraw })
   const approve = (values: DirectInvite) =>
     decide({ id, action: 'approve', ...values }, '已通过，该员工现在可正常登录')
   return card(

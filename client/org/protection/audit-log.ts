@@ -10,7 +10,7 @@ import { service } from '../../shell/requests/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/session/audit'
 import { reach } from '../../shell/requests/reach'
 import { apiGet, sessionToken } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
+import { backTo, redraw } from '../../shell/routing/routing'
 
 export function vAuditLog() {
   let sub = ''
@@ -23,7 +23,7 @@ export function vAuditLog() {
       await sendAudit()
       return apiGet(`/audit/list?newest=${shown.newest}`)
     },
-    content(entries, { reload }) {
+    content(entries) {
       // The back end's entries and the devices' have so many places each.
       const ofDevices = entries.filter(({ deviceAt }) => deviceAt).length
       const most = Math.max(ofDevices, entries.length - ofDevices)
@@ -31,7 +31,7 @@ export function vAuditLog() {
       return entries.length
         ? [
             manyCards(entries, entryCard, { line: 130 }),
-            shown.more('查看更早的记录', most >= shown.newest, reload),
+            shown.more('查看更早的记录', most >= shown.newest, redraw),
           ]
         : nobody()
     },

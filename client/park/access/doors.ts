@@ -7,20 +7,21 @@ import { say } from '../../kit/dialogs'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, portField, type Reload } from '../parts'
+import { demoMark, dialog, portField } from '../parts'
 
-export function doorsTab(doors: Door[], reload: Reload) {
-  const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: reload })
+export function doorsTab(doors: Door[]) {
+  const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: redraw })
   return [
     ifMay('park.edit', [
-      adding('＋ 添加门禁点', () => editDoor(reload)),
-      ways(button('⟳ 从设备同步', () => syncDoors(reload))),
+      adding('＋ 添加门禁点', () => editDoor()),
+      ways(button('⟳ 从设备同步', () => syncDoors())),
     ]),
     rows(
       doors,
-      (door) => doorRow(door, reload),
+      (door) => doorRow(door),
       empty(
         '还没有门禁点',
         ifMay('park.edit', button('🧪 一键生成演示数据', makeExamples, 'small', '生成中…')),
@@ -31,7 +32,7 @@ export function doorsTab(doors: Door[], reload: Reload) {
   ]
 }
 
-function doorRow(door: Door, reload: Reload) {
+function doorRow(door: Door) {
   const { id, name, way, brand, ip, online, today } = door
   const colour = online ? 'green' : 'red'
   const openDoor = () =>
@@ -43,22 +44,22 @@ function doorRow(door: Door, reload: Reload) {
     text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: ifMay('park.edit', [
       canBeCalled(door) ? button('远程开门', openDoor, 'small main') : nothing,
-      button('编辑', () => editDoor(reload, door), 'small'),
+      button('编辑', () => editDoor(door), 'small'),
     ]),
   })
 }
 
-function syncDoors(reload: Reload) {
+function syncDoors() {
   return saved(apiPost('/park/access/sync', { provider: 'hikvision' }), {
     done: ({ total }) => `同步完成，新增 ${total} 条`,
     async next({ failed }) {
-      await reload()
+      await redraw()
       if (failed.length) await say(['以下门禁点没有同步：', ...failed].join('\n'))
     },
   })
 }
 
-function editDoor(reload: Reload, door?: Door) {
+function editDoor(door?: Door) {
   const entries = form({
     name: field.text('门禁点名称', { value: door?.name, required: true, hint: '如 厂区正门' }),
     code: field.text('设备编号', { value: door?.code, hint: 'D1 / 设备序列号' }),
@@ -80,7 +81,7 @@ function editDoor(reload: Reload, door?: Door) {
   const body = () => entries.body(door && { id: door.id })
   dialog(door ? '✎ 编辑门禁点' : '＋ 添加门禁点', () =>
     entries.view('保存', () =>
-      saved(apiPost('/park/access/door/save', body()), { done: '已保存', next: reload }),
+      saved(apiPost('/park/access/door/save', body()), { done: '已保存', next: redraw }),
     ),
   )
 }

@@ -6,7 +6,7 @@ import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { doNav, show } from '../../shell/routing/routing'
+import { doNav, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { state } from '../../shell/session/user'
 
@@ -51,8 +51,8 @@ export function vVisitorApprove() {
       sub: `待确认 ${countWaiting} 条`,
     }),
     load: loadWaitingVisits,
-    content: ({ list }, { reload }) =>
-      rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),
+    content: ({ list }) =>
+      rows(list, (visit) => visitRow(visit, redraw), empty('暂无访客接待申请', undefined, '🚪')),
   })
 }
 

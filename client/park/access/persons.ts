@@ -11,15 +11,15 @@ import { ifMay, may } from '../../shell/session/user'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/requests/rest'
-import { here } from '../../shell/routing/routing'
+import { here, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, flag, type Reload } from '../parts'
+import { demoMark, dialog, flag } from '../parts'
 
-export function personsTab(persons: Person[], reload: Reload) {
+export function personsTab(persons: Person[]) {
   return [
     ifMay(
       'park.edit',
-      adding('＋ 添加人员授权', () => editPerson(reload)),
+      adding('＋ 添加人员授权', () => editPerson()),
     ),
     panel(
       persons.length
@@ -31,14 +31,14 @@ export function personsTab(persons: Person[], reload: Reload) {
               ['卡号/工号', ({ card_no, job_no }) => card_no || job_no],
               ['状态', ({ status }) => (status ? tag('有效', 'green') : tag('停用'))],
             ],
-            { open: may('park.edit') ? (person) => editPerson(reload, person) : undefined },
+            { open: may('park.edit') ? (person) => editPerson(person) : undefined },
           )
         : empty('还没有授权人员', undefined, '🪪'),
     ),
   ]
 }
 
-async function editPerson(reload: Reload, person?: Person) {
+async function editPerson(person?: Person) {
   await here(syncEmployees())
   const people = workingEmployees()
   const labelOf = namesOfEmployees(people)
@@ -62,7 +62,7 @@ async function editPerson(reload: Reload, person?: Person) {
       return { ...values, name: chosen?.name ?? name, emp: chosen?.no ?? '', status: flag(status) }
     })
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
-    const next = () => (box.close(), reload())
+    const next = () => (box.close(), redraw())
     const removePerson = async (id: number) =>
       (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
       saved(apiPost('/park/access/person/del', { id }), { done: '已删除', next })

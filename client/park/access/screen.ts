@@ -8,9 +8,9 @@ import { kpi, kpisInLine, tag } from '../../kit/records'
 import { table } from '../../kit/table'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { ifMay } from '../../shell/session/user'
-import { to } from '../../shell/routing/routing'
+import { to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
-import { demoMark, demoNotice, type Reload, toPark } from '../parts'
+import { demoMark, demoNotice, toPark } from '../parts'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
 import { integrationTab } from './integration'
@@ -42,21 +42,21 @@ export function vAccess(tab = openTab) {
         apiGet('/park/access/persons'),
         apiGet('/park/access/visitors'),
       ),
-    content([stats, doors, passages, persons, visitors], { redraw, reload }) {
+    content([stats, doors, passages, persons, visitors], { draw }) {
       const views: Record<Tab, () => View> = {
-        rec: () => passagesTab(passages, doors.length > 0, reload),
-        door: () => doorsTab(doors, reload),
+        rec: () => passagesTab(passages, doors.length > 0),
+        door: () => doorsTab(doors),
         att: attendanceTab,
-        per: () => personsTab(persons, reload),
-        vis: () => visitorsTab(visitors, reload),
+        per: () => personsTab(persons),
+        vis: () => visitorsTab(visitors),
         int: integrationTab,
       }
       return [
         figures(stats),
         demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
-          saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: reload }),
+          saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: redraw }),
         ),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), draw())),
         views[openTab](),
       ]
     },
@@ -71,13 +71,13 @@ function figures({ today, doors, online, inFactory, deny }: AccessStats) {
   )
 }
 
-function passagesTab(passages: Passage[], hasDoors: boolean, reload: Reload) {
+function passagesTab(passages: Passage[], hasDoors: boolean) {
   const next = hasDoors
     ? html`<p>设备上报或主动同步后会实时显示</p>`
     : html`<p>接入门禁点后，设备上报的通行会实时显示</p>
         ${ifMay('park.edit', button('门禁设备', to('vAccess', 'door'), 'small main'))}`
   return [
-    hasDoors ? ways(button('↻ 刷新', reload)) : nothing,
+    hasDoors ? ways(button('↻ 刷新', redraw)) : nothing,
     panel(
       passages.length
         ? table(

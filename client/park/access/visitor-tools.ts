@@ -6,13 +6,13 @@ import { backendAddress } from '../../kit/backend'
 import { actions, button, callout, type View, dotted } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
-import { here } from '../../shell/routing/routing'
+import { here, redraw } from '../../shell/routing/routing'
 import { myUser } from '../../shell/session/user'
 import { loaded } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { dialog, type Reload } from '../parts'
+import { dialog } from '../parts'
 
-export function checkPass(reload: Reload) {
+export function checkPass() {
   const entries = form({
     qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
   })
@@ -33,7 +33,7 @@ export function checkPass(reload: Reload) {
         `✅ ${reply.data.msg}\n姓名：${name}\n单位：${org || '—'}\n被访：${host || '—'}`,
         'green',
       )
-      void reload()
+      void redraw()
     } else verdict = callout(`❌ ${reply.msg || '核验失败'}`, 'red')
     box.redraw()
   }

@@ -8,37 +8,35 @@ import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { ifMay } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, type Reload } from '../parts'
+import { demoMark, dialog } from '../parts'
 import { setEscalation } from './escalation'
 import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 
-export function visitorsTab(visitors: Visitor[], reload: Reload) {
+export function visitorsTab(visitors: Visitor[]) {
   return [
     ifMay(
       'park.edit',
-      adding('＋ 登记', () => editVisitor(reload)),
+      adding('＋ 登记', () => editVisitor()),
     ),
     ways(
-      ifMay('park.edit', [
-        button('🔍 核验通行码', () => checkPass(reload)),
-        button('🔔 通知设置', setEscalation),
-      ]),
+      ifMay('park.edit', [button('🔍 核验通行码', () => checkPass()), button('🔔 通知设置', setEscalation)]),
       button('💬 微信邀请', inviteVisitors),
     ),
     rows(
       visitors,
-      (visitor) => visitorRow(visitor, reload),
+      (visitor) => visitorRow(visitor),
       empty('还没有访客记录', html`<p>登记后生成通行码，门卫核验放行</p>`, '🧳'),
     ),
   ]
 }
 
-function visitorRow(visitor: Visitor, reload: Reload) {
+function visitorRow(visitor: Visitor) {
   const { id, name, org, reason, host, phone, in_time, out_time, qr, status, approve_status } = visitor
   const act = (what: 'in' | 'out' | 'del', done: string) =>
-    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, next: reload })
+    saved(apiPost(`/park/access/visitor/${what}`, { id }), { done, next: redraw })
   const { open, welcome, gate, colour } = DECISIONS[approve_status]
   const { inside, barred, colour: standing } = WHEREABOUTS[status]
   const notice = () => {
@@ -58,7 +56,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
       ifMay('park.edit', [
         welcome && !barred ? button('✓ 放行', () => act('in', '已确认到访'), 'small main') : nothing,
         inside ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
-        button('编辑', () => editVisitor(reload, visitor), 'small'),
+        button('编辑', () => editVisitor(visitor), 'small'),
         button(
           '删除',
           async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'),
@@ -69,7 +67,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
   })
 }
 
-async function editVisitor(reload: Reload, visitor?: Visitor) {
+async function editVisitor(visitor?: Visitor) {
   const hosts = await loadHosts(visitor)
   if (!hosts) return
   const entries = form({
@@ -85,7 +83,7 @@ async function editVisitor(reload: Reload, visitor?: Visitor) {
     entries.view(visitor ? '保存' : '登记并生成通行码', () =>
       saved(apiPost('/park/access/visitor/save', entries.body(visitor && { id: visitor.id })), {
         done: ({ qr }) => (qr ? `已登记，通行码 ${qr}` : '已保存'),
-        next: reload,
+        next: redraw,
       }),
     ),
   )

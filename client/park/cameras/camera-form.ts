@@ -1,6 +1,7 @@
 import type { Camera } from '../../../api/park/cameras'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
+import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog, flag, portField } from '../parts'
@@ -18,7 +19,7 @@ const WAYS = [
 ] as const
 
 /** The form for a new camera, or for one that is there. */
-export function editCamera(camera: Camera | undefined, reload: () => unknown) {
+export function editCamera(camera: Camera | undefined) {
   const inCloud = (): boolean => edit.draft.access_type !== 'direct'
   const edit = form({
     name: field.text('设备名称', { required: true, value: camera?.name, hint: '如 东门-入口' }),
@@ -63,7 +64,7 @@ export function editCamera(camera: Camera | undefined, reload: () => unknown) {
       '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
     )
   dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', () =>
-    edit.view('保存', () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: reload }), {
+    edit.view('保存', () => saved(apiPost('/park/cam/save', body()), { done: '已保存', next: redraw }), {
       live: hint,
     }),
   )

@@ -12,9 +12,8 @@ import { pictureUrl } from '../../kit/links'
 import { previewImg } from '../../kit/pictures'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, leaving, screenNow } from '../../shell/routing/routing'
+import { backTo, leaving, screenNow, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
-import { type Reload } from '../parts'
 import { openBigView } from './big-view'
 import { editCamera } from './camera-form'
 import { openClouds } from './clouds'
@@ -56,11 +55,11 @@ export function vParkCam(tab = openTab) {
       sub: '实时画面 · 设备接入 · 智能分析 · 告警',
     },
     load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
-    content([{ list, unhandled }, alarms], { reload, redraw }) {
+    content([{ list, unhandled }, alarms], { draw }) {
       // The pictures are on the page once this drawing has ended.
-      if (watched !== list) queueMicrotask(() => watch(list, redraw))
+      if (watched !== list) queueMicrotask(() => watch(list, draw))
       watched = list
-      const choose = (tab: Tab) => ((openTab = tab), redraw(), reload())
+      const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
       return [
         kpis(
           kpi('设备总数', list.length, '台', '已接入'),
@@ -77,34 +76,30 @@ export function vParkCam(tab = openTab) {
           openTab,
           choose,
         ),
-        openTab === 'live'
-          ? liveTab(list, reload)
-          : openTab === 'dev'
-            ? deviceTab(list, reload)
-            : alarmTab(alarms, reload),
+        openTab === 'live' ? liveTab(list) : openTab === 'dev' ? deviceTab(list) : alarmTab(alarms),
       ]
     },
   })
 }
 
-const addingCamera = (reload: Reload) =>
+const addingCamera = () =>
   ifMay(
     'park.edit',
-    adding('＋ 添加设备', () => editCamera(undefined, reload)),
+    adding('＋ 添加设备', () => editCamera(undefined)),
   )
 
-function liveTab(list: Camera[], reload: Reload) {
+function liveTab(list: Camera[]) {
   const none = empty(
     html`<b>还没有接入摄像头</b>
       <p>支持海康 / 大华 / 宇视 / 通用 ONVIF 设备</p>`,
     ifMay(
       'park.edit',
-      button('＋ 添加第一台设备', () => editCamera(undefined, reload), 'small main'),
+      button('＋ 添加第一台设备', () => editCamera(undefined), 'small main'),
     ),
     '📹',
   )
   return [
-    addingCamera(reload),
+    addingCamera(),
     list.length
       ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
           <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
@@ -124,7 +119,7 @@ function tile(camera: Camera) {
   </button>`
 }
 
-function deviceTab(list: Camera[], reload: Reload) {
+function deviceTab(list: Camera[]) {
   const cameraRow = (camera: Camera) =>
     row({
       icon: '📹',
@@ -132,39 +127,39 @@ function deviceTab(list: Camera[], reload: Reload) {
       mark: tag(BRANDS[camera.brand]),
       text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
       buttons: [
-        button('测试', () => testCamera(camera, reload), 'small', '测试中…'),
+        button('测试', () => testCamera(camera), 'small', '测试中…'),
         ifMay('park.edit', [
-          button('编辑', () => editCamera(camera, reload), 'small'),
-          button('删除', () => deleteCamera(camera, reload), 'small danger'),
+          button('编辑', () => editCamera(camera), 'small'),
+          button('删除', () => deleteCamera(camera), 'small danger'),
         ]),
       ],
     })
   return [
-    addingCamera(reload),
-    ifMay('park.edit', ways(button('☁ 云平台设置', () => openClouds(reload)))),
+    addingCamera(),
+    ifMay('park.edit', ways(button('☁ 云平台设置', () => openClouds()))),
     rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备'),
   ]
 }
 
-function testCamera({ id }: Camera, reload: Reload) {
+function testCamera({ id }: Camera) {
   return saved(apiPost('/park/cam/test', { id }), {
     failed: '测试失败',
     next({ snapshot, rtsp, msg }) {
       const passed = (snapshot ? '✅ 抓图正常 ' : '') + (rtsp ? '✅ 视频流正常 ' : '')
       toast(passed || `❌ ${msg}`, passed !== '')
-      return reload()
+      return redraw()
     },
   })
 }
 
-async function deleteCamera({ id }: Camera, reload: Reload) {
+async function deleteCamera({ id }: Camera) {
   if (await ask('确认删除该摄像头？'))
-    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', next: reload })
+    await saved(apiPost('/park/cam/del', { id }), { done: '已删除', next: redraw })
 }
 
-function alarmTab(alarms: CameraAlarm[], reload: Reload) {
+function alarmTab(alarms: CameraAlarm[]) {
   const settleAlarm = (id: number) =>
-    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', next: reload })
+    saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', next: redraw })
   const thumbnail = (address: string) =>
     html`<button aria-label="查看告警画面" @click=${() => previewImg(address)}>
       <img src=${address} alt="" loading="lazy" />

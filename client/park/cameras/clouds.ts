@@ -5,6 +5,7 @@ import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
 import { actions, button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
+import { redraw } from '../../shell/routing/routing'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { dialog } from '../parts'
@@ -15,7 +16,7 @@ const TIPS = {
   lechange: '控制台创建应用后获取 AppId 与 AppSecret。配置后可直接导入名下摄像头（支持跨网络）。',
 }
 
-export async function openClouds(reload: () => unknown) {
+export async function openClouds() {
   const config = await loaded(apiGet('/park/cam/cloud/config'))
   if (!config) return
   let found: View = nothing
@@ -70,7 +71,7 @@ export async function openClouds(reload: () => unknown) {
     row({
       title: camera.name,
       text: dotted(camera.serial, camera.online ? '在线' : '离线', camera.model),
-      end: button('导入', () => addFromCloud(camera, provider, () => (box.close(), reload())), 'small'),
+      end: button('导入', () => addFromCloud(camera, provider, () => (box.close(), redraw())), 'small'),
     })
 
   const box = dialog(

@@ -6,9 +6,10 @@ import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/l
 import { button, empty } from '../../kit/page'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
+import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, type Reload } from '../parts'
+import { demoMark } from '../parts'
 
 const CONTROLS: Partial<Record<FireType, [icon: string, start: string, stop: string]>> = {
   pump: ['🚒', '启动', '停止'],
@@ -18,12 +19,12 @@ const CONTROLS: Partial<Record<FireType, [icon: string, start: string, stop: str
   alarm: ['🚨', '开启', '关闭'],
 }
 
-export function controlTab(devices: FireDevice[], reload: Reload) {
+export function controlTab(devices: FireDevice[]) {
   const switchable = devices.filter(({ ctrl }) => ctrl)
   return [
     rows(
       switchable,
-      (device) => controlRow(device, reload),
+      (device) => controlRow(device),
       empty(
         '暂无可控设备',
         html`<p>添加消防泵 / 排烟风机 / 防火卷帘 / 广播 / 声光报警器后可远程控制</p>`,
@@ -36,7 +37,7 @@ export function controlTab(devices: FireDevice[], reload: Reload) {
   ]
 }
 
-function controlRow(device: FireDevice, reload: Reload) {
+function controlRow(device: FireDevice) {
   const { id, name, type, online, awaited } = device
   const [icon, start, stop] = CONTROLS[type] ?? ['⚙️', '启动', '停止']
   const runs = device.ctrl_state === 'on'
@@ -45,7 +46,7 @@ function controlRow(device: FireDevice, reload: Reload) {
     saved(apiPost('/park/fire/ctrl', { id, action: runs ? 'stop' : 'start' }), {
       done: '指令已下发',
       failed: '下发失败',
-      next: reload,
+      next: redraw,
     })
   return row({
     icon: tintedIcon(icon, colour),

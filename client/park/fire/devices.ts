@@ -17,17 +17,17 @@ import { toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
-import { show } from '../../shell/routing/routing'
+import { show, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, type Reload } from '../parts'
+import { demoMark, dialog } from '../parts'
 
-export function devicesTab(devices: FireDevice[], reload: Reload) {
-  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', next: reload })
+export function devicesTab(devices: FireDevice[]) {
+  const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', next: redraw })
   const first = html`<p>支持烟感 / 温感 / 燃气 / 消火栓 / 水池 / 泵 / 风机 / 卷帘 / 广播</p>
     ${begunBy('park.edit', button('🧪 一键生成演示设备', fireDemo, 'small', '生成中…'))}`
   return [
     ifMay('park.edit', [
-      adding('＋ 添加设备', () => addDevice(reload)),
+      adding('＋ 添加设备', () => addDevice()),
       ways(button('🧪 模拟数据', fireDemo, '', '生成中…')),
     ]),
     unwatched(devices),
@@ -99,7 +99,7 @@ function showDevice(device: FireDevice) {
   )
 }
 
-function addDevice(reload: Reload) {
+function addDevice() {
   const types = Object.entries(FIRE_TYPES).map(([key, [, label]]) => [key as FireType, label] as const)
   const protocols = PROTOCOLS.map((key) => [key, key.toUpperCase()] as const)
   const entries = form({
@@ -117,7 +117,7 @@ function addDevice(reload: Reload) {
   })
   dialog('＋ 添加消防设备', () =>
     entries.view('保存', (values) =>
-      saved(apiPost('/park/fire/save', values), { done: '已保存', next: reload }),
+      saved(apiPost('/park/fire/save', values), { done: '已保存', next: redraw }),
     ),
   )
 }

@@ -4,7 +4,7 @@ import { tabs } from '../../kit/choices'
 import { kpi, kpis } from '../../kit/records'
 import { type View } from '../../kit/page'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { leaving, newest } from '../../shell/routing/routing'
+import { leaving, newest, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { demoNotice, toPark } from '../parts'
 import { alarmsTab } from './alarms'
@@ -53,23 +53,23 @@ export function vParkFire(tab = openTab) {
       refreshed = undefined
       return apiGet('/park/fire/list')
     },
-    content(loaded, { redraw, reload }) {
+    content(loaded, { draw }) {
       const devices = refreshed ?? loaded.list
       const views: Record<Tab, () => View> = {
-        dev: () => devicesTab(devices, reload),
+        dev: () => devicesTab(devices),
         alm: alarmsTab,
-        ctrl: () => controlTab(devices, reload),
+        ctrl: () => controlTab(devices),
         rule: rulesTab,
       }
-      if (openTab === 'dev' || openTab === 'ctrl') refreshLater(redraw)
+      if (openTab === 'dev' || openTab === 'ctrl') refreshLater(draw)
       return [
         figures(loaded),
         demoNotice(
           devices.some(({ demo }) => demo),
           '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
-          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: reload }),
+          () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: redraw }),
         ),
-        tabs(TABS, openTab, (tab) => ((openTab = tab), reload())),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
         views[openTab](),
       ]
     },

@@ -10,7 +10,7 @@ import { sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, screenNow, show, to } from '../../shell/routing/routing'
+import { backTo, screenNow, show, to, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { controlDevice, powerSwitch, type Send, slider } from './controls'
 
@@ -47,8 +47,7 @@ export function vStoreDev() {
         content,
       ),
     load: () => apiGet('/home/devices'),
-    content: (devices, { redraw, reload }) =>
-      devices.length ? devicesView(devices, redraw) : noDevices(reload),
+    content: (devices, { draw }) => (devices.length ? devicesView(devices, draw) : noDevices(redraw)),
   })
 }
 

@@ -30,7 +30,7 @@ export function vTuyaGuide() {
   return service({
     head: { back: backTo('返回店面设备', 'vStoreDev'), title: '🔌 对接涂鸦云', sub: '4 步接入真实设备' },
     load: () => apiGet('/home/config'),
-    content: (stored, { redraw }) => (guide ??= guideFor(stored, redraw))(),
+    content: (stored, { draw }) => (guide ??= guideFor(stored, draw))(),
   })
 }
 

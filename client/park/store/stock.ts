@@ -12,7 +12,7 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo } from '../../shell/routing/routing'
+import { backTo, redraw } from '../../shell/routing/routing'
 import './store.css'
 
 // The filters stay when the screen is left.
@@ -23,36 +23,36 @@ type Reload = () => Promise<void>
 
 export function vStoreStock() {
   return service({
-    frame: (content, { reload }) =>
+    frame: (content) =>
       page(
         { back: backTo('返回工作台', 'vDashboard'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
         ifMay('store.edit', [
-          adding('＋ 新增品类', () => openItemForm(reload)),
-          button('从采购单生成', () => bookFromPurchases(reload)),
+          adding('＋ 新增品类', () => openItemForm()),
+          button('从采购单生成', () => bookFromPurchases()),
         ]),
       ),
     load: () => apiGet('/store/stock/list'),
-    content: ({ kinds, warnCount, totalVal, list }, { redraw, reload }) => [
+    content: ({ kinds, warnCount, totalVal, list }, { draw }) => [
       kpisInLine(
         kpi('品类', fmt(kinds)),
         kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
         kpi('库存总值', yuan(totalVal)),
       ),
       html`<div class="store-tools">
-        ${search(searched, '搜索名称', (text) => ((searched = text), redraw()))}
+        ${search(searched, '搜索名称', (text) => ((searched = text), draw()))}
         <button
           type="button"
           class="btn"
           aria-pressed=${onlyWarned}
-          @click=${() => ((onlyWarned = !onlyWarned), redraw())}
+          @click=${() => ((onlyWarned = !onlyWarned), draw())}
         >
           ⚠ 预警
         </button>
       </div>`,
       rows(
         list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
-        (item) => itemRow(item, reload),
+        (item) => itemRow(item, redraw),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',
           ifMay('store.edit', html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`),
@@ -94,13 +94,13 @@ function entrySheet(title: string, line: string, reload: Reload, view: (next: ()
 const quantity = (label: string) =>
   field.number(label, { required: '请填写数量', min: 0, check: (qty) => !round(qty, 3) && '请填写数量' })
 
-function openItemForm(reload: Reload) {
+function openItemForm() {
   const item = form({
     name: field.text('名称', { hint: '如：五花肉 / 可乐', required: true, max: 60 }),
     unit: field.text('单位', { value: '斤', max: 10 }),
     warn_qty: field.number('预警线', { hint: '低于此数提醒', min: 0 }),
   })
-  entrySheet('新增库存品类', '', reload, (next) =>
+  entrySheet('新增库存品类', '', redraw, (next) =>
     item.view('保存', ({ name, unit, warn_qty = 0 }) =>
       saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next }),
     ),
@@ -181,10 +181,10 @@ function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
   })
 }
 
-async function bookFromPurchases(reload: Reload) {
+async function bookFromPurchases() {
   if (!(await ask('把采购单里出现过的原料全部建进库存台账？已存在的会跳过。'))) return
   await saved(apiPost('/store/stock/frompurchase'), {
     done: ({ created }) => `新建 ${created} 个品类`,
-    next: reload,
+    next: redraw,
   })
 }

@@ -18,6 +18,7 @@ import { link, callout, failed, lacksRight, loading, page, type Head, type View,
 
 interface Shown {
   /** Draws again from memory: another tab, a filter, what the device holds. */
+  draw(): void
   redraw(): void
   /** Asks the back end again; what stands there stays until the reply is there. */
   reload(): Promise<void>
@@ -53,8 +54,10 @@ export function service<Data>({
   let view: () => View
   /** The newest data that came. They stay where a later request gets none. */
   let drawn: (() => View) | undefined
+  const draw = onThisScreen(() => c(frame(view(), screen)))
   const screen: Shown = {
-    redraw: onThisScreen(() => c(frame(view(), screen))),
+    draw,
+    redraw: draw,
     async reload() {
       if (mine !== opened() && !(await goesOn(mine))) return
       const reply = await latest(key, load().finally(rightsFollowed))
@@ -69,6 +72,7 @@ export function service<Data>({
       screen.redraw()
     },
   }
+  mine.reload = screen.reload
   const begin = () => {
     view = () => loading(waiting)
     screen.redraw()

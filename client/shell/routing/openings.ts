@@ -10,6 +10,8 @@ export interface Opening {
   stops: (() => void)[]
   /** While this screen has drawn nothing: the one that may have to go on. */
   before?: Opening
+  /** How it brings itself up to date, where it needn't be opened anew for that. */
+  reload?: () => Promise<void>
   /** It hasn't drawn yet, and will show something else than the screen in sight. */
   leadsAway?: boolean
 }

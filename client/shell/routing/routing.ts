@@ -106,7 +106,9 @@ export function embed(name: PlainScreen) {
 
 /** Loads and draws the shown screen again, as what it draws from has changed. The user stays where they are on it. */
 export async function redraw() {
-  const { name, values, kept } = opened().step
+  const { step: now, reload } = opened()
+  if (reload) return reload()
+  const { name, values, kept } = now
   const step = { name, values, kept }
   const place = notePlace()
   await open(step)

@@ -9,7 +9,7 @@ import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine, row, rows } from '../../kit/records'
 import { worded } from '../../shell/words/industry-words'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, show } from '../../shell/routing/routing'
+import { chosenHere, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { roleName } from '../../shell/session/user'
 
@@ -30,10 +30,10 @@ export function vAiLearn(): Promise<void> {
       sub: '看员工问了什么、教它认新说法',
     },
     load: () => apiGet('/ai/learn/list'),
-    content: (learning, { redraw, reload }) => [
+    content: (learning, { draw }) => [
       figures(learning),
-      tabs(TABS, view.tab, (key) => ((view.tab = key), redraw())),
-      { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning, reload),
+      tabs(TABS, view.tab, (key) => ((view.tab = key), draw())),
+      { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning, redraw),
     ],
   })
 }

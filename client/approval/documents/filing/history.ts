@@ -8,7 +8,7 @@ import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
 import { face } from '../../../kit/face'
 import { tag, row, rows } from '../../../kit/records'
-import { show } from '../../../shell/routing/routing'
+import { show, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { loadItems, reachHere } from '../centre/items'
 import { formOrHistory, headTools } from './head'
@@ -29,7 +29,7 @@ export function vApprHistory(template?: string): Promise<void> {
   let found: ItemPage | undefined
   const asText = () => found?.list.map(({ no, type, st }) => `${no} ${type} ${st}`).join('\n') ?? ''
   return service({
-    frame: (content, { reload }) =>
+    frame: (content) =>
       page(
         {
           back: ['返回', () => show('vNewDocForm', template)],
@@ -38,17 +38,17 @@ export function vApprHistory(template?: string): Promise<void> {
           tools: headTools(asText),
         },
         formOrHistory('history', template),
-        search(searched, '搜索标题、编号、正文内容', (text) => ((searched = text), reload())),
-        chips(FILTERS, shownStatus, (status) => ((shownStatus = status), reload())),
+        search(searched, '搜索标题、编号、正文内容', (text) => ((searched = text), redraw())),
+        chips(FILTERS, shownStatus, (status) => ((shownStatus = status), redraw())),
         content,
       ),
     load: () => loadItems({ scope: 'submit', st: shownStatus, text: searched }, shown),
-    content(loaded, { reload }) {
+    content(loaded) {
       found = loaded
       const file = button('发起提交', () => show('vNewDocForm', template), 'small main')
       return [
         rows(loaded.list, cardOf, empty('暂无提交记录', file)),
-        shown.more('加载更多', loaded.more, reload),
+        shown.more('加载更多', loaded.more, redraw),
       ]
     },
   })

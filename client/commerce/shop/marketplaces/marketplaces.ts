@@ -7,7 +7,7 @@ import { tag, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { may } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { backTo } from '../../../shell/routing/routing'
+import { backTo, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { MARKETPLACES, CALLBACK, type Guide } from './guides'
 import '../../commerce.css'
@@ -30,14 +30,13 @@ export function vShopPlat() {
         content,
       ),
     load: () => apiGet('/shop/platforms'),
-    content: ({ list }, { reload }) =>
-      rows(MARKETPLACES, (guide) => marketplaceRow(guide, list[guide.key], reload)),
+    content: ({ list }) => rows(MARKETPLACES, (guide) => marketplaceRow(guide, list[guide.key])),
   })
 }
 
-function marketplaceRow(guide: Guide, account: MarketplaceAccount | undefined, reload: () => unknown) {
+function marketplaceRow(guide: Guide, account: MarketplaceAccount | undefined) {
   const isSet = account?.app_key_set && account.app_secret_set
-  const configure = () => editAccount(guide, account, reload)
+  const configure = () => editAccount(guide, account)
   const keys = account?.app_key_set
     ? [`Key ${account.app_key} · Secret ${account.app_secret_set ? '已设置' : '未设置'}`]
     : []
@@ -66,11 +65,7 @@ function showGuide({ icon, name, url, need, days, tip, sync }: Guide, configure:
   )
 }
 
-function editAccount(
-  { key: platform, icon, name }: Guide,
-  account: MarketplaceAccount | undefined,
-  reload: () => unknown,
-) {
+function editAccount({ key: platform, icon, name }: Guide, account: MarketplaceAccount | undefined) {
   const keys = form({
     app_key: field.text('AppKey', { value: account?.app_key, hint: '开放平台应用 AppKey' }),
     app_secret: field.text('AppSecret', {
@@ -89,7 +84,7 @@ function editAccount(
     tell(callout('✅ 已保存', 'green'))
     toast('配置已保存')
     setTimeout(box.close, 700)
-    await reload()
+    await redraw()
   }
 
   async function check() {
@@ -107,7 +102,7 @@ function editAccount(
     if (await ask('确定删除该平台的 AppKey 配置？'))
       await saved(apiPost('/shop/platform/del', { platform }), {
         done: '已删除',
-        next: () => (box.close(), reload()),
+        next: () => (box.close(), redraw()),
       })
   }
 

@@ -6,26 +6,26 @@ import { button, decision, panel, empty, note, page, minuteOf } from '../../../k
 import { tag, row, rows } from '../../../kit/records'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { decidesOn } from '../../../shell/session/user'
-import { here } from '../../../shell/routing/routing'
+import { here, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 
 export function vReleases() {
   return service({
     frame: (content) => page({ title: '🛡 消息放行', sub: '含敏感词的消息，批准后自动发送' }, panel(content)),
     load: () => apiGet('/msg/force/list'),
-    content: (requests, { reload }) =>
+    content: (requests) =>
       rows(
         requests,
-        (each) => releaseRow(each, reload),
+        (each) => releaseRow(each),
         empty('暂无放行申请', note('同事的消息含敏感词时，可申请由你放行')),
       ),
   })
 }
 
-function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Release, reload: () => unknown) {
+function releaseRow({ id, by, byId, to, content, hits, at, st, decidedBy }: Release) {
   async function decide(pass: boolean) {
     await here(saved(apiPost('/msg/force/decide', { id, pass }), { done: pass ? '已放行并发送' : '已驳回' }))
-    await reload()
+    await redraw()
   }
   return row({
     key: id,

@@ -11,7 +11,7 @@ import { myUser, may } from '../../../shell/session/user'
 import { made } from '../../../shell/words/industry-words'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage, goBack, redraw, to } from '../../../shell/routing/routing'
+import { drawPage, goBack, to } from '../../../shell/routing/routing'
 import { correctShift } from '../../mistyped'
 import { clockOf, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
 import { ON_DUTY } from '../records'
@@ -80,7 +80,7 @@ function shiftRow(shift: Shift) {
     ].filter(Boolean),
     buttons:
       outQty && (may(PLANNING) || (may('mes.edit') && isOwnOfToday))
-        ? button('数量有误', () => correctShift(shift, redraw), 'small')
+        ? button('数量有误', () => correctShift(shift), 'small')
         : undefined,
   })
 }

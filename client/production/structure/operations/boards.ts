@@ -24,7 +24,7 @@ import { made, worded } from '../../../shell/words/industry-words'
 import { bringIntoSight } from '../../../shell/routing/in-sight'
 import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { doNav, show } from '../../../shell/routing/routing'
+import { doNav, show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { hoursField } from '../../floor/pieces'
 import { waitingKey } from '../../floor/record-keys'
@@ -93,16 +93,16 @@ function openBoard(kind: Kind) {
   return service({
     head: { back: ['返回工作台', () => doNav('wk')], title, sub },
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
-    content: ({ today, orders, recent }, { reload }) => [
+    content: ({ today, orders, recent }) => [
       figures(today),
       heading(`待${word}工单（${orders.length}）`),
       rows(
         orders,
-        (order) => orderRow(order, () => openReport(kind, order, reload)),
+        (order) => orderRow(order, () => openReport(kind, order, redraw)),
         empty(`当前没有待${word}的工单`, firstStep()),
       ),
       heading('最近报工记录'),
-      rows(recent, (report) => reportRow(report, reload), `还没有${word}报工记录`),
+      rows(recent, (report) => reportRow(report), `还没有${word}报工记录`),
     ],
   })
 }
@@ -129,7 +129,7 @@ function orderRow(order: WaitingOrder, report: () => unknown) {
   })
 }
 
-function reportRow(report: ListedReport, reload: () => unknown) {
+function reportRow(report: ListedReport) {
   const { id, wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qty, unit, status } = report
   const { tone, waiting } = REPORT_STATES[status]
   return row({
@@ -140,7 +140,7 @@ function reportRow(report: ListedReport, reload: () => unknown) {
       ' ',
       waiting && may(PLANNING)
         ? step('确认', () => bringIntoSight(show('vReport'), waitingKey(id)), true)
-        : undoReport(report, reload),
+        : undoReport(report, redraw),
     ]),
   })
 }

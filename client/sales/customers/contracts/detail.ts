@@ -33,7 +33,7 @@ async function showDetail(party: string, no: string, from: From) {
   await service({
     frame: (nodes) => contractPage(file, nodes, from),
     load: () => loadNodes(file.contract),
-    content: (nodes, { reload }) => nodeList(file, nodes, reload),
+    content: (nodes) => nodeList(file, nodes),
   })
 }
 

@@ -12,7 +12,7 @@ import { button, empty, spread } from '../../../kit/page'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { reach } from '../../../shell/requests/reach'
-import { backTo, show, to } from '../../../shell/routing/routing'
+import { backTo, show, to, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { state } from '../../../shell/session/user'
 import { wan } from '../pieces'
@@ -36,7 +36,7 @@ export function vContracts(wanted?: ContractFilter) {
   return service({
     head: () => ({ back: backTo('返回 ERP', 'vErp'), title: '📑 合同台账', sub: counts }),
     load: () => loadContracts(filter, contractsReach.newest, query),
-    content({ totals, list, more }, { reload }) {
+    content({ totals, list, more }) {
       const { 销售合同: sales, 供应合同: supplies, 即将到期: due, 已到期: expired } = totals
       counts = `销售 ${sales.count} 份 · 供应 ${supplies.count} 份`
       return [
@@ -49,9 +49,9 @@ export function vContracts(wanted?: ContractFilter) {
         chips(
           asOptions(Object.keys(CONTRACT_FILTERS) as ContractFilter[]),
           filter,
-          (key) => ((filter = key), reload()),
+          (key) => ((filter = key), redraw()),
         ),
-        search(query, '搜索合同编号 / 名称 / 对方单位', (typed) => ((query = typed), reload())),
+        search(query, '搜索合同编号 / 名称 / 对方单位', (typed) => ((query = typed), redraw())),
         contractsReach.more('查看更早到期的合同', more),
         rows(
           list,

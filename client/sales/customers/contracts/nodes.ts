@@ -14,7 +14,7 @@ import { workingEmployees } from '../../../org/people/employees'
 import { myUser } from '../../../shell/session/user'
 import { inTrade } from '../../../shell/words/industry-words'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here } from '../../../shell/routing/routing'
+import { here, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 
 export const TEAL = '#0d9488'
@@ -24,12 +24,11 @@ export const loadNodes = ({ id }: Pick<Contract, 'id'>) => apiGet(`/ctr/node/lis
 export function nodeList(
   { contract, editable }: Pick<ContractFile, 'contract' | 'editable'>,
   nodes: DatedNode[],
-  reload: () => unknown,
 ) {
   const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
-    ${rows(nodes, (node) => nodeRow(node, editable, reload), none)}
-    ${editable ? button('＋ 添加节点', () => addNode(contract, reload)) : nothing}
+    ${rows(nodes, (node) => nodeRow(node, editable, redraw), none)}
+    ${editable ? button('＋ 添加节点', () => addNode(contract, redraw)) : nothing}
   </div>`
 }
 

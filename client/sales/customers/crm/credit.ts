@@ -6,7 +6,7 @@ import { adding, button, callout, empty, spread, type View, dotted } from '../..
 import { fmt, kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/records'
 import { begunBy, ifMay } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
-import { backTo, to } from '../../../shell/routing/routing'
+import { backTo, to, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { editMainFields } from './customer-sheet'
 import { customerPages, deleteAfter, freeCredit, orderedNotBilled, type Reload } from './pieces'
@@ -37,13 +37,13 @@ export function vCrmCustomers() {
   return service({
     head: { back: backTo('返回应收', 'vAR'), title: '👥 客户信用', sub: '档案 · 额度 · 占用' },
     load: () => customers.load(),
-    content: (found, { reload }) => [
+    content: (found) => [
       ifMay(
         'crm.edit',
-        adding('+ 新增客户', () => editMainFields(undefined, reload)),
+        adding('+ 新增客户', () => editMainFields(undefined, redraw)),
       ),
-      rows(found.list, (customer) => fileRow(customer, reload), empty('还没有客户档案', begunBy('crm.edit'))),
-      customers.more(found, reload),
+      rows(found.list, (customer) => fileRow(customer, redraw), empty('还没有客户档案', begunBy('crm.edit'))),
+      customers.more(found, redraw),
     ],
   })
 }

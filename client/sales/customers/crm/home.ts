@@ -8,7 +8,7 @@ import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { ifMay, may } from '../../../shell/session/user'
 import { apiGet } from '../../../shell/requests/rest'
-import { chosenHere, nav } from '../../../shell/routing/routing'
+import { chosenHere, nav, redraw } from '../../../shell/routing/routing'
 import { service, together } from '../../../shell/requests/service'
 import { creditTab } from './credit'
 import { editCustomer } from './customer-sheet'
@@ -69,20 +69,20 @@ export function vCRM(wanted?: Tab) {
   }
 
   return service({
-    frame: (content, { redraw, reload }) =>
+    frame: (content, { draw }) =>
       page(
         {
           back: ['返回工作台', () => nav('wk')],
           title: '👥 客户管理',
           sub: '线索 · 客户 · 商机 · 跟进 · 漏斗',
         },
-        tabs(TABS, tab, (key) => (([tab, view.query] = [key, '']), redraw(), reload())),
+        tabs(TABS, tab, (key) => (([tab, view.query] = [key, '']), draw(), redraw())),
         content,
       ),
     load,
-    content([loaded, figures, draw], { reload }) {
+    content([loaded, figures, draw]) {
       // Only a change makes the figures stale; another tab or a search doesn't.
-      const changed = () => ((known = undefined), reload())
+      const changed = () => ((known = undefined), redraw())
       return [
         tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
@@ -95,9 +95,9 @@ export function vCRM(wanted?: Tab) {
           ? html`<form
               role="search"
               class="search-line"
-              @submit=${(event: Event) => (event.preventDefault(), reload())}
+              @submit=${(event: Event) => (event.preventDefault(), redraw())}
             >
-              ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || reload())}
+              ${search(view.query, '搜索客户/联系人/电话', (text) => (view.query = text) || redraw())}
               <button class="btn">搜索</button>
             </form>`
           : nothing,
