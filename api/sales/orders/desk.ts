@@ -68,7 +68,7 @@ export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> &
 export interface Invoice extends OfCustomer {
   id: string
   order: string
-  /** Without an `order`: the share of each whose deliveries it is for. */
+  /** Without an `order`: how much of it, with tax, is for the deliveries of each, and under '' for those still to come. */
   orders?: Record<string, number>
   /** Before tax. */
   amt: number
@@ -252,7 +252,16 @@ export interface DeskApi {
   }
   'POST /sales/payment/save': {
     body: Static<typeof NewPayment>
-    data: Question | { no: string; cus: string; due: number }
+    data:
+      | Question
+      | {
+          no: string
+          cus: string
+          due: number
+          /** What it has paid, newest first; the rest is the `advance`. */
+          paid: { order_no: string; bill_date: string; amount: number }[]
+          advance: number
+        }
   }
   /** Takes back a payment that never came: what it has settled is open again. */
   'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }

@@ -78,7 +78,7 @@ export async function vInvoices() {
           ['票号', ({ id }) => id],
           ['客户', ({ cus }) => firstWord(cus), 'name'],
           ['日期', ({ at }) => shortDay(at)],
-          ['订单', ({ order, orders = {} }) => order || Object.keys(orders).join('、') || '—'],
+          ['订单', ({ order, orders = {} }) => order || ordersText(orders) || '—'],
           ['不含税', ({ amt }) => roundedYuan(amt), 'n'],
           ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
           ['税额', ({ tax }) => roundedYuan(tax), 'n'],
@@ -117,6 +117,12 @@ export async function vInvoices() {
     ),
   )
 }
+
+/** Those whose deliveries an invoice without an order is for. */
+const ordersText = (orders: object) =>
+  Object.keys(orders)
+    .map((order) => order || '待发的货')
+    .join('、')
 
 function nextStep(invoice: Invoice) {
   if (!may(INVOICING)) return nothing
@@ -214,8 +220,8 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
           }),
         {
           alert: true,
-          done: ({ id, cus, amt, tax, total }) =>
-            `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}`,
+          done: ({ id, cus, amt, tax, total, orders }) =>
+            `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}${orders ? `\n用于 ${ordersText(orders) || '其他货款'}` : ''}`,
           next: showList,
         },
       ),

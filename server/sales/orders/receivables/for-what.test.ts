@@ -15,8 +15,9 @@ test('a machine is paid in stages by a customer who still owes an older retentio
   keep(first, { 1002: 5000, 4001: -5000 })
   const sku = await books.stocked('点胶机', 3)
   const party = await books.customer('天工汽配')
-  const pay = async (amount: number, note: string) =>
-    (await post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note, confirmed: true })).no
+  const send = (amount: number, note: string) =>
+    post('/sales/payment/save', { party, amount, way: '银行转账', at: '', note, confirmed: true })
+  const pay = async (amount: number, note: string) => (await send(amount, note)).no
   const owed = async () => {
     const { list, advance } = await get('/ar/list')
     return [...list.map(({ order_no, bal }: any) => [order_no, bal]).sort(), advance]
@@ -54,8 +55,11 @@ test('a machine is paid in stages by a customer who still owes an older retentio
   keep(second, { 2203: 480_000, 1122: -480_000 })
   await books.expectAlike()
 
-  // What names no order pays what is due first.
-  await pay(240_000, '验收款')
+  // What names no order pays what is due first, and so does a part of its number.
+  expect(await send(240_000, `${order.slice(0, -1)} 验收款`)).toMatchObject({
+    paid: [{ order_no: order, amount: 240_000 }],
+    advance: 0,
+  })
   keep(second, { 1002: 240_000, 1122: -240_000 })
   expect(await owed()).toEqual([[older, 120_000], [order, 80_000], 0])
   await post('/sales/payment/undo', { no: wrong })
@@ -114,6 +118,24 @@ test('a customer gets one invoice a month for three deliveries a week, and pays 
   keep(second, { 6001: -qty * 13, 2221: qty * 13 })
   expect(await open()).toHaveLength(13)
   await books.expectAlike()
+
+  // The next one is issued before the last delivery. That one is taken back and leaves once more, on another order.
+  const twins = { [`invoiced ahead ${party}`]: 'same' }
+  const ahead = { party, order: '', amt: (qty + more + 3) * 100, taxRate: 13, title: '', twins }
+  await post('/sales/invoice/issue', { id: (await post('/sales/invoice/save', ahead)).id })
+  keep(second, { 6001: (qty + more) * 13, 2203: 3 * 13, 2221: -(qty + more + 3) * 13 })
+  await books.expectAlike()
+  for (const _ of ['mistaken', 'right']) {
+    expect(await open()).toEqual([['别家门窗', 113]])
+    await deliver([3], second)
+    keep(second, { 2203: -3 * 13, 6001: 3 * 13 })
+    expect(await open()).toEqual([['别家门窗', 113]])
+    await books.expectAlike()
+    if (_ === 'right') break
+    await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+    keep(second, { 1122: -3 * 113, 6001: 3 * 113 - 3 * 13, 2203: 3 * 13 })
+    await books.expectAlike()
+  }
 })
 
 test('a discount and a mistaken delivery change their own bill, whatever others the customer has', async () => {

@@ -1,6 +1,7 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
 import { round, roundedYuan, sum } from '../../../../api/money'
 import { exceeds, rest } from '../../../../api/purchasing/amounts'
+import type { Customer } from '../../../../api/sales/customers/parties'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../../api/sales/orders/desk'
 import { INVOICING, SEES_INVOICES } from '../../../../api/sales/orders/duties'
@@ -8,8 +9,9 @@ import { taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
-import type { InCompany } from '../../../base/lists'
+import type { Acting, InCompany } from '../../../base/lists'
 import { firstOf, type Waiting } from '../../../base/subsystem'
+import { isSame } from '../../../base/twins'
 import { postSalesTax, postTaxAhead } from '../../../finance/ledger/sale-vouchers'
 import { notify, notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { whoSeesTo } from '../../../org/people'
@@ -23,8 +25,22 @@ type Own =
   | 'GET /sales/uninvoiced'
   | `POST /sales/invoice/${'save' | 'issue' | 'withdraw' | 'reverse'}`
 
-const invoiced = INVOICES.derived(({ order, orders = { [order]: 1 }, st, total, tax, at, reversedAt }) => {
-  return { orders, st, total, tax, at, reversedAt }
+/** How much of an invoice, with tax, is for which order. */
+const ordersOf = ({ order, orders, total }: Pick<Invoice, 'order' | 'orders' | 'total'>) =>
+  orders ?? (order ? { [order]: total } : {})
+
+const invoiced = INVOICES.derived(({ id, party, order, orders, st, total, tax, at, reversedAt }) => {
+  return {
+    id,
+    party,
+    orders: ordersOf({ order, orders, total }),
+    isOpen: !order,
+    st,
+    total,
+    tax,
+    at,
+    reversedAt,
+  }
 })
 const delivered = CHAIN_ORDERS.derived(
   ({ order_no: order, party, customer_name: cus, billed = 0, credited = 0 }) => {
@@ -36,9 +52,9 @@ const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || IN
 /** What has been invoiced of each order, with tax, or is asked for. */
 export async function invoicedByOrder(reading: InCompany) {
   const asked = new Map<string, number>()
-  for (const { orders, total } of (await invoiced(reading)).filter(counts))
-    for (const [order, share] of Object.entries(orders))
-      asked.set(order, round((asked.get(order) ?? 0) + total * share))
+  for (const { orders } of (await invoiced(reading)).filter(counts))
+    for (const [order, part] of Object.entries(orders))
+      asked.set(order, round((asked.get(order) ?? 0) + part))
   return asked
 }
 
@@ -51,16 +67,30 @@ async function uninvoiced(reading: InCompany) {
   })
 }
 
-/** An invoice that names no order is for its customer's oldest deliveries without one. Answers the share of each order. */
-async function ordersOf(reading: InCompany, customer: string, total: number) {
-  let left = total
+/** So much of an invoice without an order is for its customer's oldest deliveries that have none. Answers what is over, too. */
+async function oldestDeliveries(reading: InCompany, customer: string, amount: number) {
+  let left = amount
   const orders: Record<string, number> = {}
-  for (const { order, party, amount } of await uninvoiced(reading)) {
-    const part = party === customer ? Math.min(left, amount) : 0
-    if (part) orders[order] = part / total
+  for (const { order, party, amount: open } of await uninvoiced(reading)) {
+    const part = party === customer ? Math.min(left, open) : 0
+    if (part) orders[order] = part
     left = round(left - part)
   }
-  return orders
+  return { orders, left }
+}
+
+/** Where more is invoiced than was delivered, only the user knows whether that is for goods that leave next. */
+async function partsOf(change: Acting, { id, name }: Customer, total: number) {
+  const { orders, left } = await oldestDeliveries(change, id, total)
+  if (!exceeds(left, 0) || !(await CHAIN_ORDERS.count(change, id))) return orders
+  const isAhead = await isSame(change, {
+    id: `invoiced ahead ${id}`,
+    question: `${name} 已发货未开票的有 ${roundedYuan(round(total - left))}，这张发票多 ${roundedYuan(left)}。多出的是接下来要发的货吗？`,
+    same: '接下来要发的货',
+    other: '其他货款',
+    again: true,
+  })
+  return isAhead ? { ...orders, '': left } : orders
 }
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
@@ -125,7 +155,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
         party,
         cus: customer.name,
         order,
-        ...(!order && { orders: await ordersOf(change, party, asked) }),
+        ...(!order && { orders: await partsOf(change, customer, asked) }),
         amt,
         taxRate,
         ...taxOf(amt, taxRate),
@@ -191,15 +221,51 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
 /** An order was invoiced, delivered, or neither after all: the tax for what is still to be delivered doesn't lower any sale yet. */
 export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: string) {
   if (!order) return
+  await followDeliveries(change, order, since)
   const { order_no, party: id, customer_name: name, billed = 0 } = order
   const issued = (await invoiced(change)).filter(
     ({ orders, st }) => orders[order_no] && INVOICE_STATES[st].issued,
   )
-  const total = sum(issued, (each) => each.total * each.orders[order_no]!)
+  const total = sum(issued, ({ orders }) => orders[order_no]!)
   const share = total && rest(total, billed) / total
-  const amount = round(sum(issued, ({ tax, orders }) => tax * orders[order_no]!) * share)
+  const amount = round(
+    sum(issued, ({ tax, orders, total: whole }) => (tax * orders[order_no]!) / whole) * share,
+  )
   const date = since && [since, ...issued.map(({ at }) => at)].toSorted().at(-1)
   await postTaxAhead(change, { amount, date, party: { id, name } }, order_no)
+}
+
+/** What invoices without an order are ahead of follows the deliveries: one that was taken back frees its part, and others take it up. */
+async function followDeliveries(
+  change: InCompany,
+  { order_no, party, billed = 0 }: ChainOrder,
+  since?: string,
+) {
+  const own = (await invoiced(change)).filter((each) => each.isOpen && each.party === party && counts(each))
+  for (const { id, orders } of own) {
+    const before = orders[order_no] ?? 0
+    const free = Math.min(before, rest((await invoicedByOrder(change)).get(order_no) ?? 0, billed))
+    const ahead = round((orders[''] ?? 0) + free)
+    if (!ahead) continue
+    const invoice = (await INVOICES.get(change, id))!
+    const kept = { ...orders, [order_no]: round(before - free), '': 0 }
+    await INVOICES.put(change, { ...invoice, orders: kept })
+    const next = await oldestDeliveries(change, party, ahead)
+    for (const [order, part] of Object.entries(next.orders)) kept[order] = round((kept[order] ?? 0) + part)
+    kept[''] = next.left
+    const after = Object.fromEntries(Object.entries(kept).filter(([, part]) => part))
+    await awaitDeliveries(change, await INVOICES.put(change, { ...invoice, orders: after }), since)
+  }
+}
+
+/** The same for what an invoice without an order is ahead of: its tax waits under its own number. */
+function awaitDeliveries(
+  change: InCompany,
+  { id, party, cus, st, tax, total, orders }: Invoice,
+  date?: string,
+) {
+  const amount = INVOICE_STATES[st].issued ? round((tax * (orders?.[''] ?? 0)) / total) : 0
+  return postTaxAhead(change, { amount, date, party: { id: party, name: cus } }, id)
 }
 
 export const waitingInvoices: Waiting<'invoice'> = {
@@ -225,14 +291,15 @@ async function invoiceIn(change: InCompany, id: string, st: Invoice['st']) {
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
   const invoice = await invoiceIn(change, id, from)
-  const { party, order, orders = { [order]: 1 }, tax } = invoice
+  const { party, tax } = invoice
   // An invoice bears the day on which it was issued.
   const [day, amount, why] = INVOICE_STATES[to].issued
     ? [{ at: dayText() }, tax, '开票']
     : [{ reversedAt: dayText() }, -tax, '红冲']
   const moved = await INVOICES.put(change, { ...invoice, st: to, ...day })
   await postSalesTax(change, { amount, summary: `${why} ${id} 销项税额` })
-  for (const each of Object.keys(orders))
+  await awaitDeliveries(change, moved)
+  for (const each of Object.keys(ordersOf(invoice)))
     await awaitGoods(change, await chainOrderOf(change, { id: each, party }))
   return moved
 }

@@ -1,5 +1,5 @@
 /** A customer's payment. It settles the bills of the orders that its note names, or else what was due first. */
-import { round, roundedYuan, yuan } from '../../../../api/money'
+import { round, roundedYuan, toYuan, yuan } from '../../../../api/money'
 import { cusDue } from '../../../../api/sales/customers/party-rules'
 import { ByPayment, type DeskApi, NewPayment, Refund } from '../../../../api/sales/orders/desk'
 import { RECEIVING } from '../../../../api/sales/orders/duties'
@@ -7,6 +7,7 @@ import { dayText } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { CUSTOMERS } from '../../customers/parties'
+import { receivablesOf } from './bill-rows'
 import { bookPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
 import { customerOf } from '../records'
 
@@ -30,8 +31,12 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
           question: `回款金额 ${roundedYuan(amount)} 大于应收 ${roundedYuan(due)}\n是否继续登记？（将记为预收款）`,
         }
       const payment = { party, cus: customer.name, amount, at, way, note: note.trim() || '—' }
-      const { no } = await bookPayment(change, payment)
-      return { no, cus: customer.name, due: cusDue(await customerOf(change, party)) }
+      const { no, advance, settled = {} } = await bookPayment(change, payment)
+      const paid = (await receivablesOf(change, party)).flatMap(({ id, order_no, bill_date }) => {
+        const cents = settled[id]
+        return cents ? { order_no, bill_date, amount: toYuan(cents) } : []
+      })
+      return { no, cus: customer.name, due: cusDue(await customerOf(change, party)), paid, advance }
     },
   },
 

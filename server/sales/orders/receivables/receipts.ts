@@ -38,7 +38,7 @@ export async function bookPayment(
   const meant = typed ?? own
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const entered = { ...received, no, by: change.session.name, advance: amount }
-  const bills = meant ? [meant] : await billsFor(change, entered)
+  const bills = meant ? [meant] : paidBy(entered, await awaitingMoney(change, entered.party))
   const { payment, settled } = await settle(change, entered, bills, date)
   const over = toCents(payment.advance)
   const { recovered, left } = await writtenOff(change, payment, over)
@@ -62,17 +62,31 @@ export async function bookPayment(
   return PAYMENTS.put(change, { ...payment, ...lost, advance: toYuan(left) })
 }
 
+/** What a customer's money may be for: their open bills in the order in which they are due, and the numbers of their open orders. */
+const awaitingMoney = async (reading: InCompany, party: string) => ({
+  bills: await openReceivables(reading, party),
+  orders: (await CHAIN_ORDERS.all(reading, { of: party }))
+    .filter(({ status }) => SO_STATES[status].open)
+    .map(({ order_no }) => order_no),
+})
+type Awaiting = Awaited<ReturnType<typeof awaitingMoney>>
+
 /**
  * The open bills that a payment settles, in their order. One whose note names orders is for these, and for nothing else while
  * the customer still waits for one of them.
  */
-async function billsFor(reading: InCompany, { party, note }: Pick<Payment, 'party' | 'note'>) {
-  const bills = await openReceivables(reading, party)
-  const isNamed = ({ order_no }: { order_no: string }) => order_no !== '' && note.includes(order_no)
-  const orders = (await CHAIN_ORDERS.all(reading, { of: party })).filter(isNamed)
-  const isKept = orders.some(({ status }) => SO_STATES[status].open)
+function paidBy({ note }: Pick<Payment, 'note'>, { bills, orders }: Awaiting) {
+  const isNamed = ({ order_no }: Pick<Bill, 'order_no'>) => names(note, order_no)
+  const isKept = orders.some((order) => names(note, order))
   return [...bills.filter(isNamed), ...bills.filter((bill) => !isKept && !isNamed(bill))]
 }
+
+/** Whether the text names the order by its whole number. One or two digits may be anything, such as the month in 12月货款. */
+const names = (text: string, order: string) =>
+  !/^\d{0,2}$/.test(order) &&
+  text.split(order).some((after, at, parts) => {
+    return at > 0 && !/^[\da-z]/i.test(after) && !/[\da-z]$/i.test(parts[at - 1]!)
+  })
 
 /**
  * What the customer had owed until it was written off, in cents, if the user says that this money pays it: what no bill takes, and
@@ -217,10 +231,15 @@ export async function payInstead(change: InCompany, bill: Bill, other: number, c
  */
 export async function useAdvances(change: InCompany, party: string, since = '') {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
+  if (!paid.length) return
+  let awaiting = await awaitingMoney(change, party)
   for (const each of paid) {
+    if (!awaiting.bills.length) return
     const from = latest(each.free ?? each.at, since)
-    const { payment, settled } = await settle(change, each, await billsFor(change, each), from)
-    if (settled.length) await PAYMENTS.put(change, payment)
+    const { payment, settled } = await settle(change, each, paidBy(each, awaiting), from)
+    if (!settled.length) continue
+    await PAYMENTS.put(change, payment)
+    awaiting = { ...awaiting, bills: await openReceivables(change, party) }
     for (const { amount, date } of settled)
       await postUsedAdvance(change, payment, { amount, date: await dayInBooks(change, date) })
   }
