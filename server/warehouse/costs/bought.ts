@@ -1,5 +1,5 @@
 /** What purchased goods have cost turns out to be something else: the price of their order was mistyped, or more was paid for them. */
-import { round } from '../../../api/money'
+import { round, toCents } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { postPurchase } from '../../finance/ledger/automatic'
@@ -7,8 +7,10 @@ import { dayInBooks } from '../../finance/ledger/balances'
 import { type Correction, correctCosts } from '../../finance/ledger/later-costs'
 import { MATERIALS } from '../masters/materials'
 import { inStockUnitIfKnown } from '../stock/units'
-import { shareInvoice } from './invoiced'
+import { type Paper, standing } from './document-costs'
+import { awaitAgain, noteBought, shareInvoice } from './invoiced'
 import { storePriced } from './prices'
+import type { More } from './repriced'
 
 interface Bought extends Omit<Correction, 'more' | 'never'> {
   purchase: string
@@ -72,3 +74,22 @@ async function shareInvoices(change: InCompany, { purchase, sku, party, summary 
     await postPurchase(change, { party, summary, date, gained, undoes: true })
   }
 }
+
+/**
+ * Fewer goods of this paper have come than it says, or more. Answers what those that never came had cost, and how much more all of them
+ * cost now, in cents: an invoice that agreed with the order is for the next ones, too, and one that told another price for these alone.
+ */
+export async function correctDelivered(change: InCompany, paper: Paper, summary: string) {
+  const { id, vid, sku, cost } = paper
+  const stands = standing([paper])
+  const { corrections, told } = stands ? await shareInvoice(change, { doc: id, times: stands }) : NOT_TOLD
+  for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
+  const own = corrections.get(sku)?.get(id) ?? 0
+  const invoiced = await awaitAgain(change, id, stands > 0)
+  const ordered = toCents(cost) + own - told - invoiced
+  const never = Math.round(ordered * (1 - stands))
+  const owed = ordered - never
+  return { never, more: (owed && (await noteBought(change, { id, vid, sku, owed }))) - invoiced }
+}
+
+const NOT_TOLD = { corrections: new Map<string, More>(), told: 0 }

@@ -89,9 +89,10 @@ function correctionsIn(rows: readonly Invoiced[], times = 1): ReadonlyMap<string
 }
 
 /**
- * The price of these goods was mistyped on their order, and is `times` as much. What their invoice has told stays: where it is for others,
- * too, each gets its share by the right prices. Answers what that changes in their cost, and how much `more` is owed for those that were
- * taken back and are entered anew: their order's price went back in full, and less of it had been left.
+ * The price of these goods was mistyped on their order, or their quantity, and is `times` as much. What their invoice has told stays: where
+ * it is for others, too, each gets its share by the right prices. Answers what that changes in their cost, how much of this delivery's cost
+ * is `told` so, and how much `more` is owed for those that were taken back and are entered anew: their order's price went back in full, and
+ * less of it had been left.
  */
 export async function shareInvoice(
   { sql, session: { company } }: InCompany,
@@ -111,7 +112,8 @@ export async function shareInvoice(
       where company = ${company} and id = ${id}`
   const changed = rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))
   const anew = rows.map((row, at) => (row.doc < 0 ? row.bought - prices[at]! : 0))
-  return { corrections: correctionsIn(changed), more: sum(anew) }
+  const own = costs.filter((_, at) => rows[at]!.doc === doc)
+  return { corrections: correctionsIn(changed), told: sum(own), more: sum(anew) }
 }
 
 /** That voucher is out of the books. Answers what that changes in the goods' cost, and by how much `less` is owed for them. */
@@ -129,11 +131,14 @@ export async function forgetInvoice({ sql, session: { company } }: InCompany, vo
   }
 }
 
-/** These goods never came. Their invoice is for the next ones. Answers what it had changed in their cost. */
-export async function awaitAgain({ sql, session: { company } }: InCompany, doc: number) {
+/**
+ * These goods never came. Their invoice is for the next ones. Answers what it had changed in their cost. Where some did come, one that has
+ * told another price `stays` with them.
+ */
+export async function awaitAgain({ sql, session: { company } }: InCompany, doc: number, stays = false) {
   await sql`update stock_docs set owed = 0 where company = ${company} and id = ${doc}`
-  const rows = await sql<Invoiced>`
-    update stock_invoiced set doc = -doc where company = ${company} and doc = ${doc} returning *`
+  const rows = await sql<Invoiced>`update stock_invoiced set doc = -doc
+    where company = ${company} and doc = ${doc} and (told = 0 or ${Number(stays)} = 0) returning *`
   return sum(rows, ({ cents }) => cents)
 }
 

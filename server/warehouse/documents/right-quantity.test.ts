@@ -73,6 +73,25 @@ test('whoever has used the goods bears what they cost by the right quantity', as
   ])
 })
 
+test('an invoice that has told the true price of the goods that came is for these alone', async () => {
+  const ends = []
+  for (const typed of [100, 120, 80]) {
+    const { sku, order, right, use, trial, inside, invoice, ...books } = await openStore(8964 + typed)
+    await (await order(50, 11.3)).arrive(50)
+    await (await order(120, 11.3)).arrive(typed)
+    const both = (proposed: string[]) => proposed.find((key) => key.startsWith('goods'))!
+    await invoice('20000001', '立方元件', 1500, 195, both, 'owed')
+    await use(60)
+    if (typed !== 100) await right(typed, 100)
+    const { cents } = await inside((change) => valueOf(change, sku))
+    const { causes } = await books.get('/fin/stock/gap')
+    ends.push([(await trial())['2202'], cents, causes])
+  }
+  expect(ends[0]!.slice(0, 2)).toEqual([1695, 90_000])
+  expect(ends[1]).toEqual(ends[0])
+  expect(ends[2]).toEqual(ends[0])
+})
+
 /** Arrivals and uses at random. Of the arrivals, every other one is `mistyped`, and put right when goods lack, or later. */
 async function play(company: number, seed: number, mistyped: boolean) {
   const { order, right, use, trial, held, inside, sku } = await openStore(company)

@@ -25,7 +25,7 @@ import { forgetMoved } from '../stock/moved-lately'
 import { nameReturned } from '../stock/origins'
 import { type Paper, type Papers, papersOf, standing } from '../costs/document-costs'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
-import { awaitAgain, noteBought } from '../costs/invoiced'
+import { correctDelivered } from '../costs/bought'
 
 const TAKEN_BACK = '已撤回'
 
@@ -89,21 +89,18 @@ export async function moveBack(
   const wrong = papers.filter(({ qty }) => qty)
   // The books of that day are as if nobody had ever entered it.
   const movement = { ...mistake, date: await dayInBooks(change, mistake.date ?? at.slice(0, 10)) }
+  const { summary = `撤回 ${no}` } = movement
   const lines: StockLine[] = []
   for (const [sku, own] of groupBy(wrong, (paper) => paper.sku)) {
     const [more, never] = [new Map<number, number>(), new Map<number, { moved: number; cents: number }>()]
     for (const paper of own) {
       const count = await countedSince(change, paper)
       if (count) await takeBackCount(change, paper, count, movement)
-      const { id, kind, mat, vid, wh, qty, left, unit, moved } = paper
-      const isBought = movement.as === 'purchase'
-      const invoiced = isBought ? await awaitAgain(change, id) : 0
-      const cost = toCents(paper.cost) - invoiced
+      const { id, kind, mat, wh, qty, unit, moved } = paper
       const part = 1 - standing([paper])
-      const cents = Math.round(cost * part)
-      // What their invoice tells is still for those that have come.
-      const still = isBought && left ? await noteBought(change, { id, vid, sku, owed: cost - cents }) : 0
-      more.set(id, still - invoiced)
+      const bought = movement.as === 'purchase' && (await correctDelivered(change, paper, summary))
+      const cents = bought ? bought.never : Math.round(toCents(paper.cost) * part)
+      if (bought) more.set(id, bought.more)
       if (id && moved) never.set(id, { moved: round(moved * part, 6), cents: Math.sign(moved) * cents })
       const line = { sku, wh, unit, batched: qty > 0 ? ('undone' as const) : undefined }
       const short = (held: number) =>
@@ -113,7 +110,6 @@ export async function moveBack(
       lines.push(hadLeft(kind) ? { ...line, qty, paid } : { ...line, qty: -qty, paid: -paid, short, batch })
     }
     // Whoever has used these goods has used others, at the cost of those.
-    const { summary = `撤回 ${no}` } = movement
     if (never.size) await correctCosts(change, { sku, more, never, summary })
   }
   if (parts) {
