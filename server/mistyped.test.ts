@@ -12,6 +12,7 @@ import { valueOf } from './warehouse/costs/values'
 const app = await shareTestApp()
 afterAll(() => void vi.useRealTimers())
 
+let company = 8814
 const books = await openBooks(app, 8810)
 const { post, get, inside, keep } = books
 const [month] = books.months
@@ -122,6 +123,29 @@ test('3. a rate of ¥25 for ¥2.5, corrected after three have reported, one of w
   // A rise from today on asks the same, and leaves them alone.
   await post('/route/save', { code: rt, was: { steps }, now: { steps: more } })
   expect(await wages()).toBe(65)
+})
+
+test.each([
+  ['计价方式', { mode: '计时', rate: 12, stdH: 10_000 }, { mode: '计件' }, 12],
+  ['计价方式', { rate: 12 }, { mode: '计时', stdH: 1000 }, 1.2],
+  ['标准工时', { mode: '计时', rate: 12, stdH: 10_000 }, { stdH: 1000 }, 1.2],
+])('3. the %s of a step, %o for %o', async (figure, typed, right, each) => {
+  const plant = await openPlant(app, ++company, '货架', [typed])
+  const { rt, wages, post, get } = plant
+  const no = await plant.dispatch('货架', 100, '裁切')
+  await plant.ways.工序报工(10, no, 1)
+  await post('/proc/report', { rt, step: 1, qty: 5, hours: 2, wo: no, by: WORKER }, 'manager')
+  const { steps: was } = (await plant.inside((change) => ROUTINGS.get(change, rt)))!
+  const steps = was.map((step) => ({ ...step, ...right }))
+  const edit = { code: rt, was: { steps: was }, now: { steps } }
+  // Two hours are two hours, whatever the standard says.
+  const anew = figure === '标准工时' ? 1 : 2
+  expect(await correct(plant, '/route/save', edit, '货架 裁切')).toContain(
+    `${anew} 条报工按原来的${figure}计算`,
+  )
+  const worked = steps[0]!.mode === '计件' ? 5 * each : 24
+  expect(await wages()).toBe(10 * each + worked)
+  expect((await get(`/lists/window?list=procLogs`)).rows[0].mode).toBe(steps[0]!.mode)
 })
 
 test('3. the same in the library of operations, where the step names no rate', async () => {

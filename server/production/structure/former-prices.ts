@@ -12,7 +12,12 @@ export const formerPriceTables = [
 
 /** A routing's step, or an operation of the library. */
 export type Priced = Pick<StandardOperation, 'id' | 'name'> &
-  Partial<Pick<StandardOperation, 'unit' | 'wage'> & Pick<RoutingStep, 'outUnit' | 'rate' | 'unpaid' | 'ins'>>
+  Partial<
+    Pick<StandardOperation, 'unit' | 'wage' | 'wage_type'> &
+      Pick<RoutingStep, 'outUnit' | 'mode' | 'rate' | 'stdH' | 'unpaid' | 'ins'>
+  >
+
+export const rateOf = ({ rate, wage = 0 }: Priced) => rate || wage
 
 /** The company's library, in its order. */
 export async function standardOperations({ sql, session }: InCompany) {
@@ -35,6 +40,8 @@ export async function keepPrices({ sql, session }: InCompany, rt: string, all: r
     on conflict (company, rt, until) do nothing`
 }
 
+const TERMS = ['mode', 'wage_type', 'rate', 'wage', 'unit', 'stdH', 'unpaid'] as const
+
 /** These were mistyped: on all days on which they stand, those of `now` held. */
 export async function replacePrices(
   { sql, session }: InCompany,
@@ -45,7 +52,7 @@ export async function replacePrices(
   const rows = await sql<{ until: string; priced: string }>`select until, priced from former_prices
     where company = ${session.company} and rt = ${rt}`
   const right = (each: Priced) =>
-    mistyped.some(({ id, rate, wage }) => id === each.id && rate === each.rate && wage === each.wage)
+    mistyped.some((other) => other.id === each.id && TERMS.every((term) => other[term] === each[term]))
       ? now.find(({ id }) => id === each.id)!
       : each
   for (const { until, priced } of rows)

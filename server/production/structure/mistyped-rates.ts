@@ -1,4 +1,7 @@
-/** A rate was mistyped: whoever was paid by it is paid anew, as if the right one had always stood there. */
+/**
+ * The terms of a step's pay were mistyped: its rate, its unit, whether it pays by the piece or by the hour, or its standard hours. Whoever
+ * was paid by them is paid anew, as if the right ones had always stood there.
+ */
 import { round } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { REPORT_STATES } from '../../../api/production/states'
@@ -11,7 +14,7 @@ import { eitherWorkOrder } from '../orders/chained'
 import { payOnOrder } from '../orders/progress'
 import { type Pay, payFor } from '../work-done/wages'
 import { workMovesOf } from '../work-done/work-moves'
-import { type Priced, replacePrices } from './former-prices'
+import { type Priced, rateOf, replacePrices } from './former-prices'
 import { dropLog, keepLog, PROCESS_LOGS } from './process-logs'
 
 interface Change {
@@ -22,27 +25,43 @@ interface Change {
   now: readonly Priced[]
 }
 
-const rateOf = ({ rate, wage }: Priced) => rate || wage
-
-/** Asks where one of the former rates has paid somebody. */
+/** Asks where somebody was paid by one of the former terms. */
 export async function correctRates(change: Acting, { rt = '', prod = '标准工序', before, now }: Change) {
-  const changed = before.filter((each) =>
-    now.some((other) => other.id === each.id && rateOf(other) !== rateOf(each)),
-  )
-  const isPaidBy = (log: ProcessLog) => (each: Priced) =>
-    (rt ? log.rt === rt && log.stepId === each.id : log.step === each.name) &&
-    (log.unset ? !rateOf(each) : log.rate === rateOf(each))
-  const logs = changed.length ? await paidLately(change) : []
-  const paid = logs.filter((log) => changed.some(isPaidBy(log)))
-  const promised = changed.length ? await promisedAt(change, changed) : []
-  const reports = paid.length + promised.length
+  const changed = before.flatMap((each) => {
+    const other = now.find(({ id }) => id === each.id)
+    const figure = other && changedTerm(each, other)
+    return figure ? { ...each, figure } : []
+  })
+  const [first] = changed
+  if (!first) return
+  const paid: ProcessLog[] = []
+  for (const log of await paidLately(change)) {
+    const at = changed.find((each) => (rt ? log.rt === rt && log.stepId === each.id : log.step === each.name))
+    if (!at || !isPaidBy(log, at)) continue
+    // Standard hours stand for those that nobody has told.
+    const { worked } = at.figure === '标准工时' ? ((await workMovesOf(change, log.no)) ?? {}) : {}
+    if (!worked) paid.push(log)
+  }
+  const promised = await promisedAt(change, changed)
+  const used = `${paid.length + promised.length} 条报工`
   const what = [prod, ...changed.map(({ name }) => name)].join(' ')
-  if (!reports || !(await wasMistyped(change, { what, used: `${reports} 条报工` }))) return
+  if (!(paid.length + promised.length)) return
+  if (!(await wasMistyped(change, { what, used, figure: first.figure }))) return
   await replacePrices(change, rt, changed, now)
   for (const log of paid) await payAnew(change, log)
   for (const { id } of promised)
     await change.sql`update prod_reports set pay = '' where company = ${change.session.company} and id = ${id}`
 }
+
+/** What work is paid by otherwise than before, if anything. */
+function changedTerm(was: Priced, now: Priced) {
+  if (was.mode !== now.mode || was.wage_type !== now.wage_type) return '计价方式'
+  if (rateOf(was) !== rateOf(now) || was.unpaid !== now.unpaid || was.unit !== now.unit) return '单价'
+  return was.mode !== '计件' && was.stdH !== now.stdH ? '标准工时' : undefined
+}
+
+const isPaidBy = ({ rate, unset }: Pick<Pay, 'rate' | 'unset'>, each: Priced) =>
+  unset ? !rateOf(each) : rate === rateOf(each)
 
 /** What waits for its confirmation is to be paid by the rate of its day. Without a promise, that is looked up then. */
 async function promisedAt({ sql, session }: InCompany, changed: readonly Priced[]) {
@@ -53,8 +72,8 @@ async function promisedAt({ sql, session }: InCompany, changed: readonly Priced[
   }>`select id, op_name as name, pay from prod_reports
     where company = ${session.company} and status in ${states(REPORT_STATES, 'waiting')} and pay <> ''`
   return waiting.filter(({ name, pay }) => {
-    const { rate, unset }: Pay = JSON.parse(pay)
-    return changed.some((each) => each.name === name && (unset ? !rateOf(each) : rateOf(each) === rate))
+    const promise: Pay = JSON.parse(pay)
+    return changed.some((each) => each.name === name && isPaidBy(promise, each))
   })
 }
 
