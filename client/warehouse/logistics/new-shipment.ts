@@ -53,7 +53,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
-  let compared: View = nothing
+  let compared: { from: string; to: string; kg: number } | undefined
   const offered = CARRIERS.by('id').get(vid ?? 0)
   let chosen = offered && choiceOf(offered)
 
@@ -70,7 +70,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
 
   function compare() {
     const { from, to, items } = details.draft
-    compared = comparison(from, to, totalsOf(items).weight, choose)
+    compared = { from, to, kg: totalsOf(items).weight }
     draw()
   }
 
@@ -146,7 +146,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
           ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
         </div>`,
       ),
-      compared,
+      compared ? comparison(compared, choose, chosen ? 'small' : 'small main') : nothing,
       chosen ? confirmation(chosen) : nothing,
       chosen
         ? buttons(button('🔍 查询比价', compare), button('换一个物流商', addCarrier))
@@ -156,7 +156,7 @@ export async function vLogiOrderNew(vid?: number, paper?: string): Promise<unkno
               addCarrier,
               CARRIERS.length ? '' : 'main',
             ),
-            button('🔍 查询比价', compare, CARRIERS.length ? 'main' : ''),
+            button('🔍 查询比价', compare, CARRIERS.length && !compared ? 'main' : ''),
           ),
     )
   }
@@ -216,12 +216,15 @@ function choiceOf(carrier: Carrier, fee?: number) {
   return { carrier, terms }
 }
 
+type Choose = (carrier: Carrier, fee?: number) => void
+
+/** `look` is that of the buttons which choose a carrier. */
 function comparison(
-  from: string,
-  to: string,
-  kg: number,
-  pick: (carrier: Carrier, fee?: number) => void,
+  { from, to, kg }: { from: string; to: string; kg: number },
+  choose: Choose,
+  look: 'small' | 'small main',
 ): View {
+  const pick = (carrier: Carrier, fee?: number) => button('选它下单', () => choose(carrier, fee), look)
   const offers = offersFor(CARRIERS, kg)
   if (!offers.length) {
     const lacking = kg > 0 ? '已录入物流商暂无可解析报价，请先在档案里填写报价' : '请先填写重量'
@@ -229,22 +232,18 @@ function comparison(
     return [
       callout(lacking, 'amber'),
       heading('不比价，直接选'),
-      rows(CARRIERS, (carrier) => carrierRow(carrier, pick)),
+      rows(CARRIERS, (carrier) => carrierRow(carrier, pick(carrier))),
     ]
   }
   const route = routeOf(from, to)
   return [
     heading(`比价结果（${kg}kg 估算 · 按运费升序）`),
     route ? html`<p class="note">线路 ${from} → ${to} · 约 ${route.km} km · 时效 ${route.days}</p>` : nothing,
-    rows(offers, ({ carrier, fee }, at) => carrierRow(carrier, pick, { fee, isCheapest: !at })),
+    rows(offers, ({ carrier, fee }, at) => carrierRow(carrier, pick(carrier, fee), { fee, isCheapest: !at })),
   ]
 }
 
-function carrierRow(
-  carrier: Carrier,
-  pick: (carrier: Carrier, fee?: number) => void,
-  offer?: { fee: number; isCheapest: boolean },
-) {
+function carrierRow(carrier: Carrier, pick: View, offer?: { fee: number; isCheapest: boolean }) {
   const { name, type, route, cars, price, pay, tel } = carrier
   const isCheapest = offer?.isCheapest
   return row({
@@ -255,9 +254,6 @@ function carrierRow(
       dotted(route, cars.join('/')),
       offer && priceLine(yuan(offer.fee), dotted(price, pay), isCheapest ? 'green' : 'blue'),
     ].filter(Boolean),
-    buttons: [
-      tel && button('📞 联系', () => sayTel(tel), 'small'),
-      button('选它下单', () => pick(carrier, offer?.fee), 'small main'),
-    ],
+    buttons: [tel && button('📞 联系', () => sayTel(tel), 'small'), pick],
   })
 }
