@@ -50,13 +50,8 @@ export const itemsOf = <Item extends NamedGoods & { qty: number }>(
     return { ...item, price, amount: cost || costOfItem(item, price) }
   })
 
-export function materialCost(
-  picks: readonly Pick<MaterialPick, 'items' | 'costs'>[],
-  priceOf: (goods: NamedGoods) => number | undefined,
-): MaterialCost {
-  const detail = picks
-    .flatMap((pick) => itemsOf(pick, priceOf))
-    .map(({ name, qty, unit, price, amount }) => ({ name, qty, unit, price, amount }))
+export function materialCost(items: readonly MaterialCost['detail'][number][]): MaterialCost {
+  const detail = items.map(({ name, qty, unit, price, amount }) => ({ name, qty, unit, price, amount }))
   return { cost: sum(detail, ({ amount }) => amount), detail }
 }
 

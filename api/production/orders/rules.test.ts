@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
+import { itemsOf, marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
 import { barOf, percentDone, quantityOf, spoiltOf, unitPrice } from './rules'
 import type { Operation } from './work-orders'
 
@@ -73,7 +73,8 @@ test('actual hours replace the standard ones, and material without a price adds 
     90.3,
   )
   const items = ['纸', '墨'].map((name) => ({ sku: '', name, qty: 3, unit: '卷' }))
-  expect(materialCost([{ items }, { items }], ({ name }) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
+  const priced = itemsOf({ items }, ({ name }) => (name === '纸' ? 0.1 : undefined))
+  expect(materialCost([...priced, ...priced]).cost).toBe(0.6)
 })
 
 test.each([

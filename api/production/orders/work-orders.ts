@@ -13,6 +13,8 @@ export interface WorkOrder {
   cus?: string
   /** Which of the sales order's lines it makes. Older ones may make several, and name none. */
   item?: number
+  /** It makes this part of the line's product, by its code, and not the product itself. */
+  part?: string
   /** It names the finished goods; in the demonstration, its first word does. */
   prod: string
   /** The code of its routing. */
@@ -42,6 +44,8 @@ export interface WorkOrder {
   usedUp?: { sku: string; qty: number }[]
   /** What has been received so far, and the newest stock document by which it was. */
   receipt?: Receipt
+  /** What of its goods has come into the company's own stores, as nobody had ordered them from outside. */
+  stored?: OwnGoods
   ops: Operation[]
   /** When it was dispatched. */
   at: string
@@ -53,6 +57,14 @@ export interface WorkOrder {
   wages?: Record<number, number>
   /** The hours that those reports have named, likewise. */
   hours?: Record<number, number>
+}
+
+/** So much of a code has taken so much of the material's cost along, in yuan. */
+export interface OwnGoods {
+  sku: string
+  unit: string
+  qty: number
+  cost: number
 }
 
 export interface Operation {

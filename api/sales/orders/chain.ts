@@ -1,5 +1,6 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { OwnGoods } from '../../production/orders/work-orders'
 import type { Question } from '../../question'
 import type { Amount } from '../../warehouse/units'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
@@ -11,6 +12,8 @@ export interface ChainOrder {
   /** The customer's id, or empty. */
   party: string
   customer_name: string
+  /** The company has ordered it of itself: it comes into its own stores, and nobody pays for it. */
+  own?: true
   /** Who entered it. */
   byId?: number
   /** The days of the order and of its delivery; the second may be empty. */
@@ -62,6 +65,8 @@ export interface WorkOrderSummary {
   wo_no: string
   /** The sales order that it serves. */
   order_no?: string
+  /** It makes this part of the order's products, by its code, which the company needn't buy then. */
+  part?: string
   product_name: string
   customer_name: string
   /** The planned start and end. */
@@ -85,6 +90,7 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   item: number
   issued: boolean
   mats: Need[]
+  stored?: OwnGoods
   reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
@@ -137,6 +143,8 @@ export const NewOrder = Adding(
   Type.Object({
     customer_id: Id,
     customer_name: Text('客户'),
+    /** For the company's own stores, whoever the customer is. */
+    own: Type.Optional(Type.Boolean()),
     order_date: Text('下单日', 10),
     deliver_date: Text('交货日', 10),
     items: Type.Array(

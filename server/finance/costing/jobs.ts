@@ -4,7 +4,7 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/records'
 import { round, sum } from '../../../api/money'
-import { itemsOf, operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import { operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
@@ -15,7 +15,7 @@ import { refuse } from '../../base/endpoints'
 import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
 import { asOwn } from '../../production/orders/chained'
-import { materialPrices } from '../../production/orders/costs'
+import { pickPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/work-done/daily-output'
 import { kwhPricesOf } from '../../production/structure/factories'
@@ -90,10 +90,10 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   const works = [...own.flatMap((order) => (order ? ofProduction(order) : [])), ...chained.map(ofChain)]
   if (!works.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
-  const priceOf = await materialPrices(reading)
+  const pricedItems = await pickPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return inSteps(works, ({ order, worked, paid }) => {
-    const items = picks.get(order.no)?.flatMap((pick) => itemsOf(pick, priceOf)) ?? []
+    const items = picks.get(order.no)?.flatMap(pricedItems) ?? []
     // An older one for several products has no code of its own.
     const product = sold.get(order.order)?.[order.item ?? -1]
     // The shop floor may count in 万, while the order and the bill go by the piece.

@@ -23,10 +23,33 @@ export async function chainedOf(reading: InCompany, no = '') {
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */
 export function asOwn(work: ChainWorkOrder): WorkOrder {
-  const { wo_no: no, order_no: order, item, customer_name: cus, product_name: prod, wages = {} } = work
+  const {
+    wo_no: no,
+    order_no: order,
+    item,
+    customer_name: cus,
+    product_name: prod,
+    wages = {},
+    stored,
+  } = work
   const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone } = work
   const { open, begun } = WO_STATES[status]
-  const copied = { no, order, item, cus, prod, qty, done, unit, plan, due, matDone, inDone: !open }
+  const copied = {
+    no,
+    order,
+    item,
+    part: work.part,
+    cus,
+    prod,
+    qty,
+    done,
+    unit,
+    plan,
+    due,
+    matDone,
+    inDone: !open,
+    stored,
+  }
   return {
     ...copied,
     machine: '—',

@@ -13,11 +13,10 @@ import {
 } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
-import type { WorkOrder } from '../../../api/production/orders/work-orders'
+import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import type { OrderLine } from '../../../api/sales/orders/chain'
 import { materialFor } from '../../../api/sales/orders/rules'
-import { ORDER_STATES, SO_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -43,21 +42,15 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 function workedOn(workOrder: WorkOrder) {
-  const { no, prod, order, item, unit, at } = workOrder
+  const { no, prod, order, item, part, stored, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
   const timed = workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? name : []))
-  return { no, prod, order, item, at, qty, unit, operations, timed }
+  return { no, prod, order, item, part, stored, at, qty, unit, operations, timed }
 }
 const worked = WORKORDERS.derived(workedOn)
 const chained = CHAIN_WORK.derived((work) => workedOn(asOwn(work)))
 const returned = CHAIN_ORDERS.derived((order) => [order.order_no, backOf(order)] as const)
-/** Which part of an ended order's goods was never sent on it: others are made of them, or buy them. */
-const unsent = CHAIN_ORDERS.derived(({ order_no, status, items }) => {
-  const share = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
-    1 - Math.min(1, delivered_qty / Math.min(qty, produced_qty) || 0)
-  return SO_STATES[status].open ? undefined : ([order_no, items.map(share)] as const)
-})
 const sold = ORDERS.derived(({ id, amount = 0, qty: text, st, unmade = 0, sold: lines }) => {
   const { qty = 0, unit } = quantityOf(text)
   // An order that was closed early pays only for what was made by then.
@@ -76,7 +69,7 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       const workOrder = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: workOrder.no })
-      const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
+      const { cost, detail } = materialCost(picks.toReversed().flatMap(await pickPrices(reading)))
       const full = await fullCostOf(reading, workOrder, cost)
       return { cost, detail, full }
     },
@@ -137,7 +130,7 @@ const margins = reckonedFrom(
     ...(['materials', 'productBills', 'supplierQuotations', 'priceBook', 'workCosts'] as const),
   ],
   async (reading) => {
-    const [back, left] = [new Map(await returned(reading)), new Map(await unsent(reading))]
+    const back = new Map(await returned(reading))
     const { costs, unpriced } = await pickedCosts(reading)
     // Production may have taken over what nobody had begun.
     const ofChain = (await chained(reading)).filter(
@@ -146,24 +139,28 @@ const margins = reckonedFrom(
     const all = [...(await worked(reading)), ...ofChain].toSorted((a, b) =>
       a.at.slice(0, 10).localeCompare(b.at.slice(0, 10)),
     )
-    const sharing = groupBy(all, lineServed)
+    const sharing = groupBy(
+      all.filter(({ part }) => !part),
+      lineServed,
+    )
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const full = new Map((await fullCosts(reading)).map((costed) => [costed.wo_no, costed]))
     const rows = all.toReversed().map((workOrder): Margin => {
-      const { no, prod, order, item, operations } = workOrder
+      const { no, prod, order, item, part, stored, operations } = workOrder
       const paid = orders.get(order)
       // Where the order has several products, each earns its own price.
       const line = item === undefined ? undefined : paid?.lines?.[item]
       const sale = line ? { amount: line.amount, ordered: line } : paid
       const [material, costed] = [costs.get(no) ?? 0, full.get(no)]
-      // What came back lies in the store at its cost.
-      const borne = (cost: number) => round(cost * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
+      // What came back lies in the store at its cost, and so does what was made for the company's own use.
+      const kept = 1 - (stored ? Math.min(1, stored.qty / workOrder.qty) : 0)
+      const borne = (cost: number) => round(cost * kept * (1 - (back.get(order)?.[item ?? -1] ?? 0)), 6)
       return {
         no,
         prod,
         order: paid ? order : '',
-        revenue: sale ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, sale) : 0,
-        material: borne(material * (1 - (left.get(order)?.[item ?? -1] ?? 0))),
+        revenue: sale && !part ? shareOf(workOrder, sharing.get(lineServed(workOrder))!, sale) : 0,
+        material: borne(material),
         operations: borne(operations),
         full: costed && !isOutdated(costed, material + operations) ? borne(costed.total_cost) : undefined,
       }
@@ -190,17 +187,59 @@ const margins = reckonedFrom(
 
 /** What the picks of each work order cost, and for which of them a material without a price was picked. */
 async function pickedCosts(reading: InCompany) {
-  const priceOf = await materialPrices(reading)
+  const pricedItems = await pickPrices(reading)
   const costs = new Map<string, number>()
   const unpriced = new Set<string>()
   for (const pick of await PICKS.all(reading)) {
     const { wo } = pick
-    for (const { price, amount } of itemsOf(pick, priceOf)) {
+    for (const { price, amount } of pricedItems(pick)) {
       costs.set(wo, round((costs.get(wo) ?? 0) + amount, 6))
       if (price === undefined) unpriced.add(wo)
     }
   }
   return { costs, unpriced }
+}
+
+/** Finds what the goods of a pick have cost, with the work on those that the company has made for itself. */
+export async function pickPrices(reading: InCompany) {
+  const [priceOf, workIn] = [await materialPrices(reading), await workInParts(reading)]
+  return (pick: Picked) =>
+    itemsOf(pick, priceOf).map((item) => {
+      const work = workIn(item)
+      if (!work) return item
+      const amount = round(item.amount + work, 6)
+      return { ...item, amount, price: round(amount / item.qty, 4) }
+    })
+}
+type Picked = Pick<MaterialPick, 'items' | 'costs'>
+
+/**
+ * Finds what the work on so much of the company's own parts has cost, and that on the parts in them. The stock holds only their material,
+ * as wages are booked by the month.
+ */
+async function workInParts(reading: InCompany) {
+  const all = [...(await worked(reading)), ...(await chained(reading))]
+  const makers = groupBy(
+    all.flatMap(({ stored, ...work }) => (stored?.qty ? { ...work, stored } : [])),
+    ({ stored }) => stored.sku,
+  )
+  const picks = makers.size ? groupBy(await PICKS.all(reading), ({ wo }) => wo) : new Map()
+  const known = new Map<string, number>()
+  function workIn({ sku, qty, unit }: Picked['items'][number]): number {
+    const own = makers.get(sku)
+    if (!own) return 0
+    if (!known.has(sku)) {
+      // Nothing is made of itself, whatever was picked.
+      known.set(sku, 0)
+      const work = sum(own, ({ no, operations, stored, qty: made }) => {
+        const items = (picks.get(no) ?? []).flatMap((pick: Picked) => pick.items)
+        return (operations + sum(items, workIn)) * Math.min(1, stored.qty / made)
+      })
+      known.set(sku, work / sum(own, ({ stored }) => stored.qty))
+    }
+    return (inUnit(qty, unit, own[0]!.stored.unit) ?? 0) * known.get(sku)!
+  }
+  return workIn
 }
 
 type Made = Pick<WorkOrder, 'qty' | 'unit'>

@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING, PLANNING } from '../../../api/production/duties'
-import { exact, sum, figureText } from '../../../api/money'
-import { firstWord, takesGoods } from '../../../api/production/orders/rules'
+import { exact, round, sum, figureText } from '../../../api/money'
+import { firstWord, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   EndOfReceipts,
@@ -25,19 +25,21 @@ import { dropInspection } from '../../equipment/quality/door'
 import { notify, notifyThoseWho } from '../../messaging/notices'
 import { ended, questionBefore } from '../../org/endings'
 import { checkedName } from '../../org/people'
-import { codeOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
+import { goodsOrdered, orderDispatched, orderNotReceived, orderReceived } from '../../sales/orders/dispatch'
 import { tellOfShortage } from '../../sales/orders/materials/mrp'
 import { ORDERS } from '../../sales/orders/orders'
 import { chainOrderOf } from '../../sales/orders/records'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { bookStock, madeUpLine } from '../../warehouse/stock/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
+import { standing } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
 import { followOrder } from '../floor/progress'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../work-done/moved-from-chain'
 import { bookWork } from '../work-done/book-work'
+import { costOfNext, withStored } from './own-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
 import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
@@ -186,7 +188,8 @@ export const steps: Endpoints<StepsApi> = {
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 
-      const sku = await goodsCode(change, workOrder)
+      const ordered = await goodsOrdered(change, workOrder)
+      const sku = ordered.sku || (await goodsCode(change, workOrder))
       const mat = (await stockRowOf(change, sku))?.name ?? goodsName(change, workOrder)
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
@@ -194,19 +197,26 @@ export const steps: Endpoints<StepsApi> = {
       const fresh = { name: mat, unit: looseUnit(unit), cat: '成品', ...line }
       // What lies in the workshop's own store leaves it by the piece.
       const batch = holdsGoods(warehouse) ? { prod_date: dayOf(change) } : undefined
-      const { lines } = await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0, batch }], {
-        as: 'other',
-        no: receipt.no,
-        rel: `${no} 完工入库`,
-        keeperKnows: true,
-        serves: { kind: 'work', no, rest: true },
-        undo: `made ${no}`,
-      })
+      const toCome = rest(isOpen ? workOrder.qty - spoiltOf(workOrder) : done, workOrder.receipt?.qty ?? 0)
+      const cost = ordered.own && (await costOfNext(change, workOrder, qty, Math.max(qty, toCome)))
+      const { lines } = await bookStock(
+        change,
+        [{ sku, wh, qty, unit, loc, fresh, paid: cost ?? 0, batch }],
+        {
+          ...(cost === undefined ? { as: 'other' } : { as: 'issue', order: workOrder.order }),
+          no: receipt.no,
+          rel: `${no} 完工入库`,
+          keeperKnows: true,
+          serves: { kind: 'work', no, rest: true },
+          undo: `made ${no}`,
+        },
+      )
       const received = sum([workOrder.receipt?.qty ?? 0, qty])
       const stored = await WORKORDERS.put(change, {
         ...workOrder,
         inDone: !isOpen && received >= done,
         receipt: { ...receipt, qty: received },
+        stored: cost === undefined ? undefined : withStored(workOrder.stored, { sku, unit, qty, cost }),
       })
       if (stored.inDone) await followOrder(change, stored)
       for (const follow of heard('received'))
@@ -249,19 +259,22 @@ export const steps: Endpoints<StepsApi> = {
 }
 
 export const madeUndo = onUndo('made', async (change, no, papers) => {
-  const [{ mat, sku, qty, left, unit, wh }] = papers
+  const [{ mat, sku, qty, left, unit, wh, cost }] = papers
   const workOrder = await workOrderOf(change, no)
-  const { receipt, done, st } = workOrder
+  const { receipt, done, st, stored, order } = workOrder
   if (!receipt) return refuse('该工单没有入库记录')
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
-  await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
+  const serves = { kind: 'work', no } as const
+  const wrongly = { sku, unit, qty: -qty, cost: -round(cost * (1 - standing(papers))) }
+  await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'other', serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
   const received = rest(receipt.qty, qty)
   await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,
     receipt: received ? { ...receipt, qty: received } : undefined,
+    stored: stored && withStored(stored, wrongly),
   })
   const store = await warehouseOf(change, wh)
   const text = `${mat} ${qty} ${unit} · ${store.name} · ${no} 请按实际数量重新入库`
@@ -273,14 +286,11 @@ const goodsName = (reading: InCompany, { prod }: WorkOrder) =>
   `成品·${isDemoCompany(reading) ? firstWord(prod) : prod.trim()}`
 
 /**
- * That of the product which was ordered. One without a code has "FG-" and the end of the sales order's id. When another product
- * has that code, "-2", "-3" and so on follow it.
+ * For a product that was ordered without a code: "FG-" and the end of the sales order's id. When another product has that code, "-2",
+ * "-3" and so on follow it.
  */
-async function goodsCode(change: InCompany, workOrder: WorkOrder) {
+async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
   const { sql, session } = change
-  const { order, prod, unit } = workOrder
-  const known = await codeOrdered(change, workOrder)
-  if (known) return known
   for (let count = 1; ; count++) {
     const sku = `FG-${order.slice(-4).replace('-', '')}${count > 1 ? `-${count}` : ''}`
     const [holder] = await sql<{ prod: string; unit: string }>`

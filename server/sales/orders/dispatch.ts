@@ -34,7 +34,7 @@ export async function dispatchable(reading: InCompany, row: SalesOrder) {
   if (!order) return { idle: [] }
   const { name, open } = SO_STATES[order.status]
   if (!open) refuse(`该订单${name}，不能再派工`)
-  const work = isDispatched(order) ? [] : await CHAIN_WORK.all(reading, { of: order.id })
+  const work = isDispatched(order) ? [] : await makersOf(reading, order)
   if (work.some(({ issued, status }) => issued || WO_STATES[status].begun))
     refuse('该订单已在「业务全链路」转生产并开工，不能再派工')
   return { order, idle: work }
@@ -64,12 +64,16 @@ export async function orderDispatched(
   const items = order.items.with(item, after)
   await storeOrder(change, { ...order, items, status: order.status || SO.making })
   const price = round((line.amount / line.qty) * dispatched.each, 4)
-  const own = await CHAIN_WORK.all(change, { of: order.id })
+  const own = await makersOf(change, order)
   return {
     product: { item, prod: productOf(line) || '—', price },
     chained: own.filter((work) => work.item === item),
   }
 }
+
+/** The chain's work orders for the order's products. Those for their parts go on, whoever makes the products. */
+const makersOf = async (reading: InCompany, { id }: ChainOrder) =>
+  (await CHAIN_WORK.all(reading, { of: id })).filter(({ part }) => !part)
 
 /** How many of the line's unit one of production's is. */
 async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
@@ -77,14 +81,18 @@ async function eachOf(reading: InCompany, line: OrderLine, unit: string) {
   return each || refuse(`订单按「${line.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
 }
 
-/** The code of what a work order makes: that under which it was stocked before, or ordered. */
-export async function codeOrdered(
+/**
+ * The code of what a work order makes: that under which it was stocked before, or ordered. `own` are goods that the company has ordered
+ * of itself.
+ */
+export async function goodsOrdered(
   reading: InCompany,
   { order: id, item = -1 }: Pick<WorkOrder, 'order' | 'item'>,
 ) {
   const row = await ORDERS.get(reading, id)
-  const line = row && (await chainOrderOf(reading, row))?.items[item]
-  return line?.dispatched?.sku ?? line?.product_code
+  const order = row && (await chainOrderOf(reading, row))
+  const line = order?.items[item]
+  return { sku: line?.dispatched?.sku ?? line?.product_code, own: order?.own }
 }
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */

@@ -15,10 +15,10 @@ import { CHAIN_ORDERS, INVOICES } from './records'
 
 /** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */
 export const purchasesOfOrder = dependOn('salesOrder', {
-  async find(reading, order) {
+  async find(reading, no) {
     const waiting = await plannedAndWaiting(reading)
     if (!waiting.length) return []
-    const { materials, ...demand } = await openDemand(reading, order)
+    const { materials, ...demand } = await openDemand(reading, ({ order_no }) => order_no !== no)
     for (const { sku } of waiting) add(materials, sku, 0)
     const { rows } = await reckon(reading, { ...demand, materials }, { safe: true, transit: true })
     const spare = new Map(

@@ -26,6 +26,8 @@ const INCOMPLETE = '请填写数量和单价'
 const TO_PRODUCTION =
   '按订单明细生成生产工单？会自动展开 BOM 用料。\n\n' +
   '生成后在这里领料、完工。车间要按工序派工、扫码报工的，请由管理层在 ERP 的订单详情里点「派工安排生产」。'
+/** Chosen in place of a customer, for what the company makes for its own stores. */
+const OWN = -1
 const NO_CUSTOMER = '还没有客户档案：这张订单和它的应收款不会记在任何客户名下。'
 
 export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
@@ -120,7 +122,10 @@ async function newOrder(reload: Reload) {
   const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
   let choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
-    customer_id: field.select('客户', () => choices, { value: choices[0]![0], required: true }),
+    customer_id: field.select('客户', () => [...choices, [OWN, '本公司自用（做好入库备用）'] as const], {
+      value: choices[0]![0],
+      required: true,
+    }),
     order_date: field.date('下单日', { value: ymd(), required: true }),
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
@@ -130,20 +135,25 @@ async function newOrder(reload: Reload) {
       note: '做过、有库存或客户约定过的产品可不填',
       max: 20,
     }),
-    price: field.number('单价', { required: INCOMPLETE, above: 0 }),
+    price: field.number('单价', {
+      required: INCOMPLETE,
+      above: 0,
+      when: (): boolean => entry.draft.customer_id !== OWN,
+    }),
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })
   sheet('新建销售订单', (box) =>
-    entry.view('保存', async ({ customer_id: chosen, order_date, deliver_date, ...line }) => {
+    entry.view('保存', async ({ customer_id: chosen, order_date, deliver_date, price = 0, ...line }) => {
+      const own = chosen === OWN
       const first = chosen ? undefined : await firstCustomer()
       if (!chosen && !first) return undefined
       if (first?.[0]) {
         choices = [first]
         entry.set({ customer_id: first[0] })
       }
-      const customer_id = chosen || first![0]
-      const items = [line]
-      const order = { customer_id, customer_name: '', order_date, deliver_date, items }
+      const customer_id = own ? 0 : chosen || first![0]
+      const items = [{ ...line, price }]
+      const order = { customer_id, customer_name: '', own, order_date, deliver_date, items }
       return savedAfterAsking(
         (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
         { done: '已创建', next: () => (box.close(), reload()) },

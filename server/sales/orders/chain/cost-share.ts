@@ -85,9 +85,10 @@ async function materialsOf(reading: InCompany, { id, order_no, items }: ChainOrd
   const needsFor = await needsOf(reading)
   const found = []
   for (const work of [...chained, ...(await dispatchedFor(reading, order_no))]) {
-    const { no, item = 0, st } = work
+    const { no, item = 0, part, st } = work
     const line = items[item]
-    if (!line) continue
+    // Parts have taken their cost into the store, from where the product gets them.
+    if (!line || part) continue
     const isOpen = WORK_ORDER_STATES[st].open
     const all = pricedPieces(work) * perPiece(line)
     const needs: Pick<Need, 'sku' | 'qty'>[] = isOpen

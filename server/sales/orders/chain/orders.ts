@@ -27,6 +27,7 @@ import { codesNamed, stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { PRODUCTS } from '../../customers/records'
+import { missingParts } from '../materials/own-parts'
 import { billOf, billsNamed, billsOf } from '../materials/product-bills'
 import { ORDERS } from '../orders'
 import { overCredit } from '../receivables/credit'
@@ -57,8 +58,10 @@ export const chainOrders: Endpoints<
       const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, reading.query.newest)
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
       const names = await namesOfCustomers(reading, await customersOf(reading, rows))
+      const lackedBy = await missingParts(reading)
       const list = rows.map((order) => {
         const listed = listedOrder(order, work.get(order.id))
+        listed.makeable ||= order.status === SO.making && lackedBy(order).length > 0
         const own = names.get(order.party)
         // An order keeps the name of its day; only a namesake needs telling apart.
         return own?.startsWith(`${order.customer_name}（`) ? { ...listed, customer_name: own } : listed
@@ -91,9 +94,13 @@ export const chainOrders: Endpoints<
     right: CHAIN_EDIT,
     body: NewOrder,
     stands: (change) =>
-      CHAIN_ORDERS.sameSince(change, ({ order_no, party, customer_name, items }) => {
-        const { customer_id, customer_name: typed, items: asked } = change.body
-        const isTheirs = customer_id ? party === customerId(customer_id) : customer_name === typed.trim()
+      CHAIN_ORDERS.sameSince(change, ({ order_no, party, customer_name, own, items }) => {
+        const { customer_id, customer_name: typed, own: isOwn, items: asked } = change.body
+        const isTheirs = customer_id
+          ? party === customerId(customer_id)
+          : isOwn
+            ? own
+            : customer_name === typed.trim()
         const isAlike = items.every(
           ({ qty, price }, at) => qty === asked[at]?.qty && price === asked[at].price,
         )
@@ -101,15 +108,18 @@ export const chainOrders: Endpoints<
       }),
     async run(change) {
       const { body } = change
-      const customer = body.customer_id
+      const found = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
+      const company = await companyName(change)
+      const own = body.own || (found?.name ?? body.customer_name.trim()) === company || undefined
+      const customer = own ? undefined : found
       const agreed = customer ? await PRODUCTS.all(change, { of: customer.id }) : []
       const items: OrderLine[] = []
       const unclear: string[] = []
       for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 6)
-        const amount = round(qty * price) || refuse('请填写数量和单价')
+        const amount = own && qty ? 0 : round(qty * price) || refuse('请填写数量和单价')
         const { stocked, codes, ...product } = await productMeant(change, line)
         const { product_code, product_name } = product
         if (codes.length)
@@ -140,7 +150,7 @@ export const chainOrders: Endpoints<
             `「${product_name}」的 BOM 会按 1 ${unit}用料。BOM 按瓶、盒等单件录入的，单位请写明每${unit}的数量，如「${unit}(24瓶)」`,
           )
         const made = { produced_qty: 0, delivered_qty: 0 }
-        items.push({ product_code, product_name, unit, qty, price, amount, ...made })
+        items.push({ product_code, product_name, unit, qty, price: own ? 0 : price, amount, ...made })
       }
       const amount = sum(items, (line) => line.amount)
       if (amount > 1e9) refuse('订单金额不能大于 10 亿')
@@ -156,7 +166,8 @@ export const chainOrders: Endpoints<
         id,
         order_no: monthly('SO')(id),
         party: customer?.id ?? '',
-        customer_name: customer?.name ?? body.customer_name.trim(),
+        customer_name: own ? company : (customer?.name ?? body.customer_name.trim()),
+        own,
         byId: change.session.user,
         od: checkedDay(body.order_date, '下单日') || dayText(),
         dd: checkedDay(body.deliver_date, '交货日'),
@@ -171,6 +182,11 @@ export const chainOrders: Endpoints<
       return { id, order_no: order.order_no }
     },
   },
+}
+
+async function companyName({ sql, session }: InCompany) {
+  const [company] = await sql<{ name: string }>`select name from companies where id = ${session.company}`
+  return company!.name
 }
 
 /** A typed product as it is known: by its code, or without one by its name, where only one bill or one kind of goods has that. */

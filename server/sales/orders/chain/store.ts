@@ -1,7 +1,7 @@
 /** An order of the chain as it is stored, in step with its row among all orders. */
 import { groupBy } from '../../../../api/groups'
 import { round, sum } from '../../../../api/money'
-import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { unmadeOf } from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../../api/sales/orders/states'
@@ -122,9 +122,17 @@ function soldOf(order: ChainOrder) {
   })
 }
 
-/** The order with these lines. It waits only for its delivery once, and as long as, nothing of them is left to be made. */
+/**
+ * The order with these lines. It waits only for its delivery once, and as long as, nothing of them is left to be made. What the company
+ * makes for its own stores has arrived as soon as it lies there.
+ */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
   const isMade = !items.some(unmadeOf)
+  if (order.own) {
+    const stored = items.map((line) => ({ ...line, delivered_qty: line.produced_qty }))
+    const status = order.status === SO.closed ? order.status : isMade ? SO.sent : SO.making
+    return { ...order, items: stored, status }
+  }
   const { unmade } = SO_STATES[order.status]
   if (unmade && isMade) return { ...order, items, status: SO.made }
   return { ...order, items, status: order.status === SO.made && !isMade ? SO.making : order.status }
@@ -132,7 +140,7 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
 
 /** Goods for the order turned out not to have come into a store. */
 export async function storeNotMade(change: InCompany, order: ChainOrder, items: OrderLine[]) {
-  if (items.some((line) => line.produced_qty < line.delivered_qty))
+  if (!order.own && items.some((line) => line.produced_qty < line.delivered_qty))
     refuse(
       '这批货已发给客户，不能撤回\n发货有误的，请先在「出入库管理」撤回发货；客户退回的，请开「入库单」登记',
     )
@@ -161,11 +169,12 @@ export async function storeMade(change: Acting, order: ChainOrder, items: OrderL
     const there = round(line.produced_qty - line.delivered_qty, 6)
     return there > 0 ? `${productOf(line)} ${there} ${line.unit}` : []
   })
+  const next = order.own ? '自用的货已做完' : `${goods.join('、')}，可以发货`
   await notify(
     change,
     await whoSells(change, order),
     '📦 订单的货已入库',
-    `${order_no} ${customer_name} · ${goods.join('、')}，可以发货`,
+    `${order_no} ${customer_name} · ${next}`,
     '订单',
     order_no,
   )
@@ -176,6 +185,12 @@ export const inUnitsOf = ({ items }: Pick<ChainOrder, 'items'>, quantities: read
   inEachUnit(items.map(({ unit }, item) => ({ qty: quantities[item]!, unit }))).filter(({ qty }) => qty > 0)
 
 export const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
+
+/** How the stock knows so much of what a work order makes: a part of its line's product, or that itself. */
+export const goodsMadeBy = (order: ChainOrder, work: ChainWorkOrder, qty: number) =>
+  work.part
+    ? { sku: work.part, name: work.product_name, unit: work.unit, qty }
+    : goodsOf(order, work.item, qty)
 
 /**
  * How the stock knows so much of a line's product. One without a code is kept under its order's number. What is ordered by

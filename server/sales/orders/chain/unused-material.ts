@@ -11,6 +11,7 @@ import { PICKS } from '../../../production/orders/records'
 import { PROCESS_LOGS } from '../../../production/structure/process-logs'
 import { takeBackGoods } from '../../../warehouse/documents/wanted'
 import { keepersOf, warehouseOf } from '../../../warehouse/masters/warehouses'
+import { madeBy } from '../materials/product-bills'
 import { orderOf } from './store'
 import { productsIn } from './work'
 import { CHAIN_WORK } from '../records'
@@ -67,7 +68,7 @@ async function unusedOf(
 
 /** How many products have been begun: those that are finished or spoilt, and those that any step has had in hand. */
 async function begunOf(reading: InCompany, work: ChainWorkOrder) {
-  const { unit } = (await orderOf(reading, work.order_id)).items[work.item]!
+  const { unit } = madeBy(await orderOf(reading, work.order_id), work)
   const atStep = new Map<string, number>()
   for (const log of await PROCESS_LOGS.all(reading, { of: work.wo_no }))
     atStep.set(

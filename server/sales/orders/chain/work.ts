@@ -24,6 +24,8 @@ import type { Acting, InCompany } from '../../../base/lists'
 import { dayOf, momentOf } from '../../../base/twins'
 import { dropInspection, raiseInspection } from '../../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
+import { asOwn } from '../../../production/orders/chained'
+import { costOfNext, withStored } from '../../../production/orders/own-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
 import { PICKS } from '../../../production/orders/records'
 import { countMadeInChain, countRunning, openWork } from '../../../production/orders/running'
@@ -35,7 +37,7 @@ import { usableRowsOf } from '../../../warehouse/stock/usable'
 import { standing } from '../../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
-import { goodsOf, orderOf, storeMade, storeNotMade } from './store'
+import { goodsMadeBy, type goodsOf, orderOf, storeMade, storeNotMade } from './store'
 import { heldIn, takeGoods } from './goods'
 import { withMaterials } from '../materials/product-bills'
 import { CHAIN_WORK, newestAndOpen, workSummary } from '../records'
@@ -115,11 +117,16 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const order = await orderOf(change, work.order_id)
       const wh = change.body.wh || GOODS_STORE
       if (!holdsGoods(await warehouseOf(change, wh))) refuse('成品只能入成品仓')
-      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item, qty), wh) : undefined
+      const goods = goodsMadeBy(order, work, qty)
+      const left = rest(leftOf(work), bad_qty)
+      const isOwn = order.own || work.part
+      const cost = isOwn ? await costOfNext(change, asOwn(work), qty, left) : undefined
+      const batch_no = qty ? await storeGoods(change, work, goods, wh, cost) : undefined
+      const stored = cost === undefined ? undefined : withStored(work.stored, { ...goods, cost })
 
       const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
       const line = order.items[work.item]!
-      const { unit } = line
+      const { unit } = work.part ? work : line
       // What was reported at the product's last step has been counted as made already, also the spoilt pieces: of 100 that were
       // reported there, 95 may be good, and then 5 fewer were made.
       const reported = await finishedBy(change, await PROCESS_LOGS.all(change, { of: work.wo_no }), unit)
@@ -127,11 +134,12 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const made = { qty: Math.max(0, finished), bad: bad_qty, unit }
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
-      const now = { ...work, done_qty: round(work.done_qty + qty, 6), reports: [...work.reports, report] }
+      const done_qty = round(work.done_qty + qty, 6)
+      const now = { ...work, done_qty, reports: [...work.reports, report], stored }
       const status = after(WO_STATES, work.status, leftOf(now) ? 'begins' : 'ends')
       await CHAIN_WORK.put(change, { ...now, status })
       const produced_qty = round(line.produced_qty + qty, 6)
-      await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
+      if (!work.part) await storeMade(change, order, order.items.with(work.item, { ...line, produced_qty }))
       await audit(
         change,
         '工单完工',
@@ -212,31 +220,40 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const [id, place] = record.split('/').map(Number)
   const work = await workOf(change, id!)
   const report = work.reports[place!] ?? refuse('没有这次完工')
-  const { order_id, wo_no: no, item, reports, done_qty, status } = work
+  const { order_id, order_no, wo_no: no, item, reports, done_qty, status } = work
   const right = round(report.good_qty * standing(papers), 6)
   const [good_qty, bad_qty] = [round(report.good_qty - right, 6), right ? 0 : report.bad_qty]
   const order = await orderOf(change, order_id)
   const line = order.items[item]!
+  const ordered = work.part ? work.unit : line.unit
   // Before the goods leave, or their order would be thought to have lost them.
   const produced_qty = rest(line.produced_qty, good_qty)
-  await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
-  await moveBack(change, papers, { as: 'other', serves: { kind: 'work', no } })
-  const { sku, qty, unit } = goodsOf(order, item, good_qty)
+  if (!work.part) await storeNotMade(change, order, order.items.with(item, { ...line, produced_qty }))
+  const serves = { kind: 'work', no } as const
+  await moveBack(
+    change,
+    papers,
+    work.stored ? { as: 'issue', order: order_no, serves } : { as: 'other', serves },
+  )
+  const goods = goodsMadeBy(order, work, good_qty)
+  const { sku, qty, unit } = goods
+  const cost = round(papers[0].cost * (1 - standing(papers)))
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left: papers[0].left })
 
   // What was reported at the product's last step has been made all the same.
   const logs = await PROCESS_LOGS.all(change, { of: no })
   const atSteps = logs.filter(({ step }) => step !== FINISHED)
   const made = rest(done_qty, good_qty)
-  const kept = Math.max(made, await finishedBy(change, atSteps, line.unit))
+  const kept = Math.max(made, await finishedBy(change, atSteps, ordered))
   const least = Math.min(0, good_qty)
-  const finished = Math.max(least - bad_qty, round((await finishedBy(change, logs, line.unit)) - kept, 6))
-  const undone = { qty: -Math.max(least, finished), bad: -bad_qty, unit: line.unit, day: report.wd }
+  const finished = Math.max(least - bad_qty, round((await finishedBy(change, logs, ordered)) - kept, 6))
+  const undone = { qty: -Math.max(least, finished), bad: -bad_qty, unit: ordered, day: report.wd }
   if (finished || bad_qty)
     await bookWork(change, { at: FINISHED, record: { no, finished: -finished }, ...undone })
   const now = {
     ...work,
     done_qty: made,
+    stored: work.stored && withStored(work.stored, { ...goods, qty: -qty, cost: -cost }),
     reports: reports.with(place!, {
       ...report,
       op_name: right ? FINISHED : `${FINISHED}（已撤回）`,
@@ -252,15 +269,17 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
 /** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
 async function storeGoods(
   change: Acting,
-  { id, wo_no, reports }: ChainWorkOrder,
+  { id, wo_no, order_no, reports }: ChainWorkOrder,
   { sku, name, unit, qty }: ReturnType<typeof goodsOf>,
   wh: string,
+  cost?: number,
 ) {
-  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品', unit: looseUnit(unit) }, paid: 0 }
-  const made = { as: 'other', serves: { kind: 'work', no: wo_no, rest: true } } as const
+  const fresh = { name, cat: '成品', unit: looseUnit(unit) }
+  const line = { sku, wh, qty, unit, fresh, paid: cost ?? 0 }
   const date = dayOf(change)
   const { lines } = await bookStock(change, [{ ...line, batch: { prod_date: date } }], {
-    ...made,
+    ...(cost === undefined ? { as: 'other' } : { as: 'issue', order: order_no }),
+    serves: { kind: 'work', no: wo_no, rest: true },
     loc: '—',
     rel: `完工入库 ${wo_no}`,
     date,

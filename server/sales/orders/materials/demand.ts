@@ -12,14 +12,14 @@ import {
   undeliveredOf,
   unmadeOf,
 } from '../../../../api/sales/orders/rules'
-import { SO_STATES } from '../../../../api/sales/orders/states'
+import { SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { asTyped } from '../../../../api/warehouse/units'
 import type { InCompany } from '../../../base/lists'
 import { PICKS, WORKORDERS } from '../../../production/orders/records'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { partsOf, withMade } from '../dispatch'
-import { add, billsOf, type Need, needsOf, type Quantities, withMaterials } from './product-bills'
+import { add, billsOf, madeBy, type Need, needsOf, type Quantities, withMaterials } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
 
 type NeedsFor = Awaited<ReturnType<typeof needsOf>>
@@ -47,15 +47,15 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
 }
 
 /**
- * Of each order, the materials for what is still to be made, less those that have been issued for it already. `closing` is
- * the number of an order that is about to end.
+ * Of each order, the materials for what is still to be made, less those that have been issued for it already. What the company
+ * makes for its own stores needs its material, too, and isn't needed any more once it is there. Only orders that are `meant` count.
  */
 export async function openDemand(
   reading: InCompany,
-  closing?: string,
+  meant: (order: ChainOrder) => boolean = () => true,
 ): Promise<Demand & { so_count: number }> {
-  const open = await CHAIN_ORDERS.open(reading)
-  const orders = open.filter(({ status, order_no }) => SO_STATES[status].unmade && order_no !== closing)
+  const open = (await CHAIN_ORDERS.open(reading)).filter(meant)
+  const orders = open.filter(({ status }) => SO_STATES[status].unmade)
   const [bills, needsFor] = [await billsOf(reading), await needsOf(reading)]
   const work = await withMaterials(reading, await CHAIN_WORK.all(reading))
   const chainWork = groupBy(work, ({ order_id }) => order_id)
@@ -63,19 +63,38 @@ export async function openDemand(
   const inProduction = await productionOf(reading, orders, needsFor, picked)
 
   const materials: Quantities = new Map()
+  /** In the stores, customers' goods are promised. Below 0 is what the company's own work orders will bring there. */
+  const promised: Quantities = new Map()
+  const promise = async (sku: string, qty: number, unit: string) =>
+    qty && add(promised, sku, await picked.inStock({ sku, name: '', qty, unit }))
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
   const unbilled: OrderLine[] = []
   let so_count = 0
+  for (const order of open)
+    for (const line of order.items)
+      await promise(
+        line.dispatched?.sku ?? line.product_code,
+        order.own ? -unmadeOf(line) : undeliveredOf(line),
+        line.unit,
+      )
   for (const order of orders) {
-    const { unmade, atHand } =
-      inProduction.get(order.id) ?? (await inChain(order, chainWork.get(order.id), picked))
+    const works = chainWork.get(order.id) ?? []
+    const progress = [inProduction.get(order.id) ?? [], await inChain(order, works, picked)].flat()
+    const { unmade } = progress[0]!
     const own = order.items.flatMap((line, item) =>
       unmade[item] ? { ...line, dd: order.dd, qty: unmade[item] } : [],
     )
     const needs: Quantities = new Map()
     const unknown = own.filter((line) => !addAll(needs, needsFor(line, line.qty)))
+    for (const each of works) {
+      const left = each.part && WO_STATES[each.status].open ? leftOf(each) : 0
+      if (!left) continue
+      addAll(needs, needsFor(madeBy(order, each), left))
+      await promise(each.part!, -left, each.unit)
+    }
     const missing = [...needs].flatMap(([sku, qty]) => {
-      const rest = round(qty - Math.max(0, atHand.get(sku) ?? 0), 6)
+      const there = sum(progress, ({ atHand }) => atHand.get(sku) ?? 0)
+      const rest = round(qty - Math.max(0, there), 6)
       return rest > 0 ? [[sku, rest] as const] : []
     })
     if (!missing.length && !unknown.length) continue
@@ -84,18 +103,6 @@ export async function openDemand(
     unbilled.push(...unknown)
     so_count++
   }
-
-  const [company] = await reading.sql<{
-    name: string
-  }>`select name from companies where id = ${reading.session.company}`
-  const promised: Quantities = new Map()
-  for (const { order_no, customer_name, items } of open)
-    for (const line of order_no === closing ? [] : items) {
-      // What the company orders of itself comes into its stores.
-      const qty = customer_name === company?.name ? -unmadeOf(line) : undeliveredOf(line)
-      const sku = line.dispatched?.sku ?? line.product_code
-      if (qty) add(promised, sku, await picked.inStock({ sku, name: '', qty, unit: line.unit }))
-    }
 
   const byProduct = groupBy(lines, ({ product_code, product_name }) => product_code || product_name)
   const items = [...byProduct.values()].map((own): NamedLine => {

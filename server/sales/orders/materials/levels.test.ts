@@ -4,6 +4,7 @@ import { shareTestApp } from '../../../testing/app'
 import { openCompany } from '../../../testing/company'
 import { material } from '../../../testing/materials'
 import { stockShelf } from '../../../testing/shelf'
+import { bookStock } from '../../../warehouse/stock/stock'
 import { PRODUCT_BILLS } from './product-bills'
 
 const app = await shareTestApp()
@@ -60,43 +61,100 @@ test('the plan buys the parts of what is made, to any depth, and counts each sto
   await expect(bill(board, board, 1)).rejects.toThrow('本身要用到该产品')
 })
 
-test('boards that a work order has made are those that the devices take, at what their parts have cost', async () => {
-  const { post, get, order, put, toBuy, chip, resistor, shell, board } = await openFactory(732)
-  await post('/cost/bom/save', {
-    product_code: 'TV',
-    product_name: '电视',
-    sku: board,
-    mat_name: '',
-    qty: 1,
-    loss_pct: 0,
-  })
-  const [sets, boards] = [await order('TV', 100, '台'), await order(board, 100, '片', '第732厂')]
-  for (const [sku, qty] of [
-    [chip, 100],
-    [resistor, 1000],
-    [shell, 1],
-  ] as const)
-    await put(sku, qty)
-  const make = async (order_no: string, unit: string) => {
-    const work = { order: order_no, qty: 100, unit, machine: '', team: '', plan: '', due: '' }
-    const { no } = await post('/prod/wo/save', work)
-    await post('/bom/pick', { no })
-    await post('/prod/wo/report', { no, qty: 100 })
-    return post('/prod/wo/receive', { no, qty: 100, wh: 'WH-02', loc: '', quality: '合格' })
-  }
-  expect(await make(boards.order_no, '片')).toMatchObject({ sku: board })
-  await post('/so/deliver', { order_id: boards.id, close: true, goods: [0], confirmed: true })
+test('an order makes the parts that it lacks, and bears what they have cost', async () => {
+  const { inside, post, get, order, put, toBuy, bill, chip, resistor, shell, board } = await openFactory(732)
+  await bill('TV', board, 1)
+  await put(board, 10)
+  const [sets, devices] = [await order('TV', 50, '台'), await order('DEV', 10, '台')]
+  // Of 50 boards, 10 are there.
+  expect(await post('/so/to-wo', { order_id: sets.id })).toEqual({ created: 2 })
+  expect(await toBuy()).toEqual({ 芯片: 70, 电阻: 740, 外壳: 10 })
+  expect(await post('/so/to-wo', { order_id: devices.id })).toEqual({ created: 3 })
+  expect(await toBuy()).toEqual({ 芯片: 70, 电阻: 740, 外壳: 10 })
+  await expect(post('/so/to-wo', { order_id: devices.id })).rejects.toThrow('已生成过工单')
+
+  const buy = (sku: string, qty: number, price: number) =>
+    inside((change) =>
+      bookStock(change, [{ sku, wh: 'WH-01', qty, paid: qty * price }], { as: 'purchase', rel: '到货' }),
+    )
+  await buy(chip, 70, 3)
+  await buy(resistor, 740, 0.01)
+  await buy(shell, 10, 4)
   expect(await toBuy()).toEqual({})
-  await make(sets.order_no, '台')
+  const { list } = await get('/wo/list')
+  // Parts come before whatever they are used in, and the last have been made for the products before them.
+  for (const { id, qty } of list) {
+    await post('/wo/issue', { wo_id: id })
+    await post('/wo/finish', { wo_id: id, good_qty: qty, bad_qty: 0 })
+  }
+  for (const { id } of [sets, devices]) await post('/so/deliver', { order_id: id })
   const { rows } = await get('/prod/wo/margins')
-  expect(rows).toMatchObject([
-    { prod: '电视', material: 210 },
-    { prod: '主板', material: 0 },
+  const costs = (rows as { prod: string; material: number }[]).map(({ prod, material }) => [prod, material])
+  expect(costs.filter(([, cost]) => cost)).toEqual([
+    ['DEV', 110.15],
+    ['TV', 147.25],
   ])
 })
 
+test.each(['chain', 'production'])(
+  'boards for the own stores come in at their cost, by the %s',
+  async (way) => {
+    const { inside, post, get, order, bill, chip, resistor, board } = await openFactory(
+      way === 'chain' ? 733 : 734,
+    )
+    await bill('TV', board, 1)
+    const own = { customer_id: 0, customer_name: '', own: true, order_date: '', deliver_date: '' }
+    const items = [{ product_code: board, product_name: '', unit: '片', qty: 100, price: 0 }]
+    const boards = await post('/so/save', { ...own, items })
+    const sets = await order('TV', 60, '台')
+    await inside(async (change) => {
+      const lines = [
+        { sku: chip, wh: 'WH-01', qty: 100, paid: 200 },
+        { sku: resistor, wh: 'WH-01', qty: 1000, paid: 10 },
+      ]
+      await bookStock(change, lines, { as: 'purchase', rel: '到货' })
+    })
+    const state = async () => {
+      const { items: lines, order: head } = await get(`/so/detail?id=${boards.id}`)
+      return [head.status, lines[0].produced_qty, (await get('/fin/stock/gap')).worth]
+    }
+    if (way === 'chain') {
+      expect(await post('/so/to-wo', { order_id: boards.id })).toEqual({ created: 1 })
+      // What is being made needn't be made again.
+      expect(await post('/so/to-wo', { order_id: sets.id })).toEqual({ created: 1 })
+      const { list } = await get('/wo/list')
+      const make = async (wo_id: number, good_qty: number) =>
+        post('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+      await post('/wo/issue', { wo_id: list[1].id })
+      await make(list[1].id, 40)
+      expect(await state()).toEqual([1, 40, 84])
+      await make(list[1].id, 60)
+      await post('/wo/issue', { wo_id: list[0].id })
+      await make(list[0].id, 60)
+    } else {
+      const make = async (order_no: string, qty: number, unit: string) => {
+        const work = { order: order_no, qty, unit, machine: '', team: '', plan: '', due: '' }
+        const { no } = await post('/prod/wo/save', work)
+        await post('/bom/pick', { no })
+        await post('/prod/wo/report', { no, qty })
+        return post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+      }
+      expect(await make(boards.order_no, 100, '片')).toMatchObject({ sku: board })
+      await make(sets.order_no, 60, '台')
+    }
+    // 60 boards have left for the sets, which lie without a cost until they are sold.
+    expect(await state()).toEqual([3, 100, 84])
+    expect((await get('/fin/stock/gap')).gap).toBe(0)
+    const { rows } = await get('/prod/wo/margins')
+    expect(rows).toMatchObject([
+      { prod: 'TV', material: 126 },
+      { prod: '主板', material: 0, revenue: 0 },
+    ])
+  },
+)
+
 test('a plan buys what somebody buys who makes one piece after the other', async () => {
-  const { inside, post } = await openCompany(app, 733)
+  const { inside, post } = await openCompany(app, 735)
   const random = (most: number) => Math.floor(Math.random() * most)
   for (let run = 0; run < 20; run++) {
     const codes = Array.from({ length: 9 }, (_, at) => `${run}-${at}`)

@@ -1,6 +1,6 @@
 /** The products' bills of materials, which the chain and the material planning expand. Costing edits them. */
 import { groupBy } from '../../../../api/groups'
-import type { ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
+import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../../api/sales/orders/chain'
 import type { BillLine } from '../../../../api/sales/orders/mrp'
 import { round, sum } from '../../../../api/money'
 import { materialFor } from '../../../../api/sales/orders/rules'
@@ -110,6 +110,12 @@ export async function expanded(reading: InCompany, needs: Quantities, there: (sk
   return all
 }
 
+/** What a work order makes: its line of the order, or a part of it that the company makes itself. */
+export const madeBy = (
+  { items }: Pick<ChainOrder, 'items'>,
+  { item, part, product_name, unit }: Pick<ChainWorkOrder, 'item' | 'part' | 'product_name' | 'unit'>,
+) => (part ? { product_code: part, product_name, unit } : items[item]!)
+
 /** What a work order is to be given. */
 export const matsOf = (needs: readonly Need[] = []): ChainWorkOrder['mats'] =>
   [...groupBy(needs, ({ sku }) => sku).values()].map((same) => {
@@ -128,7 +134,7 @@ export async function withMaterials(reading: InCompany, works: readonly ChainWor
   const known: ChainWorkOrder[] = []
   for (const work of works) {
     const order = isDrawing(work) ? await CHAIN_ORDERS.get(reading, work.order_id) : undefined
-    const needs = order && needsFor(order.items[work.item]!, work.qty)
+    const needs = order && needsFor(madeBy(order, work), work.qty)
     const mats = matsOf(needs)
     const got = new Map(work.mats.map(({ sku, need_qty }) => [sku, need_qty]))
     const hasAll = work.issued && mats.every(({ sku, need_qty }) => need_qty <= (got.get(sku) ?? 0))
