@@ -178,6 +178,7 @@ async function month(company: number, seed: number, late: Late, isRight: boolean
     stack: '',
     stacks: 0,
     cap: 0,
+    bad: false,
   })
 
   const move = (as: Movement['as'], sku: string, qty: number, rel: string) =>

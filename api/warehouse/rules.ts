@@ -26,20 +26,20 @@ export function needOf({ qty, min, unit }: Level & { unit?: string }) {
   return Math.max(Math.ceil(round((1.5 * min - qty) * each, 6)), 1) / each
 }
 
-type Named = Pick<Warehouse, 'name' | 'type'>
+/** 不良品仓 and 召回隔离仓 are for bad goods, unless whoever makes them says otherwise. 隔离开关仓 isn't. */
+export const soundsBad = (name: string) =>
+  /不良|不合格|次品|废品|报废|退货|召回|待检|隔离([品货仓库区]|$)/.test(name)
 
-/** 不良品仓, 召回隔离仓: nothing in a store that is called so is used, planned with or sold. It only leaves by hand. */
-export const holdsBad = ({ name, type }: Named) =>
-  /不良|不合格|次品|废品|报废|退货|召回|隔离|待检/.test(`${name} ${type}`)
+type Kind = Pick<Warehouse, 'type' | 'bad'>
 
-export const holdsGoods = (store: Named) => store.type === '成品' && !holdsBad(store)
+export const holdsGoods = ({ type, bad }: Kind) => type === '成品' && !bad
 
 /** Goods, semi-finished ones and those at subcontractors or at the line have stores that are kept apart. */
-const holdsMaterials = ({ type }: Named) => !['成品', '半成品', '外协', '车间'].includes(type)
+const holdsMaterials = ({ type }: Kind) => !['成品', '半成品', '外协', '车间'].includes(type)
 
 /** Finished goods and raw material each travel between stores of their own kind, and both to where bad ones are kept. */
-export function mayTravel(from: Named, to: Named) {
-  const others = [from, to].filter((store) => !holdsBad(store))
+export function mayTravel(from: Kind, to: Kind) {
+  const others = [from, to].filter(({ bad }) => !bad)
   return others.every(holdsGoods) || others.every(holdsMaterials)
 }
 

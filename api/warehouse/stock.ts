@@ -31,6 +31,8 @@ export const NewWarehouse = Type.Object({
   stacks: Type.Integer({ minimum: 0, maximum: 2000, title: '堆位数量' }),
   /** 0 where nobody has stated it. */
   cap: Figure('容量'),
+  /** It is for goods that mustn't be used: broken, sent back, recalled or still to be inspected. They only leave it by hand. */
+  bad: Type.Boolean({ title: '用途' }),
 })
 export type NewWarehouse = Static<typeof NewWarehouse>
 
@@ -40,8 +42,11 @@ export interface Warehouse extends NewWarehouse {
   mgrId?: number
 }
 
+export const WarehouseUse = Type.Object({ id: Type.String(), bad: Type.Boolean() })
+
 export interface WarehousesApi {
   'POST /wms/warehouse/save': { body: NewWarehouse; data: Warehouse }
+  'POST /wms/warehouse/use': { body: Static<typeof WarehouseUse>; data: null }
 }
 
 /** An entry of the log of stock documents. */

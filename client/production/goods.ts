@@ -8,7 +8,7 @@ import { holds, inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/requests/mirrors'
 import { amount } from '../warehouse/stock/pieces'
-import { categoryName, whOf, WSTOCK } from '../warehouse/stock/records'
+import { categoryName, whOf, WSTOCK, usableStock } from '../warehouse/stock/records'
 
 export const WEIGHTS = mirror('weights')
 
@@ -31,7 +31,7 @@ type Need = NamedGoods & { qty: number; unit: string }
  * stock's unit can't be converted, the quantity comes in that one, and `covers` is missing.
  */
 export function heldFor(need: Need, wh: string): { qty: number; unit: string; wh: string; covers?: boolean } {
-  const row = servingRow(WSTOCK, need, wh, (each) => covers(each, need))
+  const row = servingRow(usableStock(), need, wh, (each) => covers(each, need))
   const qty = row ? inUnit(row.qty, row.unit, need.unit, weightFor(WEIGHTS, row.sku).kg) : 0
   return qty === undefined ? row! : { qty, unit: need.unit, wh: row?.wh ?? wh, covers: qty >= need.qty }
 }
@@ -40,7 +40,11 @@ const covers = (row: StockRow, need: Need) => holds(row, need, weightFor(WEIGHTS
 
 /** The stores, other than the line-side one, of which each holds all that is needed. */
 export function storesFor(needs: readonly Need[]) {
-  const stores = new Set(WSTOCK.map(({ wh }) => wh).filter((wh) => wh !== LINE_STORE))
+  const stores = new Set(
+    usableStock()
+      .map(({ wh }) => wh)
+      .filter((wh) => wh !== LINE_STORE),
+  )
   return [...stores].filter((wh) =>
     needs.every((need) => rowsOf(WSTOCK, need).some((row) => row.wh === wh && covers(row, need))),
   )

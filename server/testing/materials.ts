@@ -1,5 +1,6 @@
 import type { NewVendor } from '../../api/purchasing/vendors'
 import type { Material } from '../../api/warehouse/materials'
+import { soundsBad } from '../../api/warehouse/rules'
 import type { NewWarehouse } from '../../api/warehouse/stock'
 
 const PLAIN = {
@@ -42,4 +43,5 @@ export const newStore = (name: string, type = ''): NewWarehouse => ({
   stack: '',
   stacks: 0,
   cap: 0,
+  bad: soundsBad(name),
 })

@@ -23,7 +23,7 @@ export function demoWarehouses(): Warehouse[] {
   ] as const
   return all.map(([id, name, type, keeper, cap, loc, area, letter, stacks]) => {
     const stack = `堆位 ${letter}1-${letter}${stacks}`
-    return { id, name, type, mgr: keeper.name, mgrId: keeper.id, cap, loc, area, stack, stacks }
+    return { id, name, type, mgr: keeper.name, mgrId: keeper.id, cap, loc, area, stack, stacks, bad: false }
   })
 }
 

@@ -21,7 +21,7 @@ import { shareTables } from './stock/shares'
 import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
 import { undoing } from './documents/undoing'
-import { pricesOfInvoices, recordsOfPapers } from './upgrades'
+import { badByName, pricesOfInvoices, recordsOfPapers } from './upgrades'
 import { reopenValues } from './costs/values'
 import { wanted } from './documents/wanted'
 import { warehouses, storeDuty } from './masters/warehouses'
@@ -53,7 +53,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   },
   jobs: { pruneMoves },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { recordsOfPapers, pricesOfInvoices },
+  upgrades: { recordsOfPapers, pricesOfInvoices, badByName },
   waiting: [waitingCounts, movingGoods],
   reminders: [endingPapers],
   figures: [stockWarnings],

@@ -1,5 +1,6 @@
 /** Brings the stock of older versions into today's form. */
-import type { Upgrade } from '../base/upgrades'
+import { renewRows, type Upgrade } from '../base/upgrades'
+import { WAREHOUSES } from './masters/warehouses'
 
 /** For which work order material had left was once told by its text alone. */
 export const recordsOfPapers: Upgrade = async ({ sql, session: { company } }) => {
@@ -31,3 +32,11 @@ export const pricesOfInvoices: Upgrade = async ({ sql, session: { company } }) =
     join fin_invoices as paper on paper.company = own.company and paper.id = own.voucher
     where own.company = ${company} group by own.voucher, total_cents having min(sku) <> '' and sum(bought) <> total_cents)`
 }
+
+/** Stores for bad goods were once known by their names alone. */
+export const badByName: Upgrade = (change) =>
+  renewRows(change, WAREHOUSES, ({ bad = undefined as boolean | undefined, ...store }) =>
+    bad === undefined
+      ? { ...store, bad: /不良|不合格|次品|废品|报废|退货|召回|待检|隔离([品货仓库区]|$)/.test(store.name) }
+      : undefined,
+  )

@@ -11,7 +11,7 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
   const seen = { newest: 0 }
   const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
   const customer = await boss.send('POST /bizdata/customer/save', { ...blank, n: '晨光超市' })
-  const plain = { type: '成品', mgr: '', cap: 0, loc: '', area: 0, stack: '', stacks: 0 }
+  const plain = { type: '成品', mgr: '', cap: 0, loc: '', area: 0, stack: '', stacks: 0, bad: false }
   const dealer = await boss.send('POST /wms/warehouse/save', { ...plain, name: '经销商仓' })
   async function order(qty: number, unit: string, price: number) {
     const { id } = await boss.send('POST /so/save', {

@@ -69,7 +69,8 @@ export const isRunning = (op: Pick<Operation, 'st'>) => isOpen(op) && OPERATION_
 
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 
-export const takesGoods = ({ type }: { type: string }) => type === '成品' || type === '车间'
+export const takesGoods = ({ type, bad }: { type: string; bad: boolean }) =>
+  !bad && (type === '成品' || type === '车间')
 
 /**
  * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so that a

@@ -14,7 +14,7 @@ import { loadLists } from '../../shell/requests/mirrors'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, nav, show } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
+import { WAREHOUSES, WSTOCK, usableStock, usableStores } from '../../warehouse/stock/records'
 import { askForOrder, askWhoReturns } from '../../warehouse/stock/wanted'
 import { skuMeant } from '../goods'
 import { ownAndWaiting } from './own-and-waiting'
@@ -107,7 +107,7 @@ function goodsForm(kind: FieldKind, save: Save) {
       wh: field.text('仓库', {
         value: RAW_STORE,
         max: 40,
-        suggest: () => WAREHOUSES.map(({ id, name }) => [id, name] as const),
+        suggest: () => usableStores().map(({ id, name }) => [id, name] as const),
         note: () => WAREHOUSES.by('id').get(goods.draft.wh.toUpperCase())?.name,
       }),
       price: field.number('单价', {
@@ -149,7 +149,7 @@ function goodsForm(kind: FieldKind, save: Save) {
 
 /** Where a material lies: in the raw store, or else in the first other one that has any. */
 function storeOf(name: string) {
-  const held = WSTOCK.filter((row) => row.name === name && row.qty > 0 && row.wh !== LINE_STORE)
+  const held = usableStock().filter((row) => row.name === name && row.qty > 0 && row.wh !== LINE_STORE)
   return held.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (held[0]?.wh ?? RAW_STORE)
 }
 

@@ -33,6 +33,7 @@ import {
   goodsNames,
   keyOf,
   stockByKey,
+  usableStock,
   warehouseChoices,
   WAREHOUSES,
   whOf,
@@ -146,7 +147,7 @@ export async function vPickNew(woNo: string) {
     loadEmployees(),
   )
   const names = goodsNames()
-  const choices = WSTOCK.map(
+  const choices = usableStock().map(
     (row) =>
       [keyOf(row), `${names.get(row.sku)}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )

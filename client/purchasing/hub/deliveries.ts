@@ -17,7 +17,15 @@ import { loaded, savedOrRefreshed } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { here, show } from '../../shell/routing/routing'
 import { locationsOf } from '../../warehouse/stock/locations'
-import { keyOf, stockByKey, WAREHOUSES, whOf, rowsIn, WSTOCK } from '../../warehouse/stock/records'
+import {
+  keyOf,
+  stockByKey,
+  WAREHOUSES,
+  whOf,
+  rowsIn,
+  WSTOCK,
+  usableStores,
+} from '../../warehouse/stock/records'
 import { barred, hint } from '../pieces'
 import { block, evidence, formSheet, sendUnless } from './pieces'
 import { loadArrival, loadOrder, refreshOrder } from './records'
@@ -125,7 +133,7 @@ function receiptEntry({ lines }: AwaitedOrder, redraw: () => void) {
     date: field.date('收货时间', { value: dayText(), required: true }),
     whId: field.select(
       '收货仓库',
-      WAREHOUSES.map(({ id, name, type }) => [id, `${name}（${type}）`] as const),
+      usableStores().map(({ id, name, type }) => [id, `${name}（${type}）`] as const),
       { value: wh, required: true },
     ),
     bin: field.select('入库仓位', () => bins().map((bin) => [bin, `${bin} 仓位`] as const), {

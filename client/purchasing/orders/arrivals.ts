@@ -18,7 +18,7 @@ import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { amount } from '../../warehouse/stock/pieces'
-import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
+import { keyOf, stockByKey, WAREHOUSES, WSTOCK, usableStores } from '../../warehouse/stock/records'
 import { RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
@@ -37,7 +37,7 @@ export async function vPoQC(iid: number) {
       why: field.select('不合格原因', REASONS.map(asStored), { value: '—', none: false }),
       wh: field.select(
         '入库仓库',
-        WAREHOUSES.map(({ id, name }) => [id, name] as const),
+        usableStores().map(({ id, name }) => [id, name] as const),
         { value: line.wh, required: true },
       ),
       loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
@@ -106,7 +106,9 @@ export async function vReturnDeal(no: string) {
   if (!sentBack) return
   if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
   const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
-  const stores = WAREHOUSES.filter(({ id }) => id !== LINE_STORE).map(({ id, name }) => [id, name] as const)
+  const stores = usableStores()
+    .filter(({ id }) => id !== LINE_STORE)
+    .map(({ id, name }) => [id, name] as const)
   const entry = form({
     way: field.select('处理方式', ways, { value: '换货', required: true }),
     qty: field.number('本次处理数量', { value: sentBack.qty, required: true, above: 0, max: sentBack.qty }),

@@ -39,7 +39,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
-import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../../warehouse/stock/records'
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
@@ -233,8 +233,8 @@ export async function vPoNew() {
     price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),
     wh: field.select(
       '入库仓库',
-      WAREHOUSES.map(({ id, name }) => [id, name] as const),
-      { value: WAREHOUSES[0]?.id, required: true },
+      usableStores().map(({ id, name }) => [id, name] as const),
+      { value: usableStores()[0]?.id, required: true },
     ),
     due: field.date('交期', { value: dayText(7), required: true }),
   }

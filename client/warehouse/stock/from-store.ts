@@ -3,13 +3,13 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import { askWhich } from '../../kit/dialogs'
 import { loadLists } from '../../shell/requests/mirrors'
 import { here } from '../../shell/routing/routing'
-import { WAREHOUSES, whOf, WSTOCK } from './records'
+import { usableStock, WAREHOUSES, whOf, WSTOCK } from './records'
 
 const ANY = ''
 
 /** The stores that hold some of these materials, as far as the stock has been loaded. */
 export function storesOf(skus: readonly string[]) {
-  const held = WSTOCK.filter(({ sku, wh, qty }) => qty > 0 && wh !== LINE_STORE && skus.includes(sku))
+  const held = usableStock().filter(({ sku, wh, qty }) => qty > 0 && wh !== LINE_STORE && skus.includes(sku))
   return [...new Set(held.map(({ wh }) => wh))]
 }
 

@@ -26,9 +26,15 @@ export function whOf(id: string): Warehouse {
       area: 0,
       stack: '',
       stacks: 0,
+      bad: false,
     }
   )
 }
+
+/** The stores from which goods are used and sold. */
+export const usableStores = () => WAREHOUSES.filter(({ bad }) => !bad)
+/** What lies there. An inspection may keep some of it: the back end says so. */
+export const usableStock = () => WSTOCK.filter(({ wh }) => !whOf(wh).bad)
 
 /** "成品仓 · A-01", as far as it is known. */
 export const placeOf = ({ wh, loc }: Pick<StockRow, 'wh' | 'loc'>) =>

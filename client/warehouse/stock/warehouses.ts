@@ -1,13 +1,19 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
-import { occupancy, type StackPosition, stacksByLocation, stacksSpread } from '../../../api/warehouse/rules'
+import {
+  occupancy,
+  soundsBad,
+  type StackPosition,
+  stacksByLocation,
+  stacksSpread,
+} from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { adding, button, buttons, ways, card, panel, facts } from '../../kit/page'
-import { say } from '../../kit/dialogs'
+import { adding, button, buttons, ways, card, link, panel, facts } from '../../kit/page'
+import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { table } from '../../kit/table'
@@ -15,7 +21,7 @@ import { ifMay } from '../../shell/session/user'
 import { windowOf } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { backTo, drawPage, show, to } from '../../shell/routing/routing'
+import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
@@ -76,7 +82,7 @@ export async function vWarehouses() {
 }
 
 function warehouseRow(
-  { id, name, type, mgr, loc, stack, area, cap }: Warehouse,
+  { id, name, type, mgr, loc, stack, area, cap, bad }: Warehouse,
   moving: StockTransfer[],
   lowInAll: Set<string>,
 ) {
@@ -88,6 +94,7 @@ function warehouseRow(
   return row({
     title: name,
     mark: [
+      bad ? tag(BAD, 'red') : nothing,
       leaving.length ? tag(`🚛 出库在途 −${figuresText(leaving)}`, 'pur') : nothing,
       coming.length ? tag(`📥 待收货 +${figuresText(coming)}`, 'green') : nothing,
     ],
@@ -102,6 +109,8 @@ function warehouseRow(
   })
 }
 
+const BAD = '不良品、退货'
+
 const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'blue')
 const rateText = (rate?: number) => (rate === undefined ? '—' : toned(`${rate}%`, colourOf(rate)))
 
@@ -109,7 +118,7 @@ export async function vWhDetail(id: string) {
   const query = { touching: id }
   const [documents, scarce] = await ready([WAREHOUSES, WSTOCK], loadDocuments(query), apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
-  const { name, type, mgr, area, stack, stacks, cap, loc } = whOf(id)
+  const { name, type, mgr, area, stack, stacks, cap, loc, bad } = whOf(id)
   const draw = () =>
     drawPage(
       {
@@ -134,6 +143,16 @@ export async function vWhDetail(id: string) {
           ['堆位数量', `${stacks} 个（${stack}）`],
           ['面积', `${fmt(area)} ㎡`],
           ['负责人', mgr],
+          [
+            '用途',
+            [
+              bad ? `${BAD}：${BAD_NOTE}` : '可用的货',
+              ifMay(
+                'wms.edit',
+                link(bad ? '改放可用的货' : '改放不良品、退货', () => changeUse(whOf(id))),
+              ),
+            ],
+          ],
         ),
       ),
       card(
@@ -178,11 +197,21 @@ export async function vWhDetail(id: string) {
   draw()
 }
 
+const BAD_NOTE = '不领用、不发货，也不计入可用库存，只能手工出库或调拨'
+
+/** What lies there already is used from now on, or no more. */
+async function changeUse({ id, name, bad }: Warehouse) {
+  const question = bad
+    ? `「${name}」里的货以后可以领用、发货？`
+    : `「${name}」以后放不良品、退货？\n里面的货${BAD_NOTE}`
+  if (await ask(question)) await saved(apiPost('/wms/warehouse/use', { id, bad: !bad }), { next: redraw })
+}
+
 export function vWhNew() {
   const text = (label: string, note?: string) => field.text(label, { hint: `请输入${label}`, note })
   const figure = (label: string, whole = false) =>
     field.number(label, { hint: `请输入${label}`, min: 0, whole })
-  const entry = form({
+  const fields = {
     name: field.text('仓库名称', { hint: '请输入仓库名称', required: true }),
     type: field.text('类型', { value: '其他', note: '原料/成品/半成品/外协/车间', required: true }),
     mgr: text('负责人'),
@@ -191,6 +220,13 @@ export function vWhNew() {
     stack: text('堆位', '如 堆位 A1-A24'),
     stacks: figure('堆位数量', true),
     cap: figure('容量'),
+    bad: field.toggle('放不良品、退货、召回或待检的货', { note: BAD_NOTE }),
+  }
+  let sounded = false
+  const entry = form(fields, ({ name }) => {
+    if (soundsBad(name) === sounded) return
+    sounded = !sounded
+    entry.set({ bad: sounded })
   })
   drawPage(
     { back: backTo('返回多仓库', 'vWarehouses'), title: '新增仓库', sub: '登记后可用于出入库与调拨' },

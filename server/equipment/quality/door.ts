@@ -9,7 +9,10 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
-import { dropKept, keepRight } from '../../warehouse/stock/kept'
+import { dropKept, keep } from '../../warehouse/stock/kept'
+import { originsLeft } from '../../warehouse/stock/origins'
+import { stockRowOf } from '../../warehouse/stock/rows'
+import { inUnitOfRow } from '../../warehouse/stock/units'
 
 export const inspectionTables = madeIn(
   2,
@@ -29,6 +32,11 @@ export const inspectionTables = madeIn(
 type Goods = Pick<InspectionOrder, 'source_type' | 'source_no' | 'mat_name' | 'qty'> &
   Partial<Pick<InspectionOrder, 'sku' | 'unit' | 'batch_no'>>
 
+type Raised = Goods & {
+  /** Where goods lie that came back. They are kept there until they are judged. */
+  store?: string
+}
+
 type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
   Partial<Pick<InspectionOrder, 'defect_type' | 'note'>>
 
@@ -36,7 +44,7 @@ type Found = Pick<InspectionOrder, 'ok_qty' | 'ng_qty' | 'inspector'> &
  * Raises an order for a quantity above 0, which waits as 待检. Goods that were inspected as they came, as at a goods
  * receipt, bring what was `found`: their order is complete at once, and nobody is told of it.
  */
-export async function raiseInspection(change: InCompany, goods: Goods, found?: Found, at = timeText()) {
+export async function raiseInspection(change: InCompany, goods: Raised, found?: Found, at = timeText()) {
   const { source_type, source_no, mat_name, qty, sku = '', unit = '件', batch_no = '' } = goods
   const { ok_qty = 0, ng_qty = 0, inspector = '', defect_type = '', note = '' } = found ?? {}
   const id = newId()
@@ -46,6 +54,7 @@ export async function raiseInspection(change: InCompany, goods: Goods, found?: F
     values (${change.session.company}, ${id}, ${qc_no}, ${mat_name}, ${sku}, ${unit},
       ${found ? verdictOf(ok_qty, ng_qty) : '待检'}, ${source_type}, ${source_no}, ${at.slice(0, 10)}, ${batch_no},
       ${qty}, ${ok_qty}, ${ng_qty}, ${defect_type}, ${inspector}, ${found ? at : ''}, ${note}, 0)`
+  if (goods.store) await keepBad(change, { ...goods, sku, unit, qc_no, ng_qty, hat: '' }, goods.store)
   return { id, qc_no }
 }
 
@@ -68,13 +77,31 @@ export async function dropInspection(
     const ok_qty = hat ? Math.max(0, round(left - ng_qty, 6)) : 0
     await sql`update inspection_orders set qty = ${left}, ok_qty = ${ok_qty}
       where company = ${session.company} and id = ${id}`
-    // Once there is a verdict, only those are kept that have failed.
-    if (!hat) await keepRight(change, qc_no, left, round(qty + left, 6))
-    return
+    return keepBad(change, { ...own, qty: left })
   }
   await sql`delete from inspection_orders where company = ${session.company} and id = ${id}`
   await dropKept(change, qc_no)
   await settleNoticesOf(change, '质检', qc_no)
+}
+
+type Kept = Pick<
+  InspectionOrder,
+  'qc_no' | 'sku' | 'unit' | 'source_type' | 'source_no' | 'hat' | 'qty' | 'ng_qty'
+>
+
+/**
+ * What a customer sent back is kept in its `store` until it is judged, and what has failed for good. Of what was made, those that have
+ * failed are kept where they lie, unless they have left since.
+ */
+export async function keepBad(change: InCompany, order: Kept, store?: string) {
+  const { qc_no: no, sku, unit, source_type, source_no, hat, qty, ng_qty } = order
+  const isBack = source_type === 'return'
+  const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
+  if (!row) return
+  const made = isBack ? [] : (await originsLeft(change, sku)).filter(({ origin }) => origin === source_no)
+  const bad = await inUnitOfRow(change, hat ? ng_qty : isBack ? qty : 0, { unit }, row)
+  const goods = { no, sku, why: hat ? ('不合格' as const) : ('待检' as const), qty: bad }
+  await keep(change, goods, store ? [{ wh: store, qty: bad }] : made)
 }
 
 declare module '../../base/hears' {

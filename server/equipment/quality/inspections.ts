@@ -17,14 +17,9 @@ import { counted, type Waiting } from '../../base/subsystem'
 import { states } from '../../base/database'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { whoSeesTo } from '../../org/people'
-import { storesOfWork } from '../../warehouse/documents/document-log'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
-import { keep } from '../../warehouse/stock/kept'
-import { originsLeft } from '../../warehouse/stock/origins'
-import { stockRowOf } from '../../warehouse/stock/rows'
-import { inUnitOfRow } from '../../warehouse/stock/units'
 import { inspectedEver, inspectedSince } from './board'
-import { orderOf, raiseInspection, tellVerdict } from './door'
+import { keepBad, orderOf, raiseInspection, tellVerdict } from './door'
 
 const INSPECTING = { module: 'qc', edit: true } as const
 
@@ -90,7 +85,7 @@ export const inspections: Endpoints<InspectionsApi> = {
           note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(judged!))
-      await keepFailed(change, judged!)
+      await keepBad(change, judged!)
       if (ng && ['finish', 'return'].includes(waiting.source_type))
         await tellOfRejected(change, orderOf(judged!))
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
@@ -113,7 +108,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         set result = ${'待检' satisfies InspectionResult}, ok_qty = 0, ng_qty = 0, defect_type = '', note = '', inspector = '', hat = ''
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(waiting!))
-      await keepFailed(change, { ...judged, ok_qty: -judged.ok_qty, ng_qty: -judged.ng_qty })
+      await keepBad(change, waiting!)
       await settleNoticesOf(change, '质检', judged.qc_no)
       const { qc_no, result, ok_qty, ng_qty } = judged
       await audit(change, '撤回检验结果', `${qc_no} ${result} 合格${ok_qty} 不合格${ng_qty}`)
@@ -125,22 +120,6 @@ async function inspectionOf({ sql, session }: InCompany, id: number) {
   const [order] = await sql<InspectionOrder>`
     select * from inspection_orders where company = ${session.company} and id = ${id}`
   return order ?? refuse('检验单不存在')
-}
-
-/**
- * What came back is kept already, and let go where it is good. What was made and has failed is kept where it came in, unless it has
- * left since. Quantities below 0 take a verdict back.
- */
-async function keepFailed(change: InCompany, order: InspectionOrder) {
-  const { qc_no: no, sku, unit, source_type, source_no, ok_qty, ng_qty } = order
-  const isBack = source_type === 'return'
-  const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
-  if (!row) return
-  const [wh = GOODS_STORE] = await storesOfWork(change, sku, [source_no])
-  const made = (await originsLeft(change, sku)).filter(({ origin }) => origin === source_no)
-  const there = isBack ? Infinity : sum(made, (part) => part.qty)
-  const qty = Math.min(there, await inUnitOfRow(change, isBack ? -ok_qty : ng_qty, { unit }, row))
-  await keep(change, { no, sku, wh, why: ng_qty > 0 ? '不合格' : '待检', qty })
 }
 
 /** The goods lie in the store already: its keeper and who sells must not send them, and the workshop makes others. */

@@ -20,8 +20,9 @@ import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { bookStock } from '../../warehouse/stock/stock'
-import { stockNamed, stockRowOf } from '../../warehouse/stock/rows'
+import { stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnit } from '../../warehouse/stock/units'
+import { usableNamed } from '../../warehouse/stock/usable'
 import { handOut, takeBackGoods } from '../../warehouse/documents/wanted'
 import { WAREHOUSES } from '../../warehouse/masters/warehouses'
 import { goodsNamed } from '../materials/goods'
@@ -138,7 +139,7 @@ async function goodsOf(
 
 /** Where a material lies: in the raw store, or else in the first other one that has any. */
 async function storeOf(reading: Acting, name: string, sku?: string) {
-  const rows = (await stockNamed(reading, { name, sku })).filter(
+  const rows = (await usableNamed(reading, { name, sku })).filter(
     ({ qty, wh }) => qty > 0 && wh !== LINE_STORE,
   )
   return rows.some(({ wh }) => wh === RAW_STORE) ? RAW_STORE : (rows[0]?.wh ?? RAW_STORE)

@@ -26,9 +26,9 @@ import { dayOf } from '../../base/twins'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
-import { stockNamed } from '../../warehouse/stock/rows'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnit } from '../../warehouse/stock/units'
+import { usableNamed } from '../../warehouse/stock/usable'
 import { weightOf } from '../../warehouse/stock/weights'
 import { onlyOrderAt, orderNamed } from '../orders/at-step'
 import { eitherWorkOrder } from '../orders/chained'
@@ -319,7 +319,7 @@ export async function rowServing(
   wh: string,
   need?: { qty: number; unit: string },
 ) {
-  const rows = await stockNamed(change, { name: sku ? '' : name, sku })
+  const rows = await usableNamed(change, { name: sku ? '' : name, sku })
   const kg = need && rows[0] ? await weightOf(change, rows[0].sku) : 0
   return servingRow(rows, { sku, name }, wh, (row) => !need || holds(row, need, kg))
 }

@@ -18,7 +18,6 @@ import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { returnToBatches } from '../../warehouse/stock/batches'
-import { keep } from '../../warehouse/stock/kept'
 import { nameBatch } from '../../warehouse/stock/origins'
 import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
@@ -114,8 +113,7 @@ export const soldGoods: Hears['handedOut'] = {
     })
     await returnToOwnBatches(change, shipment, returned, wh)
     const inspected = { source_type: 'return', source_no: source, mat_name: name, sku, unit, qty } as const
-    const inspection = await raiseInspection(change, inspected)
-    await keep(change, { no: inspection.qc_no, sku, wh, why: '待检', qty: lines[0]!.converted })
+    await raiseInspection(change, { ...inspected, store: wh })
     return lines[0]!.row
   },
 }

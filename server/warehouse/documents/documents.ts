@@ -19,7 +19,6 @@ import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import { correctCosts } from '../../finance/ledger/later-costs'
-import { askWhichLeave } from '../stock/kept'
 import { levelOf } from '../stock/levels'
 import { freeAtLine } from '../stock/line-store'
 import type { Costing } from '../costs/document-costs'
@@ -225,7 +224,6 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   // What stays behind keeps its location.
   const line = comesIn ? { qty, loc: typed || undefined } : { qty: -qty }
   if (leaves && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
-  else if (leaves) await askWhichLeave(change, held!, qty)
   // What was taken off the line may have been an order's, which has let it go.
   const undo = wh === LINE_STORE ? undefined : 'hand'
   const { lines } = await bookStock(change, [{ sku, wh, unit, ...line }], { as, undo, ...paper })

@@ -1,7 +1,7 @@
 /** Goods on their way between two warehouses: sent by one side, received by the other. */
 import { round } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
-import { holdsBad, mayTravel, UNPLACED } from '../../../api/warehouse/rules'
+import { mayTravel, UNPLACED } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import {
   NewTransfer,
@@ -16,7 +16,7 @@ import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { STOCK_TRANSFERS } from '../stock/in-transit'
 import { goodsFollow } from '../stock/batches-follow'
-import { keptAt, letGo } from '../stock/kept'
+import { keepAgain, keptOf, keptIn, letGo } from '../stock/kept'
 import { bookStock } from '../stock/stock'
 import { stockAt } from '../stock/rows'
 import { KEEPING, keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
@@ -39,8 +39,9 @@ export const transfers: Endpoints<TransfersApi> = {
       if (toWh === fromWh) refuse('目标仓库与当前仓库相同')
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
       if (!mayTravel(from, to)) refuse('跨仓调拨仅限成品仓之间，或原料仓之间')
-      const kept = holdsBad(to) ? 0 : await keptAt(change, { sku, wh: fromWh })
-      if (qty > round(held - kept, 6))
+      const bad = await keptOf(change, sku)
+      const kept = keptIn(bad, fromWh)
+      if (!to.bad && qty > round(held - kept, 6))
         refuse(`有 ${kept} ${unit} 待检或不合格，只能调到不良品仓、退货仓或隔离仓`)
 
       const toLoc = asked.toLoc.trim() || UNPLACED
@@ -64,6 +65,7 @@ export const transfers: Endpoints<TransfersApi> = {
         serves: { kind: 'transfer' },
       })
       await goodsFollow(change, sku, transfer.no)
+      if (to.bad) await letGo(change, bad, { wh: fromWh, qty }, transfer.no)
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(
@@ -112,8 +114,7 @@ export const transfers: Endpoints<TransfersApi> = {
         })
       } else await STOCK_TRANSFERS.put(change, arrived)
       await goodsFollow(change, sku, toWh)
-      // The bad ones were carried to where such goods lie.
-      if (holdsBad(await warehouseOf(change, toWh))) await letGo(change, { sku, wh: transfer.fromWh }, qty)
+      if (back) await keepAgain(change, sku, no, qty)
       if (!left) await settleNoticesOf(change, '调拨', no)
     },
   },

@@ -1,7 +1,7 @@
 /** The warehouses and their keepers. */
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { mayAll, type Right } from '../../../api/rights'
-import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../../api/warehouse/stock'
+import { NewWarehouse, type Warehouse, type WarehousesApi, WarehouseUse } from '../../../api/warehouse/stock'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
@@ -13,7 +13,7 @@ import { demoWarehouses } from '../demo'
 export const WAREHOUSES = list('warehouses', {
   read: 'member',
   initial: ({ id: mgrId, name: mgr }) => {
-    const plain = { mgr, mgrId, cap: 0, loc: '', area: 0 }
+    const plain = { mgr, mgrId, cap: 0, loc: '', area: 0, bad: false }
     return [
       { ...plain, id: RAW_STORE, name: '原料仓', type: '原料', stack: '堆位 A1-A24', stacks: 24 },
       { ...plain, id: GOODS_STORE, name: '成品仓', type: '成品', stack: '堆位 C1-C18', stacks: 18 },
@@ -44,6 +44,16 @@ export const warehouses: Endpoints<WarehousesApi> = {
       })
       await audit(change, '新增仓库', warehouse.name)
       return warehouse
+    },
+  },
+
+  'POST /wms/warehouse/use': {
+    right: KEEPING,
+    body: WarehouseUse,
+    async run(change) {
+      const { id, bad } = change.body
+      const warehouse = await WAREHOUSES.put(change, { ...(await warehouseOf(change, id)), bad })
+      await audit(change, '更改仓库用途', `${warehouse.name} ${bad ? '放不能用的货' : '放可用的货'}`)
     },
   },
 }

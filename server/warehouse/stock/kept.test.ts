@@ -39,7 +39,9 @@ test('among good ones, just those are kept that an inspection tells of, until so
   const { inside, post } = await openCompany(app, 7902)
   const { sku } = await post('/mat/save', material({ name: '瓷罐' }))
   await inside((change) => stockShelf(change, [{ sku, wh: 'WH-02', qty: 100 }]))
-  await inside((change) => keep(change, { no: 'QC-1', sku, wh: 'WH-02', why: '不合格', qty: 40 }))
+  await inside((change) =>
+    keep(change, { no: 'QC-1', sku, why: '不合格', qty: 40 }, [{ wh: 'WH-02', qty: 40 }]),
+  )
   const usable = () => inside(async (change) => (await usableRowsOf(change, sku)).map(({ qty }) => qty))
   const paper = { kind: '出库', sku, wh: 'WH-02', loc: '', rel: '', by: '' }
   const which = `kept ${sku} WH-02`

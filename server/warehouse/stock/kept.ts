@@ -8,57 +8,96 @@ import type { InCompany } from '../../base/lists'
 import { type Entering, isSame } from '../../base/twins'
 
 export const keptTables = [
-  // `no` is the inspection's number. What it keeps is counted in the unit of the code's oldest row.
+  // `no` is the inspection's number, and `gone` that of the paper by which they have left `wh`. They are counted in the unit of the
+  // code's oldest row.
   `create table kept_goods (
-    company bigint not null, no text not null, sku text not null, wh text not null, why text not null,
-    qty double precision not null, primary key (company, no));
-  create index goods_that_are_kept on kept_goods (company, sku) where qty > 0`,
+    company bigint not null, no text not null, sku text not null, wh text not null, gone text not null, why text not null,
+    qty double precision not null, primary key (company, no, wh, gone));
+  create index goods_that_are_kept on kept_goods (company, sku) where gone = '' and qty > 0`,
 ]
 
-export interface Kept extends Pick<StockRow, 'sku' | 'wh' | 'qty'> {
+type Shelf = Pick<StockRow, 'wh' | 'qty'>
+
+export interface Kept extends Shelf {
   no: string
+  sku: string
   why: '待检' | '不合格'
 }
 
-/** Of one code. */
+/** What the stores keep of one code. */
 export const keptOf = ({ sql, session }: InCompany, sku: string) => sql<Kept>`
   select no, sku, wh, why, qty from kept_goods
-  where company = ${session.company} and sku = ${sku} and qty > 0 order by no`
+  where company = ${session.company} and sku = ${sku} and gone = '' and qty > 0 order by no, wh`
 
-/** So many more are kept for this inspection, or fewer where that is below 0. */
-export async function keep({ sql, session }: InCompany, { no, sku, wh, why, qty }: Kept) {
-  await sql`insert into kept_goods (company, no, sku, wh, why, qty)
-    values (${session.company}, ${no}, ${sku}, ${wh}, ${why}, ${qty})
-    on conflict (company, no) do update set why = excluded.why, qty = kept_goods.qty + excluded.qty`
+/**
+ * So many are kept for this inspection from now on, those that have left included. More of them lie where the others do, or on these
+ * `shelves`.
+ */
+export async function keep(change: InCompany, goods: Omit<Kept, 'wh'>, shelves: readonly Shelf[]) {
+  const { sql, session } = change
+  const own = await sql<Kept & { gone: string }>`
+    update kept_goods set why = ${goods.why} where company = ${session.company} and no = ${goods.no}
+    returning no, sku, wh, why, qty, gone`
+  let more = round(goods.qty - sum(own, ({ qty }) => qty), 6)
+  for (const each of own.toSorted((a, b) => a.gone.localeCompare(b.gone))) {
+    const fewer = Math.max(-each.qty, Math.min(0, more))
+    more = round(more - fewer, 6)
+    if (fewer) await add(change, { ...each, qty: fewer })
+  }
+  const there = own.filter(({ gone }) => !gone)
+  for (const { wh, qty: most } of shelves.length ? shelves : there.map(({ wh }) => ({ wh, qty: Infinity }))) {
+    const qty = Math.min(more, round(most - keptIn(there, wh), 6))
+    if (qty <= 0) continue
+    more = round(more - qty, 6)
+    await add(change, { ...goods, wh, qty })
+  }
 }
-
-/** Only so many of those that were `entered` have really come. */
-export const keepRight = ({ sql, session }: InCompany, no: string, right: number, entered: number) =>
-  sql`update kept_goods set qty = qty * ${right} / ${entered} where company = ${session.company} and no = ${no}`
 
 export const dropKept = ({ sql, session }: InCompany, no: string) =>
   sql`delete from kept_goods where company = ${session.company} and no = ${no}`
 
-type Shelf = Pick<StockRow, 'sku' | 'wh'>
+const add = ({ sql, session }: InCompany, { no, sku, wh, why, qty, gone = '' }: Kept & { gone?: string }) =>
+  sql`insert into kept_goods (company, no, sku, wh, gone, why, qty)
+    values (${session.company}, ${no}, ${sku}, ${wh}, ${gone}, ${why}, ${qty})
+    on conflict (company, no, wh, gone) do update set qty = kept_goods.qty + excluded.qty`
 
-export const keptAt = async (reading: InCompany, { sku, wh }: Shelf) =>
-  sum(await keptOf(reading, sku), (each) => (each.wh === wh ? each.qty : 0))
+/** How many of these a store keeps. */
+export const keptIn = (kept: readonly Kept[], wh: string) =>
+  sum(kept, (each) => (each.wh === wh ? each.qty : 0))
 
-/** So many of them have left that store. */
-export async function letGo(change: InCompany, { sku, wh }: Shelf, gone: number) {
-  for (const each of await keptOf(change, sku)) {
-    const qty = each.wh === wh ? Math.min(each.qty, Math.max(0, gone)) : 0
-    gone = round(gone - qty, 6)
-    if (qty) await keep(change, { ...each, qty: -qty })
+/** So many of those in that store leave it by this paper. */
+export async function letGo(change: InCompany, kept: readonly Kept[], shelf: Shelf, gone: string) {
+  let left = shelf.qty
+  for (const each of kept) {
+    const qty = each.wh === shelf.wh ? Math.min(each.qty, left) : 0
+    if (qty <= 0) continue
+    left = round(left - qty, 6)
+    await add(change, { ...each, qty: -qty })
+    await add(change, { ...each, qty, gone })
   }
 }
 
-/** Whoever takes some out by hand says whether it is these, where good ones lie beside them. */
-export async function askWhichLeave(change: InCompany & Entering, row: StockRow, qty: number) {
-  const { sku, wh, name, unit } = row
-  const kept = await keptAt(change, row)
-  if (!kept || kept >= row.qty) return
-  const question = `${name} 有 ${kept} ${unit} 待检或检验不合格。这次出库的是这些吗？`
+/** What has left by this paper is back, or so much of it. */
+export async function keepAgain(change: InCompany, sku: string, gone: string, most = Infinity) {
+  const { sql, session } = change
+  let left = most
+  for (const each of await sql<Kept>`select no, sku, wh, why, qty from kept_goods
+      where company = ${session.company} and sku = ${sku} and gone = ${gone} and qty > 0 order by no, wh`) {
+    const qty = Math.min(each.qty, left)
+    left = round(left - qty, 6)
+    await add(change, { ...each, qty: -qty, gone })
+    await add(change, { ...each, qty })
+  }
+}
+
+/** Where good ones lie beside them, whoever takes some out, or misses some, says whether it is these. */
+export async function areKept(
+  change: Entering,
+  { sku, name, unit }: StockRow,
+  { wh, kept, held }: { wh: string; kept: number; held: number },
+) {
+  if (kept >= held) return true
+  const question = `${name} 有 ${kept} ${unit} 待检或检验不合格。这次出库或盘亏的是这些吗？`
   const answers = { same: '是这些', other: '不是，是好的', again: true } as const
-  if (await isSame(change, { id: `kept ${sku} ${wh}`, question, ...answers })) await letGo(change, row, qty)
+  return isSame(change, { id: `kept ${sku} ${wh}`, question, ...answers })
 }

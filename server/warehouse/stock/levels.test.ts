@@ -12,7 +12,7 @@ test('a safety line holds for all stores together, wherever somebody reads of it
   const { inside, post, get } = await openCompany(app, 941)
   const create = (name: string) => post('/mat/save', material({ name, unit: '张', min: 600, price: 1 }))
   const [kraft, glue] = [await create('牛皮纸'), await create('白胶')]
-  const cold = await post('/wms/warehouse/save', { name: '冷库', type: '冷库', mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0 }) // prettier-ignore
+  const cold = await post('/wms/warehouse/save', { name: '冷库', type: '冷库', mgr: '', loc: '', area: 0, stack: '', stacks: 0, cap: 0, bad: false }) // prettier-ignore
   const holding = (sku: string, wh: string, qty: number) =>
     inside((change) => stockShelf(change, [{ sku, wh, qty }]))
   await holding(kraft.sku, 'WH-01', 550)

@@ -17,9 +17,8 @@ import { badStores, spoiltCodes, usableRowsOf } from './usable'
  * The level of each code, in the unit of its oldest row; expired goods count. An action asks `levelOf` in its place: who reads
  * the whole stock collides with everybody who changes it.
  */
-export const stockLevels = reckonedFrom(
-  ['stock', 'stockTransfers', 'warehouses', 'weights'],
-  async (reading) => levelsFrom(reading, await stockByCode(reading)),
+const stockLevels = reckonedFrom(['stock', 'stockTransfers', 'warehouses', 'weights'], async (reading) =>
+  levelsFrom(reading, await stockByCode(reading)),
 )
 
 async function levelsFrom(reading: InCompany, stock: ReadonlyMap<string, readonly StockRow[]>) {

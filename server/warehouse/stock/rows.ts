@@ -144,7 +144,7 @@ export async function stockNearItsLine(reading: InCompany) {
     select * from stock where company = ${company} and sku in (
         select sku from stock where company = ${company} and qty < min
         union select sku from stock_shares where company = ${company}
-        union select sku from kept_goods where company = ${company} and qty > 0
+        union select sku from kept_goods where company = ${company} and gone = '' and qty > 0
         union select sku from batches
           where company = ${company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = '')
     order by place`

@@ -16,7 +16,7 @@ import { addDocument, documentNumber, settleDocument } from '../documents/docume
 import { type Booked, type Booker, type Move, type Movement, MOVES, type StockLine } from './movement'
 import { type Earlier, noteMoved, sameLately } from './moved-lately'
 import { noteBought } from '../costs/invoiced'
-import { keptAt, letGo } from './kept'
+import { areKept, keepAgain, type Kept, keptIn, keptOf, letGo } from './kept'
 import { freeFor, moveShare } from './shares'
 import { stored } from './shelves'
 import { noteLineUse } from '../costs/document-costs'
@@ -149,7 +149,9 @@ async function bookLine(
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
   const batches = leaves && before ? await batchesOf(change, sku) : []
-  const shelves = leaves && before && batch === undefined ? await spoiltShelves(change, rows, batches) : []
+  const kept = leaves && before ? await keptOf(change, sku) : []
+  const shelves =
+    leaves && before && batch === undefined ? await spoiltShelves(change, rows, batches, kept) : []
   const spoilt = shelves.length
     ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
     : 0
@@ -171,14 +173,36 @@ async function bookLine(
   }
   row.loc = line.loc || row.loc || UNPLACED
   await storeRow(change, row, version)
-  // A store can't keep more than it has.
-  if (shelves.length) await letGo(change, row, round((await keptAt(change, row)) - row.qty, 6))
   const moved = round(row.qty - held, 6)
   const converted = await inUnitOfRow(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: movement.order ?? '' })
+  if (moved > 0 && movement.undoes) await keepAgain(change, sku, movement.no!, converted)
+  if (keptIn(kept, wh))
+    await keptLeave(change, kept, { row, oldest: oldest!, converted }, { uses, batch, ...movement })
   const usable = batches.length ? round((await inUnitOfRow(change, held, row, oldest)) - spoilt, 6) : 0
   const goods = { name: row.name, qty: converted, held: batches, usable, stays }
   return { row, moved, converted, batch: await batchesFollow(change, line, goods, movement) }
+}
+
+/** What somebody uses or has named is good. Of anything else that leaves, they are asked. */
+async function keptLeave(
+  change: Booker,
+  kept: readonly Kept[],
+  { row, oldest, converted }: { row: StockRow; oldest: StockRow; converted: number },
+  {
+    uses,
+    batch,
+    undoes,
+    no = '',
+  }: Pick<Movement, 'no' | 'undoes'> & Pick<Move, 'uses'> & Pick<StockLine, 'batch'>,
+) {
+  const left = await inUnitOfRow(change, row.qty, row, oldest)
+  const there = { wh: row.wh, kept: keptIn(kept, row.wh), held: round(left - converted, 6) }
+  const isOpen = !uses && !undoes && batch === undefined
+  const isMeant = isOpen && (await areKept(change, oldest, there))
+  // A store can't keep more than it has.
+  const gone = Math.max(isMeant ? -converted : 0, round(there.kept - left, 6))
+  await letGo(change, kept, { wh: row.wh, qty: gone }, no)
 }
 
 /**

@@ -1,13 +1,14 @@
 /** What may be used of some goods, and from which stores it is taken where nobody has named one. */
 import { round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { holdsBad, LINE_STORE } from '../../../api/warehouse/rules'
+import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
+import { readOnce } from '../../base/held-rows'
 import type { InCompany } from '../../base/lists'
 import { WAREHOUSES } from '../masters/warehouses'
 import { batchesOf } from './batches'
-import { keptOf } from './kept'
-import { freeRowsOf, stockRows, storeFor, takenFrom } from './rows'
+import { type Kept, keptOf } from './kept'
+import { freeRowsOf, stockNamed, stockRows, storeFor, takenFrom } from './rows'
 
 /** A row whose `qty` leaves out what nobody may use; that is `spoilt`. */
 type UsableRow = StockRow & { spoilt: number }
@@ -16,7 +17,9 @@ type UsableRow = StockRow & { spoilt: number }
 export async function usableRowsOf(reading: InCompany, sku: string): Promise<UsableRow[]> {
   const rows = await freeRowsOf(reading, sku)
   const isThere = rows.some(({ qty }) => qty)
-  const shelves = isThere ? await spoiltShelves(reading, rows, await batchesOf(reading, sku)) : []
+  const shelves = isThere
+    ? await spoiltShelves(reading, rows, await batchesOf(reading, sku), await keptOf(reading, sku))
+    : []
   return rows.map((row) => {
     const spoilt = spoiltIn(shelves, rows, row)
     return { ...row, qty: round(row.qty - spoilt, 6), spoilt }
@@ -70,23 +73,36 @@ export async function spoiltShelves(
   reading: InCompany,
   rows: readonly StockRow[],
   batches: Awaited<ReturnType<typeof batchesOf>>,
+  kept: readonly Kept[],
 ) {
   const bad = await badStores(reading)
-  return [
-    ...batches.filter(({ spoilt }) => spoilt),
-    ...(await keptOf(reading, rows[0]!.sku)),
-    ...rows.filter(({ wh }) => bad.has(wh)),
-  ]
+  return [...batches.filter(({ spoilt }) => spoilt), ...kept, ...rows.filter(({ wh }) => bad.has(wh))]
 }
 
-export const badStores = async (reading: InCompany) =>
-  new Set((await WAREHOUSES.all(reading)).flatMap((store) => (holdsBad(store) ? store.id : [])))
+export const badStores = (reading: InCompany) =>
+  readOnce(reading.sql, `bad stores ${reading.session.company}`, async () => {
+    return new Set((await WAREHOUSES.all(reading)).flatMap(({ id, bad }) => (bad ? id : [])))
+  })
+
+/** As `stockNamed`, in the stores from which goods are used. */
+export async function usableNamed(reading: InCompany, goods: Parameters<typeof stockNamed>[1]) {
+  const bad = await badStores(reading)
+  return (await stockNamed(reading, goods)).filter(({ wh }) => !bad.has(wh))
+}
+
+/** The company's rows, oldest first, with what may be used of each. */
+export async function usableStock(reading: InCompany) {
+  const usable = new Map<string, StockRow>()
+  for (const sku of await spoiltCodes(reading))
+    for (const row of await usableRowsOf(reading, sku)) usable.set(`${sku} ${row.wh}`, row)
+  return (await stockRows(reading)).map((row) => usable.get(`${row.sku} ${row.wh}`) ?? row)
+}
 
 /** The codes of which some are spoilt. */
 export async function spoiltCodes(reading: InCompany) {
   const { sql, session } = reading
   const codes = await sql<{ sku: string }>`
-    select sku from kept_goods where company = ${session.company} and qty > 0
+    select sku from kept_goods where company = ${session.company} and gone = '' and qty > 0
     union select sku from batches
       where company = ${session.company} and qty > 0 and exp_date <> '' and exp_date < ${dayText()} and disposal = ''`
   const bad = await badStores(reading)

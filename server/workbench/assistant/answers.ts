@@ -25,7 +25,7 @@ import { recordOn } from '../../org/past-facts'
 import { workerId, workersOf } from '../../production/floor/workers'
 import { type Made, madeSince, qualityOf } from '../../production/work-done/daily-output'
 import { contractsEndingSoon } from '../../sales/customers/contracts-due'
-import { stockLevels } from '../../warehouse/stock/levels'
+import { usableLevels } from '../../warehouse/stock/levels'
 import { MATERIALS } from '../../warehouse/masters/materials'
 
 const SCOPES = { admin: 'company', manager: 'dept', staff: 'mine' } as const
@@ -36,7 +36,7 @@ export const answers: Endpoints<AnswersApi> = {
     async run(reading) {
       const { session } = reading
       const scope = SCOPES[session.role]
-      const levels = [...(await stockLevels(reading)).values()]
+      const levels = [...(await usableLevels(reading)).values()]
       const figures: DayFigures = {
         scope,
         dept: scope === 'dept' ? session.dept : undefined,

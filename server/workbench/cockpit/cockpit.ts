@@ -36,6 +36,7 @@ import { stockValue } from '../../warehouse/documents/ledger'
 import { STOCK_TRANSFERS } from '../../warehouse/stock/in-transit'
 import { lowLevels } from '../../warehouse/stock/levels'
 import { stockRows } from '../../warehouse/stock/rows'
+import { usableStock } from '../../warehouse/stock/usable'
 import { WAREHOUSES } from '../../warehouse/masters/warehouses'
 
 export const cockpit: Endpoints<CockpitApi> = {
@@ -104,7 +105,7 @@ async function stock(reading: Acting) {
   // Goods that were made before the company moved in are entered like materials.
   const isFinished = ({ cat, wh }: (typeof rows)[number]) => cat === '成品' || stores.has(wh)
   const moving = (await STOCK_TRANSFERS.open(reading)).filter(({ toWh }) => stores.has(toWh))
-  const finished = [...rows.filter(isFinished), ...moving]
+  const finished = [...(await usableStock(reading)).filter(isFinished), ...moving]
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),

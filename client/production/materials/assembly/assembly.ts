@@ -35,6 +35,7 @@ import {
   WAREHOUSES,
   whOf,
   WSTOCK,
+  usableStock,
 } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { firstOf, quantityField } from '../../orders/pieces'
@@ -108,7 +109,7 @@ function needsOf(good: FinishedGood | undefined, qty: number) {
   if (!good) return nothing
   const { sku: fg } = good
   const routing = routingOf(ASSEMBLY_ROUTINGS, fg)
-  const needs = assemblyNeeds(partsOf(good, routing), WSTOCK, WEIGHTS, qty)
+  const needs = assemblyNeeds(partsOf(good, routing), usableStock(), WEIGHTS, qty)
   const verdict = () => {
     if (!needs.length) return callout('该成品的组装工艺没有配置用料', 'red')
     if (!qty) return callout('填写组装数量后自动计算用料', 'gray')

@@ -12,7 +12,7 @@ import { apiGet } from '../../../shell/requests/rest'
 import { doNav, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
-import { lowCodes, WSTOCK } from '../../../warehouse/stock/records'
+import { lowCodes, WSTOCK, usableStock } from '../../../warehouse/stock/records'
 import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
 import { stack } from '../pieces'
@@ -84,7 +84,7 @@ interface StockedPaper extends Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'p
 async function papersInStock(): Promise<StockedPaper[]> {
   const [scarce] = await ready([MATERIALS, WSTOCK], apiGet('/stock/scarce'))
   const low = lowCodes(scarce)
-  const held = groupBy(WSTOCK, ({ sku }) => sku)
+  const held = groupBy(usableStock(), ({ sku }) => sku)
   return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(
     ({ sku, name, spec, unit, price = 0, min }) => {
       const stock = sum(held.get(sku) ?? [], ({ qty }) => qty)

@@ -33,8 +33,9 @@ import { theOneNamed } from '../../../base/references'
 import { dayOf, momentOf } from '../../../base/twins'
 import { checkedName } from '../../../org/people'
 import { bookStock, madeUpLine } from '../../../warehouse/stock/stock'
-import { lineStock, rowsOf, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock/rows'
+import { lineStock, rowsOf, stockAt, stockRowOf } from '../../../warehouse/stock/rows'
 import { inStockUnit } from '../../../warehouse/stock/units'
+import { usableStock } from '../../../warehouse/stock/usable'
 import { lineUseOf, NO_COST, type Papers, papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
@@ -149,7 +150,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const good = (await finishedGoods(change)).find((each) => each.sku === fg) ?? refuse('请选择成品')
       const { id: wh } = await goodsStore(change, change.body.wh)
       const routing = routingOf(await ASSEMBLY_ROUTINGS.all(change), good.sku)
-      const stock = await stockRows(change)
+      const stock = await usableStock(change)
       const needs = assemblyNeeds(partsOf(good, routing), stock, await WEIGHTS.all(change), qty)
       if (!needs.length) refuse('该成品的组装工艺没有配置用料')
       for (const { row, need, unit } of needs) if (row) await inStockUnit(change, { qty: need, unit }, row)

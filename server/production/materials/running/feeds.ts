@@ -14,13 +14,13 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { type Acting, isDemoCompany } from '../../../base/lists'
 import { materialsByCode } from '../../../warehouse/masters/materials'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
-import { stockRows } from '../../../warehouse/stock/rows'
+import { usableStock } from '../../../warehouse/stock/usable'
 import { WAREHOUSES } from '../../../warehouse/masters/warehouses'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../structure/records'
 
 export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
-  const stock = await stockRows(reading)
+  const stock = await usableStock(reading)
   const rowOf = byGoods(stock)
   const byCode = groupBy(stock, ({ sku }) => sku)
   const warehouses = await WAREHOUSES.all(reading)

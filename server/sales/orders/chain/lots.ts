@@ -1,7 +1,7 @@
 /** Where the goods of one code lie, and what keeps them there. */
 import { round } from '../../../../api/money'
 import type { Fitting } from '../../../../api/sales/orders/chain'
-import { GOODS_STORE, holdsBad, holdsGoods } from '../../../../api/warehouse/rules'
+import { GOODS_STORE, holdsGoods } from '../../../../api/warehouse/rules'
 import type { InCompany } from '../../../base/lists'
 import { WAREHOUSES } from '../../../warehouse/masters/warehouses'
 import { STOCK_TRANSFERS } from '../../../warehouse/stock/in-transit'
@@ -22,7 +22,7 @@ export async function lotsOf(reading: InCompany, sku: string): Promise<Lot[]> {
   const lots: Lot[] = []
   function lie(wh: string, qty: number, heldBack?: Fitting['heldBack']) {
     const store = stores.get(wh)!
-    if (!holdsBad(store))
+    if (!store.bad)
       lots.push({ sku, name, unit, wh, store: heldBack === '在途' ? '路上' : store.name, qty, heldBack })
   }
   const inTurn = rows.toSorted((a, b) => Number(b.wh === GOODS_STORE) - Number(a.wh === GOODS_STORE))
