@@ -87,6 +87,9 @@ export const contractOf = (cst = ''): Contract =>
 
 export const ENDS_SOON = 30
 
+/** No trial may last longer than half a year. */
+export const TRIAL_DAYS = 183
+
 /**
  * A labour contract ends with its date, whatever state was entered. Without a state it is in force, and where the
  * record names no contract at all, none is claimed.

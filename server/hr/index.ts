@@ -8,7 +8,7 @@ import { daysTables } from './attendance/days'
 import { demoAttendance } from './demo'
 import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
-import { endingContracts, lentFilesDue, ownLeaves } from './todos'
+import { endingContracts, endingTrials, lentFilesDue, ownLeaves } from './todos'
 import { approval, moveCalculations, salaryDocuments } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections } from './pay/corrections'
@@ -46,7 +46,7 @@ export const hr: Subsystem<HrApi> = {
   tables: { attendance: daysTables, payslips: payslipsTables },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards, waitingTransfers, endingContracts, lentFilesDue],
-  reminders: [ownLeaves],
+  reminders: [ownLeaves, endingTrials],
   checks: [wagesCheck],
   hears: {
     departmentsJoined: [moveCalculations, moveAssessments],

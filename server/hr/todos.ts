@@ -1,10 +1,10 @@
 /** What the to-do board and the workbench show of human resources. */
 import { EDIT } from './staff'
-import { dayText } from '../../api/times'
-import { ENDS_SOON, inScope } from '../../api/org/employee-rules'
+import { dayText, daysBetween, instantOf } from '../../api/times'
+import { contractOf, ENDS_SOON, inScope, isWorking, TRIAL_DAYS } from '../../api/org/employee-rules'
 import type { Reminder } from '../../api/workbench/workbench'
 import { type Teller, firstOf, type Waiting } from '../base/subsystem'
-import { ownRecord, contractsEndingBy, scopeOf } from '../org/employees'
+import { contractsEndingBy, employeesOf, ownRecord, scopeOf } from '../org/employees'
 import { LEAVES, ARCHIVES } from './applications/request-records'
 
 export const ownLeaves: Teller<Reminder> = {
@@ -39,6 +39,28 @@ export const endingContracts: Waiting<'labour'> = {
       most,
       ({ no: emp, name, dept, ce: due = '' }) => ({ emp, name, dept, due }),
     )
+  },
+}
+
+/** So long before a trial ends, somebody should decide whether the employee stays. */
+const TO_DECIDE = 14
+
+/** A trial ends when the contract's state says so, or it has lasted too long. */
+export const endingTrials: Teller<Reminder> = {
+  right: EDIT,
+  async tell(reading) {
+    const scope = await scopeOf(reading)
+    const ending = (await employeesOf(reading.sql, reading.session.company)).flatMap((employee) => {
+      const { name, dept, cst, join = '' } = employee
+      const isOver = join && daysBetween(join, dayText()) >= TRIAL_DAYS - TO_DECIDE
+      const isTheirs = isWorking(employee) && inScope(scope, employee)
+      return isOver && isTheirs && contractOf(cst).onTrial
+        ? `${name}（${dept}）${dayText(TRIAL_DAYS, instantOf(join))} 期满`
+        : []
+    })
+    if (!ending.length) return undefined
+    const title = `${ending.length} 人试用期将满或已满，转正后请把合同状态改为「生效」`
+    return { icon: '🧑‍🏭', title, lines: ending.slice(0, 3), view: 'hr' }
   },
 }
 

@@ -374,6 +374,21 @@ export function handOvers({ step, by, idOf, stocked }: Scene): Record<string, ()
       await step(4, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 1 }, told)
       await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 5 }, told)
       await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 5 }, [])
+
+      // Production's own work orders wait for material, too.
+      const order = await placed(20)
+      const { order_no } = (await by('业务员', `GET /so/detail?id=${order}`)).order
+      const plan = { order: order_no, rt: '', qty: 20, unit: '件', machine: '', team: '', plan: '', due: '' }
+      await step(0, OWNER, 'POST /prod/wo/save', plan, [
+        '车间主任：生产工单',
+        '生产计划员：生产工单',
+        '采购员 🛒 订单缺料，请采购',
+      ])
+      await step(0, '仓管员', 'POST /wms/doc/book', { ...arrival, qty: 30 }, told)
+      await step(0, '业务员', 'POST /so/deliver', { order_id: order, close: true, confirmed: true }, [
+        '车间主任 ⛔ 工单停止生产',
+        '生产计划员 ⛔ 工单停止生产',
+      ])
     },
 
     'stores, devices, people and money': async () => {

@@ -80,6 +80,21 @@ test('a labour contract that ends, and a file that was lent, wait for whoever ke
   expect(await due()).toEqual([])
 })
 
+test('who keeps the records decides in time whether somebody on trial stays', async () => {
+  const [{ no, join, cst }] = await by(OWNER, 'GET /hr/emps')
+  const keep = (was: object, now: object) => by(OWNER, 'POST /hr/emp/save', { no, was, now })
+  await keep({ join, cst }, { join: dayText(-168), cst: '试用' })
+  const trials = async () =>
+    (await by(OWNER, 'GET /dashboard/cfg')).reminders.filter(({ title }: { title: string }) =>
+      /试用期/.test(title),
+    )
+  expect(await trials()).toEqual([])
+  passDays(1)
+  expect(await trials()).toMatchObject([{ lines: [expect.stringContaining(dayText(14))] }])
+  await keep({ cst: '试用' }, { cst: '生效' })
+  expect(await trials()).toEqual([])
+})
+
 test('whoever keeps a customer is reminded of the next contact that somebody has planned', async () => {
   const added = { ...blank('contact', 'tel', 'addr', 'tag'), kind: 'customer', name: '远帆机械' }
   const { id: party } = await by('业务员', 'POST /archive/add', added)

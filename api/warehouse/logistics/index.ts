@@ -122,7 +122,7 @@ export type LogisticsStep = Static<typeof LogisticsStep>
 export interface LogisticsApi {
   /** Of all shipments. */
   'GET /logi/order/figures': { data: ReturnType<typeof shipmentFigures> }
-  /** `?no=` is the number of a shipment or of a stock document. `note` is the delivery note that its goods have already. */
+  /** `?no=` is the number of a shipment, of a stock document, or of the order whose goods have just left. `note` is the delivery note that its goods have already. */
   'GET /logi/sent': { data: SentGoods & { note?: number } }
   'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }

@@ -9,6 +9,7 @@ import {
   isEmployed,
   isShiftDay,
   workedIn,
+  TRIAL_DAYS,
 } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { daysBetween, daysFrom, dayText, lastDayOf } from '../../../api/times'
@@ -21,9 +22,6 @@ import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from '../staff'
 import { talliesOf } from './tallies'
-
-/** The law allows no longer probation. */
-const PROBATION_DAYS = 183
 
 export const statistics: Endpoints<StatisticsApi> = {
   'GET /att/stats': {
@@ -213,7 +211,7 @@ function risksOf(present: Present): Risk[] {
   if (ended) add('high', `合同过期${ce && `（${ce}）`}`)
   else if (endsSoon) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
   if (isMissing(present)) add('mid', '应到未到')
-  if (onTrial && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
+  if (onTrial && daysBetween(join, dayText()) >= TRIAL_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')
   // Nobody is absent on a day off, as the month counts it too.
   if (isLate(day) || (isExpected && cameTooLate(day))) add('low', `${day!.came_st}（${day!.came} 打卡）`)

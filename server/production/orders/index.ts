@@ -5,6 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { outputTables } from '../work-done/daily-output'
 import { costs } from './costs'
 import { keepGivenBack, pickedGoods } from './given-back'
+import { tellMaterialIsIn } from './material-in'
 import { operations, operationDuty } from './operations'
 import { finishedWorkOrders, openWorkOrders, overviews, runningWorkOrders } from './overviews'
 import { pickUndo, laidUndo, wantedByWork } from './picks'
@@ -17,6 +18,7 @@ export const workOrders: Subsystem<WorkOrdersApi> = {
   figures: [runningWorkOrders],
   hears: {
     givenBack: [keepGivenBack],
+    goodsIn: [tellMaterialIsIn],
     handedOut: [pickedGoods],
     personLeaves: [operationDuty],
     undo: [madeUndo, pickUndo, laidUndo],

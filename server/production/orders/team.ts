@@ -1,12 +1,13 @@
 /** Who works on a work order, and the end of one that nobody waits for any more. */
 import { userOf } from '../../../api/production/floor/crews'
+import { PLANNING } from '../../../api/production/duties'
 import { isOpen } from '../../../api/production/orders/rules'
 import { after, REPORT_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { states } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { departmentNamed } from '../../org/department-ids'
 import { ended } from '../../org/endings'
-import { activeMembers } from '../../org/people'
+import { activeMembers, whoSeesTo } from '../../org/people'
 import { giveBack } from '../../warehouse/stock/line-store'
 import { LINES } from '../structure/records'
 import { completed } from './after-report'
@@ -31,13 +32,14 @@ export async function membersOfTeam(change: InCompany, team: string) {
  * what lies at the line for it is free again. With `idle`, only work that hasn't begun is stopped.
  */
 export async function stopWorkFor(change: Acting, order: string, { idle }: { idle: boolean }) {
+  const planners = await whoSeesTo(change, PLANNING)
   for (const workOrder of await WORKORDERS.open(change)) {
     if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
     const { no, prod, team, ops } = workOrder
     const owners = ops.filter(isOpen).flatMap(({ ownerId }) => ownerId || [])
     await ended(change, 'workOrder', no, {
       ...stopped(no, prod, order),
-      people: [...owners, ...(await membersOfTeam(change, team))],
+      people: [...owners, ...(await membersOfTeam(change, team)), ...planners],
     })
     await giveBack(change, no)
     const st = after(WORK_ORDER_STATES, workOrder.st, 'ends')

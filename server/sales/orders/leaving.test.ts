@@ -154,7 +154,7 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 1600, loc: '', rel: '报废', by: '' })
 
   const { no: late } = await move(300)
-  expect(await deliver(second)).toEqual({ amount: 8000 })
+  expect(await deliver(second)).toMatchObject({ amount: 8000 })
   expect(await lineOf(order_id)).toMatchObject({ delivered_qty: 1000 })
   expect(await bills()).toEqual([8000])
   expect(await shipments()).toMatchObject([
@@ -176,9 +176,9 @@ test('what is between two warehouses is waited for, and each store that served a
   await post('/wo/finish', { ...made, good_qty: 100 })
   await post('/wms/doc/book', { kind: '出库', sku: 'Y', wh: second, qty: 600, loc: '', rel: '报废', by: '' })
   const { no: last } = await move(300)
-  expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
+  expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600 })
   await post('/wms/move/receive', { no: last })
-  expect(await post('/so/deliver', { order_id: next })).toEqual({ amount: 1600 })
+  expect(await post('/so/deliver', { order_id: next })).toMatchObject({ amount: 1600 })
   expect((await get(`/so/detail?id=${next}`)).order).toMatchObject({ status: 3 })
 })
 

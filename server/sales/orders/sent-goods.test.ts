@@ -33,7 +33,8 @@ test('the driver gets a paper of what has left, with the customer and the order'
   const [{ id: wo_id }] = (await by('车间主任', 'GET /wo/list')).list
   await by('车间主任', 'POST /wo/finish', { wo_id, good_qty: 70, bad_qty: 0, seen: { done_qty: 0 } })
   const seen = { delivered: 0 }
-  const { paper } = await by('业务员', 'POST /so/deliver', { order_id, goods: [70], seen })
+  await by('业务员', 'POST /so/deliver', { order_id, goods: [70], seen })
+  const [{ no: paper }] = (await by('仓管员', 'GET /wms/docs?rel=销售发货')).list
   const [listed] = (await by('业务员', 'GET /so/list')).list
   expect(listed).toMatchObject({ sent: '已发 70/200 件', ready: false, makeable: false })
 
@@ -48,7 +49,7 @@ test('the driver gets a paper of what has left, with the customer and the order'
   })
   const { id: vid } = await by('业务员', 'POST /logi/vendor/save', carrier)
   const { id } = await by('业务员', 'POST /logi/order/save', { ...way, ...goods, vid, sent })
-  expect((await by('仓管员', `GET /logi/sent?no=${paper}`)).note).toBe(id)
+  for (const no of [paper, order_no]) expect((await by('仓管员', `GET /logi/sent?no=${no}`)).note).toBe(id)
   const { rows } = await by('仓管员', 'GET /lists/window?list=logiOrders')
   expect(rows).toMatchObject([{ id, soNo: order_no, cargo: '支架' }])
   await expect(by('仓管员', 'POST /logi/order/save', { ...way, ...goods, vid, sent })).rejects.toThrow(

@@ -30,9 +30,9 @@ export const sentGoods: Hears['sent'] = async (reading, no) => {
   return { no: paper, order: cited || undefined, toCo: cus, toAddr, toTel, whId, items }
 }
 
-/** The goods of one delivery have a shipment each, and share the stock's document. */
+/** The goods of one delivery have a shipment each, and share the stock's document. Of an order, it is the newest one. */
 async function shipmentsBy(reading: InCompany, no: string): Promise<Shipment[]> {
-  const named = await SHIPMENTS.get(reading, no)
+  const named = (await SHIPMENTS.get(reading, no)) ?? (await SHIPMENTS.all(reading, { of: no })).at(-1)
   if (named && !named.paper) return [named]
   const { sql, session } = reading
   const paper = named?.paper ?? no

@@ -65,7 +65,7 @@ test.each(ORDERS)(
     // A half is delivered before the rest is made.
     for (const amount of [500, 500]) {
       await post('/wo/finish', { wo_id, good_qty: qty / 2, bad_qty: 0 })
-      expect(await post('/so/deliver', { order_id: id })).toEqual({ amount })
+      expect(await post('/so/deliver', { order_id: id })).toMatchObject({ amount })
     }
     expect(await detail()).toEqual({ status: 3, sent: qty })
     const [{ no }] = (await get('/prod/wo/names')).rows
@@ -106,7 +106,7 @@ test.each(ORDERS)(
     const goods = { sku, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: pieces / 4, qty: '一部分' }
     await post('/sales/shipment/save', { ...goods, party, order: order_no, amount: 250 })
     expect(await detail()).toEqual({ status: 2, sent: qty / 4 })
-    expect(await post('/so/deliver', { order_id: id })).toEqual({ amount: 1000 })
+    expect(await post('/so/deliver', { order_id: id })).toMatchObject({ amount: 1000 })
     expect(await detail()).toEqual({ status: 3, sent: qty })
   },
 )

@@ -57,6 +57,15 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
   const heldBack = heldBackText(own)
   sheet(`发货 · ${order.customer_name || order.order_no}`, (box) => {
     const done = () => (box.close(), next())
+    const send = () =>
+      deliver(
+        { order_id, goods: chosen(), wh: wh || undefined },
+        async () => {
+          await done()
+          if (sum(chosen()) && may(TRANSPORTING)) toDriver(order.order_no)
+        },
+        shown,
+      )
     return [
       note('确认发货？会自动扣减成品库存并生成应收账款。'),
       stopped ? callout(`⚠ ${stopped}`, 'red') : nothing,
@@ -75,7 +84,7 @@ export async function deliverOrder(listed: ListedOrder, next: Reload, wh = ''): 
             ),
           )
         : nothing,
-      entry.view('确认发货', () => deliver({ order_id, goods: chosen(), wh: wh || undefined }, done, shown), {
+      entry.view('确认发货', send, {
         live: () => callout(billText(items, chosen(), unbilled)),
         beside: unbilled ? button('只结算已出库的', () => billSent(order_id, done)) : nothing,
       }),
@@ -111,12 +120,12 @@ function billText(items: Detail['items'], goods: readonly number[], unbilled: nu
 }
 
 /** The goods stand at the gate, and the driver needs their paper. */
-const toDriver = (paper: string) =>
+const toDriver = (order: string) =>
   myConfirm(
     '🚚 货已出库',
     '给司机的发货单已填好客户、地址和货物。客户自提的，不用开。',
     '叫车送货，打印发货单',
-    () => show('vLogiOrderNew', undefined, paper),
+    () => show('vLogiOrderNew', undefined, order),
     'onward',
   )
 
@@ -144,9 +153,6 @@ function deliver(delivery: Omit<BodyOf<'POST /so/deliver'>, 'seen'>, next: Reloa
       const why = anew ? '' : '的成品已被其他订单发走或已过期，'
       return `${message}；${amountsText(again)} ${why}请重新生产`
     },
-    async next({ paper }) {
-      await next()
-      if (paper && may(TRANSPORTING)) toDriver(paper)
-    },
+    next,
   })
 }
