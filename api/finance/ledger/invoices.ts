@@ -59,8 +59,8 @@ export interface FinanceInvoice extends InvoiceFields {
   taxOnly?: boolean
   /** Its voucher has left the price a debt, which somebody pays later. */
   owed?: boolean
-  /** The accountant has left it for later, and finds it again when booking others. */
-  later?: boolean
+  /** The accountant has left it for later, at the time of this id. They are asked again once more goods have come. */
+  later?: number | true
   /** The tax was booked by hand, in a version that couldn't do it by itself. */
   taxedByHand?: true
   /** The reimbursement whose payout has booked it. */
@@ -105,6 +105,8 @@ export interface InvoiceToBook extends Pick<FinanceInvoice, 'id' | 'number' | 's
   chosen: string
   /** Nothing else is likely. */
   isSure: boolean
+  /** It isn't booked yet. */
+  waits: boolean
 }
 
 /** How the invoices of one seller may be paid, the likeliest first, and what is chosen. */
@@ -114,8 +116,6 @@ export interface SellerToPay {
   paid: string
   /** In cents. */
   pays: number
-  /** They are paid whole, or not yet. */
-  isSure: boolean
 }
 
 export interface FinanceInvoicesApi {
@@ -153,9 +153,9 @@ export interface FinanceInvoicesApi {
       waiting: number
     }
   }
-  /** `msg` says why `created` is 0. */
+  /** `total` is that of the invoices, of which the bank `pays` a part. `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {
     body: InvoicesToBook
-    data: { created: number; vno: string; total: number; msg: string }
+    data: { created: number; vno: string; total: number; pays: number; msg: string }
   }
 }

@@ -154,13 +154,13 @@ export function proofFault(payment: Payment, { proof, cash }: Pick<PaymentProof,
 }
 
 /**
- * More than a payment order asks for may be paid, but not what an offset or another payment order covers already. Once all
- * goods are there, what is `left` of its invoice is a rise in their price.
+ * More than a payment order asks for may be paid, but not what an offset or another payment order covers already. What is `left` of its
+ * invoice is a rise in the price of its goods.
  */
 export function doublePaymentFault(file: OrderFile, payment: Payment, cash: number, left: number) {
-  const { payable, paid, isFull } = orderFigures(file)
+  const { payable, paid } = orderFigures(file)
   const covered = round(paid - cashOf(payment))
-  const most = Math.max(round(cashOf(payment) + (isFull ? left : 0)), round(payable - covered))
+  const most = Math.max(round(cashOf(payment) + left), round(payable - covered))
   if (covered <= 0 || !exceeds(cash, most)) return undefined
   return `实付金额超过应付 ${yuan(most)}：其余 ${yuan(covered)} 已由预付款冲抵或在其他付款单中`
 }

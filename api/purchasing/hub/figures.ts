@@ -1,5 +1,5 @@
 /** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
-import { round, sum } from '../../money'
+import { round, sum, takenInTurn } from '../../money'
 import { exceeds, rest } from '../amounts'
 import type { Figures, OrderFile, Payment, Prepayment, Receipt } from './records'
 import { HUB_ORDER_STATES, PAYMENT_STATES } from './states'
@@ -46,6 +46,38 @@ export function orderFigures(file: OrderFile): Figures {
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),
     unshipped: sum(lines, ({ unshipped }) => unshipped),
   }
+}
+
+/**
+ * What no payment order asks for yet of each delivery, the oldest first. Each has covered those that it names, and with what was left of it,
+ * any.
+ */
+export function openReceipts(file: OrderFile) {
+  const { told = {} } = file.order
+  const open = file.receipts.toReversed().map((receipt) => {
+    return { no: receipt.no, amt: round(worthOf(file, receipt) + (told[receipt.no] ?? 0)) }
+  })
+  const cover = (amount: number, some = open) => {
+    const parts = takenInTurn(
+      amount,
+      some.map(({ amt }) => amt),
+    )
+    for (const [at, each] of some.entries()) each.amt = round(each.amt - parts[at]!)
+    return round(amount - sum(parts))
+  }
+  for (const { grns, amt, moved = 0, dearer = 0 } of file.payments.toReversed())
+    cover(
+      cover(
+        round(amt - moved - dearer),
+        open.filter(({ no }) => grns.includes(no)),
+      ),
+    )
+  // Of the whole order, more is known: what went back, and what was credited.
+  const [first] = open
+  const less = round(sum(open, ({ amt }) => amt) - openAmount(orderFigures(file)))
+  if (less > 0) cover(less)
+  else if (first) first.amt = round(first.amt - less)
+  return open.filter(({ amt }) => amt > 0)
 }
 
 /** What was accepted by a receipt. Each is booked by its own whole cents. */

@@ -143,7 +143,9 @@ export const NewPayment = Adding(
     planDate: Day('计划付款日期'),
     budgetItem: Text('预算科目', 40),
     memo: Text('付款说明', 200),
-    /** All that is open, without it. */
+    /** The deliveries that it pays; all that nobody has paid, without them. */
+    grns: Type.Optional(Type.Array(Filled('验收单'), { maxItems: 1000, title: '验收单' })),
+    /** All that is open of them, without it. */
     amt: Type.Optional(Signed('本次付款金额')),
     invoice: PurchaseInvoice,
   }),
@@ -167,7 +169,7 @@ export const PaymentProof = Adding(
     way: OneOf('付款方式', PAY_WAYS),
     serial: Text('付款流水号', 60),
     proof: Photos('打款凭证'),
-    /** What it leaves open of an order that has come in full isn't owed: the invoice was lower. */
+    /** What it leaves open of its deliveries isn't owed: the invoice was lower. */
     isFinal: Type.Optional(Type.Boolean({ title: '其余不再付款' })),
   }),
 )

@@ -23,6 +23,8 @@ export interface Order {
   pays: string[]
   /** What its invoices came to beyond the ordered prices; below 0 where they were lower, or goods went back. */
   dearer?: number
+  /** What of that the register of invoices has told of single deliveries. */
+  told?: Record<string, number>
   /** What was paid for goods that the company doesn't have. It pays other orders of the supplier. */
   credited?: number
   /** When it was said to be over, and by whom. What was on the road by then `mayCome` all the same. */
@@ -87,6 +89,7 @@ export interface Payment {
   asked?: number
   st: PaymentState
   by: string
+  /** The deliveries that it pays. Older ones have all that had come. */
   grns: string[]
   budgetItem: string
   memo: string
@@ -104,8 +107,10 @@ export interface Payment {
   due?: number
   /** Under this id, the books and the deliveries know that it is paid. Those that were paid earlier have none. */
   booked?: number
-  /** So much more its order's goods have cost by it. */
+  /** So much more its deliveries have cost by it. */
   dearer?: number
+  /** What it leaves open of them isn't owed: their invoice was lower. */
+  isFinal?: boolean
 }
 
 /** Its state follows from `amt` and `used`: see `offsetState`. */

@@ -24,8 +24,7 @@ export async function bookInvoices() {
   if (!ok) return toast(msg || '入账失败', false)
   if (!data.list.length) return toast('没有可入账的发票', false)
   const now = data.list.length - data.waiting
-  const isSure = now > 0 && [...data.list, ...data.sellers].every((each) => each.isSure)
-  if (!isSure) return showInvoices(data, !now)
+  if (!now || !data.list.every(({ isSure }) => isSure)) return showInvoices(data, !now)
   const answer = await askWhich(questionFor(data, now), [
     ['book', '确定'],
     ['look', '逐张看'],
@@ -37,7 +36,9 @@ export async function bookInvoices() {
 function questionFor({ sellers, pays, waiting }: ToBook, now: number) {
   const others = waiting ? `（另有 ${waiting} 张暂不入账）` : ''
   const isOwed = sellers.some(({ payments, paid }) => payments.length && paid === 'owed')
-  const credited = [pays && '银行存款', isOwed && '应付账款（还没付）'].filter(Boolean).join('、')
+  const credited = [pays && `银行存款 ${yuan(pays)}`, isOwed && '应付账款（还没付）']
+    .filter(Boolean)
+    .join('、')
   return `把 ${now} 张发票入账生成凭证？${others}\n借：费用科目 + 应交税费（仅专票税额）\n贷：${credited || '已付款的科目'}`
 }
 
@@ -54,7 +55,7 @@ function book(shown: ToBook, chosen: Chosen, next: () => unknown, refused: () =>
   })
 }
 
-/** By their seller: all of them, or those that are doubtful, also once somebody has answered. */
+/** By their seller: how they are paid, and what they are for, where that is doubtful or somebody has answered. */
 function showInvoices(shown: ToBook, showsAll: boolean) {
   const chosen: Chosen = { uses: {}, paid: {} }
   const isShown = (isSure: boolean, choice?: string) => showsAll || !isSure || choice !== undefined
@@ -76,7 +77,7 @@ function showInvoices(shown: ToBook, showsAll: boolean) {
     const { uses, paid } = chosen
     const all = shown.list.filter((invoice) => foldedName(invoice.seller) === seller.seller)
     const own = all.filter(({ id, isSure }) => isShown(isSure, uses[id]))
-    if (!own.length && !isShown(seller.isSure, paid[seller.seller])) return nothing
+    if (!own.length && !seller.payments.length) return nothing
     return card(
       all[0]!.seller || '没有写明销售方',
       html`<div class="form">
@@ -140,7 +141,7 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
       ><span>${number} ${isSure ? nothing : tag('请核对', 'amber')}</span><b>${yuan(total)}</b></label
     >
     ${oneOf(`use${id}`, purposes, chosen, choose)}
-    ${deliveries.length > 1 || chosen === 'ask' ? ticks : nothing}
+    ${deliveries.length > 1 || (deliveries.length && chosen === 'ask') ? ticks : nothing}
   </div>`
 }
 
@@ -154,7 +155,8 @@ function paymentOf({ seller, payments, paid }: SellerToPay, own: readonly Invoic
     const typed = numberIn((await askText('现在付多少？')) ?? '', '元')
     return choose(typed > 0 ? `bank ${toCents(typed)}` : paid)
   }
-  const together = own.length > 1 ? `（${own.length} 张共 ${yuan(sum(own, ({ total }) => total))}）` : ''
+  const now = own.filter(({ waits }) => !waits)
+  const together = now.length > 1 ? `（${now.length} 张共 ${yuan(sum(now, ({ total }) => total))}）` : ''
   return html`<div class="field">
     <label for="paid${seller}">付款${together}</label>
     ${oneOf(`paid${seller}`, [...payments, OTHER], paid, pay)}

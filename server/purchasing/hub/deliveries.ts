@@ -33,6 +33,7 @@ import {
   INBOUND_NOTES,
   orderByNumber,
   placedFile,
+  receiptKey,
   saveOrder,
   WITH_PICTURES,
 } from './records'
@@ -198,7 +199,7 @@ async function takeIn(
     as: 'purchase',
     no,
     rel: `${po} 验收入库`,
-    undo: `receipt ${grn}`,
+    undo: receiptKey(grn),
     serves: { kind: 'purchase', no: po, rest: true },
     vid: supId,
     vendor: sup,
@@ -238,7 +239,12 @@ export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
   const now = receipts.flatMap((each) => (each.no !== grn ? each : stands ? right : []))
   const file = { order, receipts: now, payments }
   const paid = payments.some(({ st }) => PAYMENT_STATES[st].paid) ? '，已付过款，请核对' : ''
-  await tellBuyersAndPayers(change, '↩ 验收登记有误，已撤回', `${po} ${vendor} · ${grn}${paid}`, po)
+  await tellBuyersAndPayers(
+    change,
+    `↩ 验收登记有误，${stands ? '已更正' : '已撤回'}`,
+    `${po} ${vendor} · ${grn}${paid}`,
+    po,
+  )
   await saveOrder(change, await followReceipts(change, file))
 })
 

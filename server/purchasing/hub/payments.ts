@@ -1,6 +1,6 @@
 /** Payment orders: requested, covered by prepayments, paid. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { round, toCents, yuan } from '../../../api/money'
+import { round, sum, toCents, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYERS, PAYING, REQUESTING } from '../../../api/purchasing/duties'
@@ -15,14 +15,19 @@ import {
   withoutOverpaid,
 } from '../../../api/purchasing/hub/checks'
 import { USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { openAmount, orderFigures, paidAhead, prepaidBalance } from '../../../api/purchasing/hub/figures'
+import {
+  openAmount,
+  openReceipts,
+  orderFigures,
+  paidAhead,
+  prepaidBalance,
+} from '../../../api/purchasing/hub/figures'
 import { ByPayment, type HubApi, NewPayment, Offset, PaymentProof } from '../../../api/purchasing/hub/hub'
 import type { Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
-import { numbersIn } from '../../../api/warehouse/wanted'
 import { invoiceUse, useInvoice } from '../../approval/documents/invoices'
 import { newId } from '../../base/database'
 import { checkedDay } from '../../base/days'
@@ -39,7 +44,7 @@ import { notifyThoseWho } from '../../messaging/notices'
 import { CUSTOMERS } from '../../sales/customers/parties'
 import { bookPayment, takeBackPayment } from '../../sales/orders/receivables/receipts'
 import { PAYMENTS } from '../../sales/orders/records'
-import { forgetInvoice, noteInvoice, openDeliveries } from '../../warehouse/costs/invoiced'
+import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
 import { tellBuyersAndPayers } from './notices'
 import { offsetBy, offsetOwn, takeOverpaid } from './prepayments'
 import { atInvoicedPrice, costingMore } from './prices'
@@ -47,6 +52,7 @@ import {
   fileOf,
   overpaidBeside,
   placedFile,
+  deliveriesPaidBy,
   PREPAYMENTS,
   saveOrder,
   SUPPLIER_PAYMENTS,
@@ -74,12 +80,13 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       return { open, why: `可付金额已变为 ${yuan(open)}` }
     },
     async run(change) {
-      const { po, planDate, budgetItem, memo, invoice: typed } = change.body
+      const { po, planDate, budgetItem, memo, grns, invoice: typed } = change.body
       const file = await placedFile(change, po)
       refuseFor(gateFault(file))
-      const figures = orderFigures(file)
-      const open = openAmount(figures)
-      if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
+      const { payable, paid } = orderFigures(file)
+      if (!exceeds(payable, paid)) refuse('无可付金额：已验收的金额都已生成付款单')
+      const deliveries = openReceipts(file).filter(({ no }) => !grns || grns.includes(no))
+      const open = sum(deliveries, (delivery) => delivery.amt)
       const amt = round(change.body.amt ?? open)
       if (!(amt > 0) || exceeds(amt, open)) refuse(`本次付款金额要大于 0，且不超过可付金额 ${yuan(open)}`)
       const overpaid = await overpaidBeside(change, file.order)
@@ -107,7 +114,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         amt,
         st: '待付款',
         by: change.session.name,
-        grns: file.receipts.map((receipt) => receipt.no),
+        grns: deliveries.map((delivery) => delivery.no),
         budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
         memo: memo.trim(),
         invoice: { ...invoice, img: await keepPictures(change, typed.img) },
@@ -157,6 +164,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         proof: await keepPictures(change, proof),
         paidBy: change.session.name,
         due: payment.amt,
+        isFinal: isFinal || undefined,
         booked,
       })
       const ahead = paidAhead(await fileOf(change, paid.po), paid, cash)
@@ -174,10 +182,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
-      await saveOrder(change, await atInvoicedPrice(change, paid, isFinal))
+      await saveOrder(change, await atInvoicedPrice(change, paid))
       // The tax of the others is booked with 发票管理.
-      const own = (await openDeliveries(change)).filter(({ rel }) => numbersIn(rel).includes(paid.po))
-      const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), docs: own.map(({ id }) => id) }
+      const docs = (await deliveriesPaidBy(change, [paid])).map(({ id }) => id)
+      const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), docs }
       if (!paid.invoice.type.includes('专用')) await noteInvoice(change, untaxed)
       const text = `${paid.po} ${paid.sup} ${yuan(cash)}`
       await notifyThoseWho(change, BUYERS, '💳 供应商已付款', text, '采购单', paid.po)
@@ -243,6 +251,7 @@ const UNPAID = {
   proof: undefined,
   due: undefined,
   booked: undefined,
+  isFinal: undefined,
   dearer: undefined,
 } as const satisfies Partial<Payment>
 

@@ -1,8 +1,9 @@
 /** What an order's goods cost in the end: their invoice may tell another price than the order, or their payment. */
-import { round, sum, toYuan, yuan } from '../../../api/money'
+import { round, sum, toCents, toYuan, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
-import { orderFigures } from '../../../api/purchasing/hub/figures'
+import { openReceipts, orderFigures } from '../../../api/purchasing/hub/figures'
+import { invoiceLeft } from '../../../api/purchasing/hub/checks'
 import { ByOrderLine, type HubApi } from '../../../api/purchasing/hub/hub'
 import type { OrderFile, Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
@@ -11,9 +12,18 @@ import { Editing } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { audit, type Endpoints, refuse } from '../../base/endpoints'
 import { edited } from '../../base/edits'
+import { bookedInvoice } from '../../finance/ledger/invoices/uses'
 import type { Posting } from '../../finance/ledger/voucher-draft'
-import { correctBought, repriceBought } from '../../warehouse/costs/bought'
-import { fileOf, INBOUND_NOTES, saveOrder, SUPPLIER_PAYMENTS } from './records'
+import { correctBought, costMore } from '../../warehouse/costs/bought'
+import {
+  fileOf,
+  INBOUND_NOTES,
+  paymentOf,
+  paymentsTo,
+  receiptKey,
+  saveOrder,
+  SUPPLIER_PAYMENTS,
+} from './records'
 import { followReceipts } from './waiting-payments'
 
 export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
@@ -54,24 +64,34 @@ export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
 }
 
 /**
- * Once an order has come in full, its goods cost what is paid for them. What was paid beyond the price that the books know is
- * added to their cost, and what nobody will pay any more is taken off it.
+ * What was paid by an invoice beyond the price of its deliveries is added to their cost, and what nobody will pay any more is taken off it.
+ * While goods are still to come, more may also be paid for those: then the invoice is higher by far, or was paid only in part.
  */
-export async function atInvoicedPrice(change: Posting, payment: Payment, isFinal = false) {
-  const file = await fileOf(change, payment.po)
-  const { payable, paid, isFull } = orderFigures(file)
-  const dearer = isFull && payable ? round(paid - payable) : 0
-  return !dearer || (dearer < 0 && !isFinal) ? file : costingMore(change, file, payment, dearer)
+export async function atInvoicedPrice(change: Posting, { no }: Payment) {
+  const payment = await paymentOf(change, no)
+  const { po, grns, invoice, amt, isFinal } = payment
+  const file = await fileOf(change, po)
+  const open = openReceipts({ ...file, payments: file.payments.filter((each) => each.no !== no) })
+  const own = open.filter((each) => grns.includes(each.no))
+  const worth = sum(own.length ? own : open, (each) => each.amt)
+  const more = round(amt - worth)
+  const [, left] = invoiceLeft(await paymentsTo(change, payment.supId), invoice.no)
+  const isWhole = !exceeds(Math.abs(left), 0) && !(await bookedInvoice(change, invoice))
+  const tells = isFinal || (isWhole && more > 0 && more <= worth * MUCH)
+  const beyond = orderFigures(file).isFull ? round(amt - sum(open, (each) => each.amt)) : 0
+  const dearer = tells ? more : Math.max(0, beyond)
+  return dearer && worth ? costingMore(change, file, payment, dearer) : file
 }
 
-/** By this payment, the goods of its order have cost so much more. */
+/** By which share a price may rise. */
+const MUCH = 0.2
+
+/** By this payment, its deliveries have cost so much more. */
 export async function costingMore(change: Posting, file: OrderFile, payment: Payment, dearer: number) {
-  const { po, no, sup, supId, paidDate: date = dayText() } = payment
-  const { payable } = orderFigures(file)
+  const { po, no, grns, sup, supId, paidDate: date = dayText() } = payment
   const summary = `货款差额 ${no} ${sup}`
-  const head = { date, summary, party: { id: supId, name: sup } }
-  for (const { sku } of file.order.items)
-    await repriceBought(change, { ...head, sku, purchase: po }, 1 + dearer / payable)
+  const goods = { date, summary, party: { id: supId, name: sup }, purchase: po }
+  await costMore(change, goods, toCents(dearer), grns.map(receiptKey))
   await SUPPLIER_PAYMENTS.put(change, { ...payment, dearer: round((payment.dearer ?? 0) + dearer) })
   return withDearer(file, dearer)
 }
@@ -85,9 +105,19 @@ const withDearer = (file: OrderFile, more: number): OrderFile => ({
  * An invoice in the books tells that so much more, in cents, is owed for an order's goods, or doesn't any more. What was paid by it
  * stays their price.
  */
-export async function owedByInvoice(change: Posting, po: string, cents: number) {
-  await saveOrder(change, withDearer(await fileOf(change, po), toYuan(cents)))
-  const { payments } = await fileOf(change, po)
-  const last = payments.find(({ st }) => PAYMENT_STATES[st].paid)
-  if (last) await saveOrder(change, await atInvoicedPrice(change, last))
+export async function owedByInvoice(
+  change: Posting,
+  { hub, record, more }: { hub: string; record: number; more: number },
+  number: string,
+) {
+  const { sql, session } = change
+  const file = withDearer(await fileOf(change, hub), toYuan(more))
+  const [paper] = await sql<{ undo: string }>`select undo from stock_docs
+    where company = ${session.company} and id = ${record}`
+  const [, grn = ''] = paper!.undo.split(' ')
+  const { told = {} } = file.order
+  file.order.told = { ...told, [grn]: round((told[grn] ?? 0) + toYuan(more)) }
+  await saveOrder(change, file)
+  const own = file.payments.find(({ st, invoice }) => PAYMENT_STATES[st].paid && invoice.no === number)
+  if (own) await saveOrder(change, await atInvoicedPrice(change, own))
 }

@@ -16,6 +16,7 @@ import { type Change, newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
+import { openDeliveries } from '../../warehouse/costs/invoiced'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The index by supplier holds every figure, so that totals never read the orders themselves. */
@@ -201,9 +202,25 @@ export async function paymentOf(reading: InCompany, no: string) {
   return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
 }
 
+/** Under this key, the store's papers tell which receipt they belong to. */
+export const receiptKey = (grn: string) => `receipt ${grn}`
+
 /** Newest first. A month's invoice may be for several orders. */
 export const paymentsTo = async (reading: InCompany, supId: string) =>
   (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed()
+
+/** The store's papers of what they pay, as far as no invoice has come. Older payment orders name only their order. */
+export async function deliveriesPaidBy(
+  reading: InCompany,
+  payments: readonly Pick<Payment, 'po' | 'grns'>[],
+) {
+  const open = await openDeliveries(reading)
+  return payments.flatMap(({ po, grns }) => {
+    const own = open.filter(({ record }) => record === po)
+    const named = own.filter(({ undo }) => grns.some((grn) => receiptKey(grn) === undo))
+    return named.length ? named : own
+  })
+}
 
 /** Whom a voucher for it names. */
 export const payee = ({ supId: id, sup: name }: Pick<Payment, 'supId' | 'sup'>) => ({ id, name })

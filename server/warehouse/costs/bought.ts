@@ -1,5 +1,6 @@
 /** What purchased goods have cost turns out to be something else: the price of their order was mistyped, or more was paid for them. */
-import { round, toCents } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, sharedBy, toCents } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import type { Entry } from '../../base/twins'
 import { postPurchase } from '../../finance/ledger/automatic'
@@ -31,7 +32,12 @@ export async function correctBought(
   { sku, unit, was, price, isTold, ...own }: Mistyped,
 ) {
   const goods = { sku, ...own }
-  if (!isTold) await repriceBought(change, goods, price / was, true)
+  const papers = isTold
+    ? []
+    : (await papersOf(change, own.purchase, true)).filter((paper) => paper.sku === sku)
+  const more = new Map(papers.map(({ id, worth }) => [id, Math.round(worth * (price / was - 1))]))
+  const { purchase: _, ...head } = goods
+  await costOf(change, { ...head, more })
   await shareInvoices(change, goods, price / was)
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
@@ -40,27 +46,41 @@ export async function correctBought(
     await storePriced(change, { ...material, price: round(price * each, 4) })
 }
 
-/**
- * These purchased goods have cost `times` as much. Where only the price on their order was mistyped, what an invoice has told by now
- * stays.
- */
-export async function repriceBought(
+/** The goods of a purchase have cost so many cents more, if possible those that came by these movements. */
+export async function costMore(
   change: InCompany,
-  { purchase, ...goods }: Bought,
-  times: number,
-  onOrder = false,
+  { purchase, ...head }: Omit<Bought, 'sku'>,
+  cents: number,
+  undos: readonly string[],
 ) {
-  const { company } = change.session
-  const papers = await change.sql<{ id: number; worth: number }>`
-    select doc.id, owed + coalesce(sum(case when told <> 0 and ${Number(onOrder)} = 1 then 0 else bought end), 0) as worth
+  const papers = await papersOf(change, purchase)
+  const named = papers.filter(({ undo }) => undos.includes(undo))
+  const own = named.length ? named : papers
+  const shares = sharedBy(
+    cents,
+    own.map(({ worth }) => worth),
+  )
+  const more = new Map(own.map(({ id }, at) => [id, shares[at]!]))
+  for (const [sku, some] of groupBy(own, (paper) => paper.sku))
+    await costOf(change, { ...head, sku, more: new Map(some.map(({ id }) => [id, more.get(id)!])) })
+}
+
+/** What each paper of a purchase has cost by its order, in cents; without what invoices have told where they stay as they are. */
+async function papersOf({ sql, session: { company } }: InCompany, purchase: string, isTold = false) {
+  const papers = await sql<{ id: number; sku: string; undo: string; worth: number }>`
+    select doc.id, doc.sku, undo,
+      owed + coalesce(sum(case when told <> 0 and ${Number(isTold)} = 1 then 0 else bought end), 0) as worth
     from stock_docs as doc left join stock_invoiced as own on own.company = doc.company and own.doc = doc.id
-    where doc.company = ${company} and doc.sku = ${goods.sku} and reason = 'purchase' and record = ${purchase} and moved <> 0
-    group by doc.id, owed`
-  const meant = papers.filter(({ worth }) => Number(worth))
-  const more = new Map(meant.map(({ id, worth }) => [id, Math.round(Number(worth) * (times - 1))]))
-  for (const [id, cents] of more)
-    await change.sql`update stock_docs set owed = owed + ${cents} where company = ${company} and id = ${id}`
-  await correctCosts(change, { ...goods, more })
+    where doc.company = ${company} and reason = 'purchase' and record = ${purchase} and moved <> 0
+    group by doc.id, doc.sku, undo, owed order by doc.id`
+  return papers.map((paper) => ({ ...paper, worth: Number(paper.worth) })).filter(({ worth }) => worth)
+}
+
+async function costOf(change: InCompany, goods: Correction & { more: More }) {
+  const { sql, session } = change
+  for (const [id, cents] of goods.more)
+    await sql`update stock_docs set owed = owed + ${cents} where company = ${session.company} and id = ${id}`
+  await correctCosts(change, goods)
 }
 
 /** What invoices have told of these goods stays, whatever their order says. It may be for others, too, and the supplier's debt may wait. */

@@ -58,14 +58,17 @@ export async function noteInvoice(
 }
 
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */
-export type Delivery = Pick<Paper, 'id' | 'no' | 'mat' | 'sku' | 'qty' | 'unit' | 'rel' | 'at' | 'vid'> & {
+export type Delivery = Pick<
+  Paper,
+  'id' | 'no' | 'mat' | 'sku' | 'qty' | 'unit' | 'rel' | 'at' | 'vid' | 'record' | 'undo'
+> & {
   /** In cents. */
   owed: number
 }
 
 /** The oldest first, but what came more than three months ago last: its invoice seldom comes. */
 export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<Delivery>`
-  select id, no, mat, sku, qty, unit, rel, at, vid, owed from stock_docs where company = ${company} and owed <> 0
+  select id, no, mat, sku, qty, unit, rel, at, vid, record, undo, owed from stock_docs where company = ${company} and owed <> 0
   order by at < ${dayText(-93)}, id`
 
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>

@@ -12,11 +12,12 @@ import { foldedName } from '../../../../api/names'
 import { closingDay, monthBefore, thisMonth } from '../../../../api/times'
 import type { Hears } from '../../../base/hears'
 import { audit, type Endpoints, refuse } from '../../../base/endpoints'
+import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
 import { owedByInvoice } from '../../../purchasing/hub/prices'
 import { firstMonth, isClosed } from '../balances'
-import { costOf, factsFor } from './facts'
+import { factsFor } from './facts'
 import { paymentsTo } from './payments'
 import { proposalsFor, type Proposal } from './purposes'
 import { chosen, openInvoices, putInvoice } from './invoices'
@@ -45,7 +46,8 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]
-        return { id, number, seller, total, deliveries, purposes, chosen, isSure: isSure(each) }
+        const waits = each.purpose.waits === true
+        return { id, number, seller, total, deliveries, purposes, chosen, isSure: isSure(each), waits }
       })
       const sellers = payments.map((each) => ({ ...each, payments: each.payments.map(asChoice) }))
       return { list, sellers, lastMonth: open.some(isOfLast) ? last : undefined, ...figures }
@@ -66,14 +68,15 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const { month } = change.body
       if (month && month !== (await lastMonth(change))) refuse(`${month} 已结转损益，发票请记入本月`)
       if (month) countOn(change, closingDay(month))
-      const { all, now, pays: total } = await toBook(change, await openOnes(change), change.body)
+      const { all, now, pays } = await toBook(change, await openOnes(change), change.body)
       // Two people may have chosen one delivery for two invoices, or somebody has deleted an entry since.
       const gone = all.find(({ isGone }) => isGone)
       if (gone) refuse(`发票 ${gone.invoice.number} 所选的用途已由另一张发票占用，请另选`)
       for (const { invoice, purpose } of all)
-        if (purpose.key === 'later') await putInvoice(change, { ...invoice, later: true })
+        if (purpose.key === 'later') await putInvoice(change, { ...invoice, later: newId() })
       const [first] = now
-      if (!first) return { created: 0, vno: '', total: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
+      if (!first)
+        return { created: 0, vno: '', total: 0, pays: 0, msg: all[0]?.purpose.text ?? '无可入账发票' }
       const lines: VoucherLine[] = []
       for (const each of now) lines.push(...(await linesFor(change, each)))
       const { number, id } = first.invoice
@@ -81,27 +84,28 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
       const summary = `发票入账 ${number}${now.length > 1 ? ` 等 ${now.length} 张` : ''}`
       const posted = lines.length ? await postVoucher(change, { ...head, summary, lines }) : undefined
       for (const each of now) {
-        const { invoice, purpose, pays, isOwed: owed } = each
+        const { invoice, purpose, isOwed: owed } = each
         const paidBy = purpose.items[0]?.voucher ?? 0
         // What was entered with no tax to deduct is booked by that.
         const isOwn = lines.some((line) => line.invoice === invoice.id)
         const expense_id = isOwn ? posted!.id : paidBy
-        await putInvoice(change, { ...invoice, expense_id, taxOnly: !pays, owed, later: undefined })
+        await putInvoice(change, { ...invoice, expense_id, taxOnly: !each.pays, owed, later: undefined })
         await noteInvoiced(change, each)
       }
       const vno = posted?.vno ?? first.purpose.items[0]?.vno ?? ''
       await audit(change, '发票入账', `${now.length} 张 ${vno}`)
-      return { created: now.length, vno, total, msg: '' }
+      const total = sum(now, (each) => each.invoice.total)
+      return { created: now.length, vno, total, pays, msg: '' }
     },
   },
 }
 
 /** Its goods cost just that, or it can only be an expense, or somebody has left it for later. */
-const isSure = ({ cents, purposes, purpose: { key, items, isPaid } }: Proposal) =>
-  isPaid === true ||
-  key === 'later' ||
-  (key === 'expense' && purposes.length === 2) ||
-  (key.startsWith('goods') && costOf(items) === cents)
+const isSure = ({ purposes, purpose }: Proposal) =>
+  purpose.isSure === true ||
+  purpose.isPaid === true ||
+  purpose.key === 'later' ||
+  (purpose.key === 'expense' && purposes.length === 2)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
 async function noteInvoiced(
@@ -115,14 +119,16 @@ async function noteInvoiced(
     if (record)
       await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
         values (${change.session.company}, ${invoice.id}, ${record}, ${cents}, ${hub}, ${more})`
-    if (more) await owedByInvoice(change, hub, more)
+    if (more) await owedByInvoice(change, { hub, record: record!, more }, invoice.number)
   }
 }
 
 export const forgetInvoiced: Hears['voucherGone'] = async (change, invoice) => {
-  const noted = await change.sql<{ hub: string; more: number }>`delete from fin_invoiced
-    where company = ${change.session.company} and invoice = ${invoice} returning hub, more`
-  for (const { hub, more } of noted) if (more) await owedByInvoice(change, hub, -more)
+  const noted = await change.sql<{ hub: string; record: number; more: number }>`delete from fin_invoiced
+    where company = ${change.session.company} and invoice = ${invoice} returning hub, record, more`
+  const dearer = noted.filter(({ more }) => more)
+  const [own] = dearer.length ? await chosen(change, [invoice]) : []
+  for (const each of dearer) await owedByInvoice(change, { ...each, more: -each.more }, own!.number)
 }
 
 const asChoice = ({ key, text }: Choice): Choice => ({ key, text })

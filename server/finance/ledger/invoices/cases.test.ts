@@ -56,10 +56,10 @@ test('goods on credit stay owed, and so do the next ones, until somebody pays th
   const first = await enter(1130)
   const [{ payments }] = (await get('/fin/invoice/to-book')).sellers
   expect(payments.map(({ key }: Choice) => key)).toEqual(['bank', 'owed'])
-  expect(await book(first, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await book(first, undefined, 'owed')).toMatchObject({ created: 1, pays: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
   await books.buy(steel, sku, 200, 11.3)
-  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 0 })
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, pays: 0 })
   await books.voucher('2202', '1002', 3390, '付金桥钢材货款')
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
 })
@@ -67,7 +67,7 @@ test('goods on credit stay owed, and so do the next ones, until somebody pays th
 test('an invoice bears its seller’s full name, and the books a short one', async () => {
   const { sku, steel, enter, book, ends, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
-  expect(await book(await enter(1130, '', '上海金桥钢材有限公司'))).toMatchObject({ created: 1, total: 1130 })
+  expect(await book(await enter(1130, '', '上海金桥钢材有限公司'))).toMatchObject({ created: 1, pays: 1130 })
   expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
 })
 
@@ -83,10 +83,10 @@ test('goods that came after all may be dearer than those that came first', async
   if (waits) await post('/pur/order/status', { id, status: 1 })
   const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
   await post('/pur/receipt/create', { iid, total: 60, good: 60, why: '其他', wh: 'WH-02', loc: '' })
-  expect(await book(await enter(600))).toMatchObject({ created: 1, total: 600 })
+  expect(await book(await enter(600))).toMatchObject({ created: 1, pays: 600 })
   await post('/pur/order/end', { iid })
   await books.buy(steel, sku, 40, 10)
-  expect(await book(await enter(440))).toMatchObject({ created: 1, total: 440 })
+  expect(await book(await enter(440))).toMatchObject({ created: 1, pays: 440 })
   expect(await ends()).toMatchObject({ 1002: -1040, 1403: 920.35 })
 })
 
@@ -116,8 +116,8 @@ test.each([0, 100])(
     if (used) await post('/wms/doc/book', { ...paper, qty: used })
     on(`${months[1]}-20`)
     await books.buy(steel, sku, 200, 11.3)
-    expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
-    expect(await book(await enter(226, '办公费', '清源物业'))).toMatchObject({ created: 1, total: 0 })
+    expect(await book(await enter(1130))).toMatchObject({ created: 1, pays: 0 })
+    expect(await book(await enter(226, '办公费', '清源物业'))).toMatchObject({ created: 1, pays: 0 })
   },
 )
 
@@ -143,7 +143,7 @@ test.each([
     }
     on(`${months[1]}-20`)
     const id = await enter(1130, '房租', '清源物业')
-    expect(await book(id, left ? 'expense' : undefined)).toMatchObject({ created: 1, total: left })
+    expect(await book(id, left ? 'expense' : undefined)).toMatchObject({ created: 1, pays: left })
   },
 )
 
@@ -157,7 +157,7 @@ test('a red invoice takes back the tax of goods that went back, or lowers an exp
   await post('/wms/doc/book', back)
   const red = await enter(-113)
   expect((await offer()).purposes[0]!.text).toContain('钢板 的货款')
-  expect(await book(red)).toMatchObject({ created: 1, total: 0 })
+  expect(await book(red)).toMatchObject({ created: 1, pays: 0 })
   expect(await ends()).toEqual({ 1002: -1130, 1403: 900, 2202: -113, 2221: -117 })
   expect(await get('/fin/stock/gap')).toMatchObject({ worth: 900, gap: 0 })
   await book(await enter(226, '办公费', '电信'))
@@ -180,8 +180,8 @@ test('of two equal deliveries, the first is paid, and so is its invoice', async 
   await books.buy(steel, sku, 100, 11.3)
   await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
   await books.buy(steel, sku, 100, 11.3)
-  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 0 })
-  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1130 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, pays: 0 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, pays: 1130 })
 })
 
 test('goods that went back may have several red invoices, and one without such goods is asked about', async () => {
@@ -206,7 +206,7 @@ test('what is paid for the rise in price of goods is no tax in the cash flow', a
   const { sku, steel, enter, book, get, ...books } = await opened()
   await books.buy(steel, sku, 100, 10)
   await books.voucher('2202', '1002', 1000, '付金桥钢材货款')
-  expect(await book(await enter(1100))).toMatchObject({ total: 100 })
+  expect(await book(await enter(1100))).toMatchObject({ pays: 100 })
   const { cf } = await get(`/fin/report?period=${thisMonth()}`)
   expect(cf.find(({ key }: { key: string }) => key === 'cf_goods').value).toBe(1100)
 })
@@ -216,7 +216,7 @@ test('an invoice may be for any of the deliveries', async () => {
   for (const qty of [100, 250, 130]) await books.buy(steel, sku, qty, 11.3)
   const id = await enter(230 * 11.3)
   const [first, , last] = (await offer()).deliveries
-  expect(await book(id, `goods ${first!.key} ${last!.key}`)).toMatchObject({ created: 1, total: 2599 })
+  expect(await book(id, `goods ${first!.key} ${last!.key}`)).toMatchObject({ created: 1, pays: 2599 })
   expect(await ends()).toMatchObject({ 2202: 2825, 1403: 5125 })
   expect((await offer())?.deliveries).toBeUndefined()
 })
@@ -225,7 +225,7 @@ test('goods whose invoice deducts nothing have it, too', async () => {
   const { sku, steel, enter, offer, book, ends, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
   const id = await enter(1130, '', '金桥钢材', 'normal')
-  expect(await book(id, undefined, 'owed')).toMatchObject({ created: 1, total: 0 })
+  expect(await book(id, undefined, 'owed')).toMatchObject({ created: 1, pays: 0 })
   expect(await offer()).toBeUndefined()
   expect(await ends()).toEqual({ 1403: 1130, 2202: 1130 })
   await books.voucher('2202', '1002', 1130, '付金桥钢材货款')
@@ -236,11 +236,11 @@ test('what the seller has waived is not paid', async () => {
   const { sku, steel, enter, book, ends, ...books } = await opened()
   await books.buy(steel, sku, 100, 11.3)
   await books.voucher('2202', '1403', 113, '金桥钢材 折让')
-  expect(await book(await enter(1130))).toMatchObject({ created: 1, total: 1017 })
+  expect(await book(await enter(1130))).toMatchObject({ created: 1, pays: 1017 })
   expect((await ends())[2202]).toBeUndefined()
   // The next delivery is another matter.
   await books.buy(steel, sku, 200, 11.3)
-  expect(await book(await enter(2260))).toMatchObject({ created: 1, total: 2260 })
+  expect(await book(await enter(2260))).toMatchObject({ created: 1, pays: 2260 })
   expect((await ends())[1002]).toBe(-3277)
 })
 
@@ -248,20 +248,20 @@ test('whom the company pays after 30 days, by their record, is proposed as owed 
   const { sku, enter, book, ends, post, ...books } = await opened()
   const { id } = await post('/pur/vendor/save', newSupplier({ name: '南坡五金', term: '月结 30 天' }))
   await books.buy(id, sku, 100, 11.3)
-  expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, total: 0 })
+  expect(await book(await enter(1130, '', '南坡五金'))).toMatchObject({ created: 1, pays: 0 })
   expect(await ends()).toEqual({ 1403: 1000, 2202: 1130, 2221: -130 })
   await books.buy(id, sku, 100, 11.3)
   expect(await book(await enter(1130, '', '南坡五金', 'special', dayText(-31)))).toMatchObject({
-    total: 1130,
+    pays: 1130,
   })
 })
 
 test('whoever pays by hand what was owed to a seller without a record owes the next bill again', async () => {
   const { enter, book, ends, voucher } = await opened()
   const bill = () => enter(226, '电话费', '清源电信')
-  expect(await book(await bill(), undefined, 'owed')).toMatchObject({ total: 0 })
+  expect(await book(await bill(), undefined, 'owed')).toMatchObject({ pays: 0 })
   await voucher('2202', '1002', 226, '付清源电信电话费')
-  expect(await book(await bill())).toMatchObject({ created: 1, total: 226 })
+  expect(await book(await bill())).toMatchObject({ created: 1, pays: 226 })
   expect(await ends()).toEqual({ 6602: 400, 2221: -52, 1002: -452 })
 })
 
@@ -297,7 +297,7 @@ test('a supplier may have another name on its invoices, which is asked once', as
   expect({ chosen, isSure }).toEqual({ chosen: 'ask', isSure: false })
   expect(await book(first)).toMatchObject({ created: 0, msg: '请选择用途' })
   expect(deliveries).toMatchObject([{ text: expect.stringContaining('（金桥钢材）') }])
-  expect(await book(first, `goods ${deliveries[0]!.key}`)).toMatchObject({ created: 1, total: 1130 })
+  expect(await book(first, `goods ${deliveries[0]!.key}`)).toMatchObject({ created: 1, pays: 1130 })
   expect(await ends()).toEqual({ 1403: 1000, 2221: -130, 1002: -1130 })
 
   // From then on, it is that supplier, unless the voucher that has told so is deleted.
@@ -321,7 +321,7 @@ test('the first invoice of a new supplier waits for its goods, also with the ful
   const { id, waits } = await post('/pur/order/save', order)
   if (waits) await post('/pur/order/status', { id, status: 1 })
   const early = await enter(1130, '', '上海金桥钢材有限公司')
-  expect(await offer()).toMatchObject({ chosen: 'ask', isSure: false })
+  expect(await offer()).toMatchObject({ chosen: 'awaited', isSure: false })
   const { iid } = (await inside((change) => PURCHASES.all(change)))[0]!
   await post('/pur/receipt/create', { iid, total: 100, good: 100, why: '其他', wh: 'WH-02', loc: '' })
   await book(early)
@@ -337,7 +337,7 @@ test('an invoice that is left for later stays so, until somebody takes it up aga
   const { items } = await get('/fin/health')
   const check = items.find(({ name }: { name: string }) => name === '发票入账')
   expect(check).toMatchObject({ state: 'ok', hint: '1 张暂不入账，其余都已入账' })
-  expect(await book(id, 'expense')).toMatchObject({ created: 1, total: 113 })
+  expect(await book(id, 'expense')).toMatchObject({ created: 1, pays: 113 })
   expect(await ends()).toEqual({ 6602: 100, 2221: -13, 1002: -113 })
 })
 

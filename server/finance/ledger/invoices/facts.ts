@@ -13,12 +13,12 @@ import {
 import { groupBy } from '../../../../api/groups'
 import { sum } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import type { Payment } from '../../../../api/purchasing/hub/records'
+import { PAYMENT_STATES } from '../../../../api/purchasing/hub/states'
 import { daysOfTerm } from '../../../../api/sales/customers/party-rules'
 import { dayText, shortDay } from '../../../../api/times'
-import { numbersIn } from '../../../../api/warehouse/wanted'
 import type { InCompany } from '../../../base/lists'
-import { SUPPLIER_PAYMENTS } from '../../../purchasing/hub/records'
+import { orderedLines } from '../../../purchasing/goods-to-come'
+import { deliveriesPaidBy, paymentOf, paymentsTo } from '../../../purchasing/hub/records'
 import { SUPPLIERS } from '../../../purchasing/suppliers'
 import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
 import { VENDORS } from '../../../warehouse/masters/vendors'
@@ -37,7 +37,8 @@ export interface OpenItem {
   cents: number
   /** The stock document of a delivery. It is owed on the seller's account. */
   doc?: number
-  /** The order of 采购付款, which pays it. */
+  order?: string
+  /** The order, where it is one of 采购付款, which pays it. */
   hub?: string
   /** The voucher of anything else, whose tax may be booked by it. */
   voucher?: number
@@ -66,6 +67,8 @@ export interface Seller {
   offered: readonly OpenItem[]
   /** The categories of earlier invoices that were expenses. */
   expenses: readonly string[]
+  /** Goods that were ordered from them are still to come. */
+  awaits: boolean
   /** So many days the seller's record gives the company to pay. */
   days: number
 }
@@ -79,8 +82,8 @@ export interface Facts {
   /** Expenses and assets that were entered without an invoice. */
   entries: readonly OpenItem[]
   assets: readonly Asset[]
-  /** The payment orders of 采购付款 that use these invoices. */
-  payments: ReadonlyMap<string | undefined, Payment>
+  /** By the payment order of 采购付款 that uses an invoice: whether that is paid, and the deliveries that the invoice pays. */
+  payments: ReadonlyMap<string | undefined, { isPaid: boolean; items: readonly OpenItem[] }>
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): SubjectCode
@@ -99,10 +102,10 @@ export async function factsFor(
   uses: Uses = {},
 ): Promise<Facts> {
   const claims = new Map<string, VoucherLine>()
-  const payments = new Map<string, Payment>()
+  const payments = new Map<string, { isPaid: boolean; items: readonly OpenItem[] }>()
   for (const { claim, payment } of invoices) {
     if (claim) claims.set(claim, await expenseOf(reading, claim))
-    if (payment) payments.set(payment, (await SUPPLIER_PAYMENTS.get(reading, payment))!)
+    if (payment) payments.set(payment, await paidAtHub(reading, payment))
   }
   const entries = await enteredWithoutInvoice(reading)
   const subjects = new Map((await ITEMS.all(reading)).map(({ id, subject }) => [id, subject]))
@@ -113,6 +116,30 @@ export async function factsFor(
     payments,
     claims,
     expenseOn: ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
+  }
+}
+
+/** Several payment orders may pay by one invoice. */
+async function paidAtHub(reading: InCompany, no: string) {
+  const { st, supId, invoice } = await paymentOf(reading, no)
+  const all = (await paymentsTo(reading, supId)).filter((each) => each.invoice.no === invoice.no)
+  const items = (await deliveriesPaidBy(reading, all)).map((delivery) => itemOf(delivery, true))
+  return {
+    isPaid: PAYMENT_STATES[st].paid === true,
+    items: [...new Map(items.map((item) => [item.key, item])).values()],
+  }
+}
+
+function itemOf({ id: doc, at, mat, record, owed: cents }: Delivery, isAtHub: boolean, whose = ''): OpenItem {
+  const day = at.slice(0, 10)
+  return {
+    key: `${doc}`,
+    text: `${shortDay(day)} ${mat} 的货款${whose}`,
+    day,
+    cents,
+    doc,
+    order: record || `${doc}`,
+    hub: isAtHub ? record : undefined,
   }
 }
 
@@ -128,26 +155,30 @@ async function sellersOf(
   const suppliers = [...vendors, ...archive]
   const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
   const deliveries = await openDeliveries(reading)
+  const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
   const sellers = new Map<string, Seller>()
-  for (const [seller, own] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
+  for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
     // Whose goods somebody chooses for an invoice has sent it.
-    const chosen = own.flatMap(({ id }) => uses[id]?.split(' ') ?? [])
+    const chosen = sent.flatMap(({ id }) => uses[id]?.split(' ') ?? [])
     const delivery = deliveries.find(({ id }) => chosen.includes(`${id}`))
     // The records often have a short name: 金桥钢材 for 上海金桥钢材有限公司.
     const [named] = suppliers
       .filter(({ name }) => seller.includes(foldedName(name)))
       .toSorted((one, other) => other.name.length - one.name.length)
-    const earlier = delivery || named || !seller ? [] : await bookedBefore(reading, own[0]!.seller)
+    const earlier = delivery || named || !seller ? [] : await bookedBefore(reading, sent[0]!.seller)
     const supplier = nameOf((delivery ?? earlier.find(({ vid }) => vid))?.vid ?? named?.id)
-    const name = supplier ?? own[0]!.seller
+    const name = supplier ?? sent[0]!.seller
     const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
     const ids = suppliers.filter(isSeller).map(({ id }) => id)
-    const itemOf = ({ id: doc, at, mat, rel, vid, owed: cents }: Delivery): OpenItem => {
-      const [day, whose] = [at.slice(0, 10), supplier ? '' : `（${nameOf(vid) ?? '没有写明供应商'}）`]
-      const hub = archive.some(({ id }) => id === vid) ? numbersIn(rel)[0] : undefined
-      return { key: `${doc}`, text: `${shortDay(day)} ${mat} 的货款${whose}`, day, cents, doc, hub }
-    }
-    const open = deliveries.filter(({ vid }) => !supplier || ids.includes(vid)).map(itemOf)
+    const own = deliveries.filter(({ vid }) => !supplier || ids.includes(vid))
+    const open = [...groupBy(own, ({ id, record }) => record || id).values()].flat().map((delivery) => {
+      const whose = supplier ? '' : `（${nameOf(delivery.vid) ?? '没有写明供应商'}）`
+      return itemOf(
+        delivery,
+        archive.some(({ id }) => id === delivery.vid),
+        whose,
+      )
+    })
     const newest = open.map(({ doc = 0 }) => doc).toSorted((one, other) => other - one)
     const isOffered = ({ day, doc = 0 }: OpenItem) =>
       day.slice(0, 7) <= month && doc >= (newest[MOST - 1] ?? 0)
@@ -161,6 +192,7 @@ async function sellersOf(
       open: supplier ? open : [],
       offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
       expenses: earlier.filter(({ vid }) => vid === null).map(({ data }) => JSON.parse(data).category),
+      awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: term ? daysOfTerm(term) : 0,
     })
   }

@@ -144,7 +144,7 @@ test('money, debts, stock and tax equal the hand-kept book', async () => {
   expect(waiting).toBe(1)
   expect(await post('/fin/invoice/to-voucher', { ids, seen })).toMatchObject({
     created: 29,
-    total: seen.pays,
+    pays: seen.pays,
   })
   await books.expectAlike()
   expect(await get('/fin/stock/gap')).toMatchObject({ gap: 0 })

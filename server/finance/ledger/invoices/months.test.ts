@@ -24,6 +24,10 @@ const PROOF = {
 }
 const TRANSFER = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
 
+/** What people type beside an invoice for goods, and beside one for anything else. */
+const GOODS = ['', '', '原材料', '材料款', '货款', '鞋底', '材料费', '采购']
+const EXPENSES = ['办公费', '办公费', '电话费', '物业费', '水电费', '房租', '宽带']
+
 /** How a seller is paid: with the invoice, by hand before it, by hand at the end, or later than that. */
 const TERMS = ['bank', 'bank', 'before', 'credit', 'never'] as const
 
@@ -43,6 +47,7 @@ function dice(seed: number) {
 /** What the accountant knows of an invoice. */
 interface Meant {
   id: number
+  who: string
   /** The papers of its goods; none for an expense. */
   docs?: number[]
   isHere(): boolean
@@ -51,7 +56,7 @@ interface Meant {
   booked(): void
 }
 
-const isWaiting = (key: string) => /^(awaited|later|tooMuch|offset)/.test(key)
+const isWaiting = (key: string) => /^(awaited|later|ask)/.test(key)
 const isForGoods = (key: string) => /^(goods|part|booked)/.test(key)
 
 async function play(company: number, seed: number) {
@@ -74,8 +79,13 @@ async function play(company: number, seed: number) {
   }
   let changed = 0
   let invoices = 0
+  /** One of the suppliers has another name on its invoices. */
+  const other = oneOf(['金桥钢材', '南坡五金', '远山包装'])
+  const onInvoice = (who: string) => (who === other ? '永康市鸿达经营部' : who)
+  const wrong: string[] = []
 
-  async function enter(seller: string, total: number, category = '') {
+  async function enter(who: string, total: number, category = oneOf(GOODS)) {
+    const seller = onInvoice(who)
     const amount = round(total / 1.13)
     const tax = round(total - amount)
     const number = String(10_000_000 + ++invoices)
@@ -198,7 +208,7 @@ async function play(company: number, seed: number) {
         spend('cf_goods', pays())
         paid += pays()
       }
-      waiting.push({ id, docs, isHere: () => !left, pays, booked })
+      waiting.push({ id, who, docs, isHere: () => !left, pays, booked })
       bills.push({ docs, net: total - tax })
     })
     // Later, more of it goes back, with a red invoice, and what was paid for it comes back in the end.
@@ -219,24 +229,20 @@ async function play(company: number, seed: number) {
         const more = round(red * price - refund)
         keep({ 1403: round(more - tax), 2202: -more, 2221: tax })
       }
-      waiting.push({ id, docs: docsBack, isHere: () => true, pays: () => 0, booked })
+      waiting.push({ id, who, docs: docsBack, isHere: () => true, pays: () => 0, booked })
       bills.push({ docs: docsBack, net: -refund - tax })
     })
   }
 
+  /** Its deliveries have an invoice together, or one each, and each of these tells another price. */
   function orderOfHub(who: string, supId: string, sku: string, name: string, day: number) {
     const { price, qty, parts, rise, worth } = goods()
     const deposit = chance(0.25) ? Math.round(worth * 0.3) : 0
-    const total = round(worth * rise)
+    const isApart = parts.length > 1 && chance(0.6)
+    const rises = isApart ? parts.map(() => 1 + (below(12) - 4) / 100) : [rise]
     const isPaid = chance(0.7)
-    played.push(`采购付款 ${who} ${parts}×${price}, ${total}, ${deposit}, ${isPaid}`)
-    const docs: number[] = []
-    let [po, number, left, last, more] = ['', '', parts.length, day, round(total - worth)]
-    /** The invoice or the payment tells the price, whichever comes first. */
-    const tellPrice = () => {
-      keep({ 1403: more, 2202: -more })
-      more = 0
-    }
+    played.push(`采购付款 ${who} ${parts}×${price}, ${rises}, ${deposit}, ${isPaid}`)
+    let [po, last] = ['', day]
     at(day, async () => {
       const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), unit: '张' }
       po = (await post('/pur/po/save', { ...terms, supId, name, sku, qty, price })).no
@@ -245,35 +251,51 @@ async function play(company: number, seed: number) {
       keep({ 1123: deposit, 1002: -deposit })
       spend('cf_goods', deposit)
     })
-    for (const part of parts)
-      at((last += 1 + below(6)), async () => {
+    const arrivals = parts.map((part) => {
+      const arrival = { day: (last += 1 + below(6)), doc: 0, grn: '' }
+      at(arrival.day, async () => {
         const counts = [{ ok: part, bad: 0 }]
-        await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts, ...PROOF })
+        arrival.grn = (
+          await post('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts, ...PROOF })
+        ).no
         keep({ 1403: part * price, 2202: -part * price })
-        left--
-        docs.push(await moved(sku, part))
+        arrival.doc = await moved(sku, part)
       })
-    useUp(sku, parts[0]!, last, 'WH-01')
-    const invoiced = Math.max(day + 1, last - 3 + below(20))
-    at(invoiced, async () => {
-      const { id, tax, ...own } = await enter(who, total)
-      number = own.number
-      function booked() {
-        tellPrice()
-        keep({ 1403: -tax, 2221: tax })
-      }
-      waiting.push({ id, docs, isHere: () => !left, pays: () => 0, booked })
-      bills.push({ docs, net: total - tax })
+      return arrival
     })
-    const asked = Math.max(invoiced, last) + 1 + below(10)
-    let payment = { no: '', offset: 0 }
-    if (isPaid) {
+    useUp(sku, parts[0]!, last, 'WH-01')
+    for (const [turn, rise] of rises.entries()) {
+      const own = isApart ? [arrivals[turn]!] : arrivals
+      const ordered = (isApart ? parts[turn]! : qty) * price
+      const total = round(ordered * rise)
+      const came = own.at(-1)!.day
+      let [number, more] = ['', round(total - ordered)]
+      const docs: number[] = []
+      /** The invoice or the payment tells the price, whichever comes first. */
+      const tellPrice = () => {
+        keep({ 1403: more, 2202: -more })
+        more = 0
+      }
+      at(came, () => docs.push(...own.map(({ doc }) => doc)))
+      const invoiced = Math.max(day + 1, came - 3 + below(20))
+      at(invoiced, async () => {
+        const { id, tax, ...paper } = await enter(who, total)
+        number = paper.number
+        function booked() {
+          tellPrice()
+          keep({ 1403: -tax, 2221: tax })
+        }
+        waiting.push({ id, who, docs, isHere: () => docs.length > 0, pays: () => 0, booked })
+        bills.push({ docs, net: total - tax })
+      })
+      const asked = Math.max(invoiced, came) + 1 + below(10)
+      let payment = { no: '', offset: 0 }
+      if (!isPaid) continue
       at(asked, async () => {
         const paper = { type: '增值税专用发票', code: '', no: number, date: dayText(), img: [PICTURE] }
-        const invoice = { ...paper, amt: total }
-        const request = { po, planDate: '', budgetItem: '', memo: '', invoice }
-        const amt = total < worth ? total : undefined
-        payment = await post('/pur/pay/request', { ...request, amt })
+        const request = { po, planDate: '', budgetItem: '', memo: '', invoice: { ...paper, amt: total } }
+        const [amt, grns] = [total < ordered ? total : undefined, own.map(({ grn }) => grn)]
+        payment = await post('/pur/pay/request', { ...request, amt, grns })
         keep({ 2202: payment.offset, 1123: -payment.offset })
       })
       at(asked + below(8), async () => {
@@ -312,14 +334,14 @@ async function play(company: number, seed: number) {
       spend('cf_other_out', total)
     })
     at(day + 1 + below(15), async () => {
-      const { id, tax } = await enter(who, total, '办公费')
+      const { id, tax } = await enter(who, total, oneOf(EXPENSES))
       function booked() {
         keep({ 6602: -tax, 2221: tax })
         if (isPaid) return
         keep({ 6602: total, 2202: pays() - total, 1002: -pays() })
         spend('cf_other_out', pays())
       }
-      waiting.push({ id, isHere: () => true, pays, booked })
+      waiting.push({ id, who, isHere: () => true, pays, booked })
     })
   }
 
@@ -335,12 +357,12 @@ async function play(company: number, seed: number) {
     let shown = await look()
     const choose = async (choices: Record<string, string> | undefined, of: number | string, key: string) => {
       choices![of] = key
-      changed++
+      if (choices === uses) changed++
       shown = await look()
     }
     // What is chosen for one may change what is proposed for another.
-    for (let before = -1, turns = 0; before < changed && turns < 4; turns++) {
-      before = changed
+    for (let before = '', turns = 0; before !== JSON.stringify([uses, paid]) && turns < 4; turns++) {
+      before = JSON.stringify([uses, paid])
       for (const { id, docs = [], isHere } of waiting) {
         const own = shown.list.find((each) => each.id === id)!
         const meant = own.deliveries.map(({ key }) => key).filter((key) => docs.includes(Number(key)))
@@ -353,25 +375,22 @@ async function play(company: number, seed: number) {
               (!docs.length || key === 'booked' || key.split(' ').slice(1).join() === meant.join())
             : isWaiting(key)
         if (isRight(own.chosen)) continue
+        if (own.isSure) wrong.push(`${own.chosen} of ${own.total}`)
         const other = own.purposes.find(({ key }) => isRight(key))
         await choose(uses, id, other?.key ?? `goods ${meant.join(' ')}`)
       }
       for (const { seller, pays, payments } of shown.sellers) {
         const own = waiting.filter(({ id }) => shown.list.find((each) => each.id === id)!.seller === seller)
         const due = sum(own, (each) => (each.isHere() ? toCents(each.pays()) : 0))
-        const who = shown.list.find((each) => each.id === own[0]!.id)!.seller
+        const [{ who }] = own as [Meant]
         const less = Math.min(due, toCents(credits.get(who) ?? 0))
         const meant = due - less
         netted.set(who, {
           less: less / 100,
           line: own.some(({ docs, pays }) => docs && pays() > 0) ? 'cf_goods' : 'cf_other_out',
         })
-        if (payments.length && pays !== meant)
-          await choose(
-            paid,
-            seller,
-            meant ? `bank ${meant}` : payments.find(({ key }) => key !== 'bank')!.key,
-          )
+        if (!payments.length || pays === meant) continue
+        await choose(paid, seller, meant ? `bank ${meant}` : payments.find(({ key }) => key !== 'bank')!.key)
       }
     }
     const chosen = { ids: shown.list.map(({ id }) => id), uses, paid }
@@ -438,13 +457,20 @@ async function play(company: number, seed: number) {
     on(dayText(day, instantOf(`${months[0]}-03`)))
     await run()
   }
-  return { ...books, played: played.join('\n'), waiting, flows, worth }
+  return { ...books, played: played.join('\n'), waiting, flows, worth, wrong, changed, invoices }
 }
 
 const SEEDS = [1, 2, 21, 22, 38, 138, 5010, 6080, 7111, 9009, 700_058, 700_091, 750_123]
 
+const all = { changed: 0, invoices: 0 }
+
 test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) => {
-  const { get, post, months, keptOn, played, waiting, flows, worth } = await play(20_000 + seed, seed)
+  const { get, post, months, keptOn, waiting, flows, worth, wrong, ...own } = await play(20_000 + seed, seed)
+  const { played, changed, invoices } = own
+  expect(wrong, played).toEqual([])
+  // Who has another name on their invoices is asked about once.
+  all.changed += Math.max(0, changed - 1)
+  all.invoices += invoices
   expect(waiting, played).toEqual([])
   // Also before anybody settles it, the stock is worth what its invoices tell.
   const { worth: held, gap } = await get('/fin/stock/gap')
@@ -476,4 +502,8 @@ test.each(SEEDS)('the random months %s end like a plain ledger', async (seed) =>
       round(sum(lines, (line) => flows.get(`${line} ${month}`) ?? 0)),
     )
   }
+})
+
+test('of thirty invoices, an accountant chooses at most three otherwise', () => {
+  expect(all.changed / all.invoices).toBeLessThanOrEqual(3 / 30)
 })

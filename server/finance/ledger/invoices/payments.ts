@@ -44,7 +44,7 @@ export function paymentsTo(all: readonly Proposal[], taken: Taken, chosen = '') 
     const isAtHub = !each.purpose.isPaid && each.purpose.items.some(({ hub }) => hub)
     each.isOwed = isAtHub || (key !== 'paid' && dues[at]! > 0 && !each.pays && !each.ahead)
   }
-  return { payments: total ? payments : [], paid: key, pays, isSure: key === 'owed' || pays === total }
+  return { payments: total ? payments : [], paid: key, pays }
 }
 
 const byBank = (key: string, pays: number): Payment => {

@@ -121,7 +121,7 @@ test('a claim without an invoice has paid it; the tax comes off the expense wher
   await post('/expense/claim/decide', { no, act: 'pass' }, 'manager')
   const id = await enter('顺达物流', 100, 9, '运输费用')
   expect(await offers()).toEqual([[expect.stringContaining('已付：'), '费用 运输费用']])
-  expect((await book([id])).total).toBe(0)
+  expect((await book([id])).pays).toBe(0)
   expect(await ends()).toMatchObject({ 6601: 100, 2221: -9 })
 })
 
@@ -169,7 +169,7 @@ test('whoever pays one of two invoices afterwards pays it once, and the other on
   })
   // Its invoice leaves their voucher. The other one stays booked, and the next tap deducts the tax of this one.
   expect(await ends()).toEqual({ 1403: 226, 6602: 100, 2221: -13, 1002: -339 })
-  expect(await book(ids)).toMatchObject({ created: 1, total: 0 })
+  expect(await book(ids)).toMatchObject({ created: 1, pays: 0 })
   expect(await ends()).toEqual({ 1403: 200, 6602: 100, 2221: -39, 1002: -339 })
 })
 
@@ -190,7 +190,7 @@ test('what 采购付款 has to pay stays a debt until then, with its tax deducte
   await orderAtHub(post, '远山包装', 226)
   const ids = [await enter('远山包装', 200, 26), await enter('电信', 100, 13, '办公费')]
   expect(await offers()).toEqual([[expect.stringContaining('木箱 的货款'), '费用'], ['费用 办公费']])
-  expect(await book(ids)).toMatchObject({ created: 2, total: 113 })
+  expect(await book(ids)).toMatchObject({ created: 2, pays: 113 })
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 6602: 100, 2221: -39, 1002: -113 })
 })
 
@@ -214,7 +214,7 @@ test('a delivery of 采购付款 may have two invoices, the first booked before 
     await post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', amt, invoice })
     const [{ purposes, chosen }] = (await get('/fin/invoice/to-book')).list
     const { key } = purposes.find(({ text }: Choice) => text.includes('另开票')) ?? { key: chosen }
-    expect(await book([id], { [id]: key })).toMatchObject({ created: 1, total: 0 })
+    expect(await book([id], { [id]: key })).toMatchObject({ created: 1, pays: 0 })
   }
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 2221: -26 })
 })
@@ -258,7 +258,7 @@ test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole p
   expect((await offers())[0][0]).toBe('请选择用途')
   expect(await book([early])).toMatchObject({ created: 0 })
   await books.buy(steel, sku, 10, 113)
-  expect(await book([early])).toMatchObject({ created: 1, total: 0 })
+  expect(await book([early])).toMatchObject({ created: 1, pays: 0 })
   expect(await ends()).toEqual({ 5101: 1000, 1403: 1000, 2221: -260, 1002: -2260 })
 
   // Half was paid ahead for a machine.
@@ -274,7 +274,7 @@ test.each(['1123', '2202'])('what was paid ahead by hand on %s bears the whole p
   })
   const machine = await enter('金桥钢材', 10_000, 1300)
   expect((await offers())[0][0]).toContain('剪板机（原值 ¥10,000）')
-  expect(await book([machine])).toMatchObject({ total: 5650 })
+  expect(await book([machine])).toMatchObject({ pays: 5650 })
   expect(await ends()).toEqual({ 1601: 10_000, 5101: 1000, 1403: 1000, 2221: -1560, 1002: -13_560 })
 })
 
@@ -367,7 +367,7 @@ test.each([
 })
 
 test('an invoice that comes before its ordered goods waits for them', async () => {
-  const { voucher, enter, offers, book, ends, post, ...books } = await opened()
+  const { voucher, enter, book, ends, post, get, ...books } = await opened()
   const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
   const supplier_id = await books.supplier('金桥钢材')
   await books.buy(supplier_id, sku, 30, 113)
@@ -383,7 +383,7 @@ test('an invoice that comes before its ordered goods waits for them', async () =
   // Those of the goods that have come don't.
   for (const sheets of [10, 20]) await book([await enter('金桥钢材', sheets * 100, sheets * 13)])
   const early = await enter('金桥钢材', 1000, 130)
-  expect((await offers())[0][0]).toBe('请选择用途')
+  expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ chosen: 'awaited' }])
   expect(await book([early])).toMatchObject({ created: 0 })
   expect(await ends()).toEqual({ 1403: 3000, 2221: -390, 1002: -3390 })
 })
@@ -395,7 +395,7 @@ test.each([
 ])(
   'an invoice for a whole order, %s, waits for the goods that are still to come',
   async (_, amount, tax, last) => {
-    const { enter, offers, book, ends, post, get, inside, ...books } = await opened()
+    const { enter, book, ends, post, get, inside, ...books } = await opened()
     const { sku } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 113 }))
     const supplier_id = await books.supplier('金桥钢材')
     const order = { supplier_id, expect_date: dayText(), wh: 'WH-02', items: [{ sku, qty: 30, price: 113 }] }
@@ -410,7 +410,7 @@ test.each([
     await arrive(20 - last)
     const whole = await enter('金桥钢材', amount - 1000, tax - 130)
     // Where only a little is still to come, the accountant has to know that.
-    if (last > 1) expect((await offers())[0][0]).toBe('请选择用途')
+    if (last > 1) expect((await get('/fin/invoice/to-book')).list).toMatchObject([{ chosen: 'awaited' }])
     expect(await book([whole], last > 1 ? undefined : { [whole]: 'later' })).toMatchObject({ created: 0 })
     await arrive(last)
     const [{ purposes }] = (await get('/fin/invoice/to-book')).list

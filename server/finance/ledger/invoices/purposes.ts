@@ -4,7 +4,6 @@ import { FIXED_ASSET, MATERIAL } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { roundedYuan, takenInTurn, toCents, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import { PAYMENT_STATES } from '../../../../api/purchasing/hub/states'
 import { costOf, type Facts, type OpenItem, type Seller, type Uses } from './facts'
 import type { VoucherLine } from '../voucher-draft'
 
@@ -20,6 +19,8 @@ export interface Purpose extends Choice {
   bookedOn?: VoucherLine
   /** The records tell that it is for this, unless something before it is likely, too. */
   isLikely?: boolean
+  /** Nothing else costs just that. */
+  isSure?: boolean
   /** It isn't booked yet. */
   waits?: true
   /** A claim or 采购付款 has paid it. */
@@ -46,6 +47,7 @@ export interface Proposal {
 export type Taken = Map<string, number>
 
 const LATER: Purpose = { key: 'later', text: '暂不入账', items: [], waits: true }
+const AWAITED: Purpose = { key: 'awaited', text: '等货入库后入账', items: [], waits: true, isLikely: true }
 const ASK: Purpose = { key: 'ask', text: '请选择用途', items: [], waits: true }
 
 /** What one invoice takes, the next can't be for. `uses` has what the accountant has chosen. */
@@ -55,7 +57,7 @@ export function proposalsFor(invoices: readonly FinanceInvoice[], facts: Facts, 
   // Those with a choice come first, then those that cost just what has come, and the oldest of these.
   const inTurn = groupBy(invoices.toReversed(), (invoice): number => {
     const total = toCents(invoice.total)
-    return uses[invoice.id] ? 0 : costOf(nearest(sellerOf(invoice, facts).offered, total)) === total ? 1 : 2
+    return uses[invoice.id] ? 0 : nearest(sellerOf(invoice, facts).offered, total).gap ? 2 : 1
   })
   for (const invoice of [0, 1, 2].flatMap((turn) => inTurn.get(turn) ?? [])) {
     const proposal = proposalFor(invoice, facts, taken, uses[invoice.id])
@@ -69,7 +71,10 @@ const sellerOf = ({ seller }: FinanceInvoice, { sellers }: Facts) => sellers.get
 
 function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen?: string): Proposal {
   const [seller, cents] = [sellerOf(invoice, facts), toCents(invoice.total)]
-  const wanted = chosen || (invoice.later ? LATER.key : '')
+  // What was left for later is asked about anew once more goods have come.
+  const { later } = invoice
+  const isLeft = later && !seller.open.some(({ doc = 0 }) => doc > Number(later))
+  const wanted = chosen || (isLeft ? LATER.key : '')
   const purposes = purposesOf(invoice, facts, taken, wanted.split(' '))
   const free = purposes.filter(({ items }) => items.every(({ doc, key }) => doc || !taken.has(key)))
   const found = free.find(({ key, isLikely }) => (wanted ? key === wanted : isLikely))
@@ -80,19 +85,22 @@ function proposalFor(invoice: FinanceInvoice, facts: Facts, taken: Taken, chosen
 
 /** Everything that an invoice may be for: goods first, whatever its category says. */
 function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked: string[]): Purpose[] {
-  const { category, itemId, payment, claim } = invoice
+  const { category, itemId, payment, claim, idate } = invoice
   const booked = { key: 'booked', text: `随 ${payment ?? claim} 记账`, isPaid: true, isLikely: true } as const
   if (claim) return [{ ...booked, items: [], bookedOn: facts.claims.get(claim)! }]
 
   const total = toCents(invoice.total)
-  const { open, offered, expenses } = sellerOf(invoice, facts)
-  // A payment order names the order whose goods it pays.
+  const { open, offered, expenses, awaits } = sellerOf(invoice, facts)
   const paidBy = facts.payments.get(payment)
-  const left = without(offered, taken).filter(({ hub }) => !paidBy || hub === paidBy.po)
+  const left = without(paidBy ? paidBy.items : offered, taken)
   const chosen = left.filter(({ key }) => ticked.includes(key))
-  const came = open.length ? left.filter(({ doc }) => doc) : []
-  const goods = goodsFor(chosen.length ? chosen : nearest(came, total), total)
-  if (paidBy && (PAYMENT_STATES[paidBy.st].paid || !goods.length)) {
+  // What goes back after an invoice has one of its own.
+  const isMeant = ({ doc, cents, day }: OpenItem) =>
+    doc && (total < 0 ? cents < 0 : cents > 0 || day <= (idate || day))
+  const came = paidBy || open.length ? left.filter(isMeant) : []
+  const found = nearest(came, total)
+  const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
+  if (paidBy?.isPaid || (paidBy && !goods.length)) {
     const { items = [], isLikely = true } = goods.find((each) => each.isLikely) ?? goods[0] ?? {}
     return [{ ...booked, items, isLikely }, LATER]
   }
@@ -111,7 +119,7 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${category}`.trim(), items: [], bookedOn: { code } }
   const [whole, part] = [goods.slice(0, 1), goods.slice(1)]
   const likely = [...whole, ...entered, ...assetsFor(invoice, facts)]
-  return [...likely, { ...expense, isLikely: isExpense }, ...part, LATER]
+  return [...likely, { ...expense, isLikely: isExpense }, ...part, ...(awaits ? [AWAITED] : []), LATER]
 }
 
 /** An asset that has cost just that, with its tax or without. */
@@ -127,21 +135,28 @@ function assetsFor(invoice: FinanceInvoice, { assets }: Facts): Purpose[] {
     })
 }
 
-/** Neighbours whose sum comes nearest to the total. */
+/**
+ * Neighbours whose sum comes nearest to the total, and whether no others come as near. An invoice that doesn't cost just that is rather for
+ * whole orders, with what went back of them.
+ */
 function nearest(all: readonly OpenItem[], total: number) {
-  let best = { gap: Infinity, start: 0, end: 0 }
+  const begins = (at: number) => all[at]?.order === undefined || all[at - 1]?.order !== all[at].order
+  let best = { gap: Infinity, start: 0, end: 0, isOnly: true }
   for (const start of all.keys()) {
     let left = total
     for (let end = start + 1; end <= all.length; end++) {
       left -= all[end - 1]!.cents
-      if (Math.abs(left) < best.gap) best = { gap: Math.abs(left), start, end }
+      const part = left && !(begins(start) && begins(end)) ? Math.abs(total) * MUCH : 0
+      const gap = Math.abs(left) + part
+      if (gap < best.gap) best = { gap, start, end, isOnly: true }
+      else if (gap === best.gap) best.isOnly = false
     }
   }
-  return all.slice(best.start, best.end)
+  return { ...best, items: all.slice(best.start, best.end) }
 }
 
 /** An invoice may tell another price than the order, or be for a part of the goods. */
-function goodsFor(items: readonly OpenItem[], total: number): Purpose[] {
+function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Purpose[] {
   if (!items.length) return []
   const keys = items.map(({ key }) => key).join(' ')
   const text = `${items[0]!.text}${items.length > 1 ? ` 等 ${items.length} 批` : ''}`
@@ -149,7 +164,14 @@ function goodsFor(items: readonly OpenItem[], total: number): Purpose[] {
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const isLikely = Math.abs(more) <= Math.abs(total) * MUCH
   const [{ bookedOn }] = items as [OpenItem]
-  const whole = { key: `goods ${keys}`, text: text + price, items, isLikely, bookedOn }
+  const whole = {
+    key: `goods ${keys}`,
+    text: text + price,
+    items,
+    isLikely,
+    isSure: isOnly && !more,
+    bookedOn,
+  }
   if (more * total >= 0) return [whole]
   const costs = takenInTurn(
     total,
