@@ -48,9 +48,7 @@ let newOrder: ReturnType<typeof orderForm> | undefined
 let stores: Branch[] = []
 const ordersReach = reach()
 
-type Reload = () => unknown
-
-export function vStore() {
+export function vStore(): Promise<void> {
   if (openTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
   if (openTab === 'stores')
     return service({
@@ -65,9 +63,9 @@ export function vStore() {
         apiGet('/store/list'),
         apiGet(`/store/orders?store_id=${chosenStore}&limit=${ordersReach.newest}`),
       ),
-    content([list, orders], screen) {
+    content([list, orders], { draw }) {
       stores = list
-      return ordersTab(orders, screen)
+      return ordersTab(orders, draw)
     },
   })
 }
@@ -75,7 +73,7 @@ export function vStore() {
 function frame(content: View) {
   return page(
     { back: TO_WORKBENCH, title: '🏬 门店版', sub: '门店接单 · 订单跟踪 · 业绩排行' },
-    tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+    tabs(TABS, openTab, (tab) => ((openTab = tab), vStore())),
     content,
   )
 }
@@ -99,8 +97,8 @@ function orderForm() {
   })
 }
 
-function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; reload: Reload }) {
-  const toggleForm = () => ((newOrder = newOrder ? undefined : orderForm()), redraw())
+function ordersTab(orders: BranchOrder[], draw: () => void) {
+  const toggleForm = () => ((newOrder = newOrder ? undefined : orderForm()), draw())
   const entering = newOrder?.view(
     '保存订单',
     async ({ store_id = 0, qty = 0, price = 0, need_date, ...texts }) => {
@@ -109,7 +107,7 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
       if (
         await saved(apiPost('/store/orders/save', order), {
           alert: true,
-          next: () => (toggleForm(), reload()),
+          next: () => (toggleForm(), redraw()),
         })
       )
         newOrder = undefined
@@ -119,17 +117,13 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
   return [
     entering ? card('新接单', entering) : nothing,
     ifMay('store.edit', adding(newOrder ? '收起表单' : '+ 新接单', toggleForm)),
-    chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), reload())),
-    rows(
-      orders,
-      (order) => orderRow(order, reload),
-      may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单',
-    ),
+    chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), redraw())),
+    rows(orders, (order) => orderRow(order), may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单'),
     ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
   ]
 }
 
-function orderRow(order: BranchOrder, reload: Reload) {
+function orderRow(order: BranchOrder) {
   const { id, customer, phone, order_no, store_name, status, product, spec } = order
   const { qty, price, amount, need_date, remark } = order
   return row({
@@ -147,20 +141,20 @@ function orderRow(order: BranchOrder, reload: Reload) {
     ].filter(Boolean),
     buttons: may('store.edit') && [
       statusButtons(BRANCH_STEPS, status, BRANCH_STATES[status].open, (next) =>
-        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), reload),
+        saveAndShow(apiPost('/store/orders/update', { id, ...editOf({ status }, { status: next }) }), redraw),
       ),
-      qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order, reload), 'small'),
+      qty > 0 && !BRANCH_STATES[status].cancelled && button('退货', () => takeBack(order), 'small'),
       button(
         '删',
-        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), reload),
+        () => deleteAfter('删除该订单？', () => apiPost('/store/orders/del', { id }), redraw),
         'small danger',
       ),
     ],
   })
 }
 
-const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: BranchOrder, reload: Reload) =>
-  askWhatCameBack({ order_no, lines: [{ id, name, price, qty }], total }, reload, ({ lines, refund }) =>
+const takeBack = ({ id, order_no, product: name, price, qty, amount: total }: BranchOrder) =>
+  askWhatCameBack({ order_no, lines: [{ id, name, price, qty }], total }, redraw, ({ lines, refund }) =>
     apiPost('/store/orders/return', { id, qty: lines[0]!.qty, refund, seen: { amount: total } }),
   )
 
@@ -173,7 +167,7 @@ function storesTab(list: Branch[]) {
         store.address || '—',
       ],
       buttons: may('store.edit') && [
-        button('编辑', () => saveStore(store, redraw), 'small'),
+        button('编辑', () => saveStore(store), 'small'),
         button(
           '删除',
           () =>
@@ -189,13 +183,13 @@ function storesTab(list: Branch[]) {
   return [
     ifMay(
       'store.edit',
-      adding('+ 新增门店', () => saveStore(undefined, redraw)),
+      adding('+ 新增门店', () => saveStore()),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 
-async function saveStore(before: Branch | undefined, next: Reload) {
+async function saveStore(before?: Branch) {
   const { name = '', address = '', manager = '', phone = '' } = before ?? {}
   const opened = { name, address, manager, phone }
   const store = { ...opened }
@@ -211,7 +205,7 @@ async function saveStore(before: Branch | undefined, next: Reload) {
     if (!store.name) return
   }
   const body = before ? { id: before.id, ...editOf(opened, store) } : store
-  await saveAndShow(apiPost('/store/save', body), next, { alert: true })
+  await saveAndShow(apiPost('/store/save', body), redraw, { alert: true })
 }
 
 function statsTab({ month, trend, stores, byStatus }: BranchStats) {

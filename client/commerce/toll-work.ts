@@ -47,7 +47,7 @@ export function vOEM() {
         '加工单',
         rows(
           orders,
-          (order) => orderRow(order, redraw),
+          (order) => orderRow(order),
           may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单',
         ),
         shown.more('更早的加工单', orders.length >= shown.newest),
@@ -74,7 +74,7 @@ function figures({ total: { n, fee, lossRate }, stock }: TollStats) {
   ]
 }
 
-function orderRow(order: TollOrder, reload: () => unknown) {
+function orderRow(order: TollOrder) {
   const {
     id,
     customer,
@@ -103,15 +103,15 @@ function orderRow(order: TollOrder, reload: () => unknown) {
           >（${loss}）</span
         >`,
       [
-        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order, reload)) : `加工费 ¥${fee}`,
+        may('oem.edit') ? link(`加工费 ¥${fee}`, () => correctPrice(order, redraw)) : `加工费 ¥${fee}`,
         due_date && ` · 交期 ${due_date}`,
       ],
     ],
     buttons: may('oem.edit') && [
-      button('登记加工', () => noteProgress(order, reload), done && !unbilled ? 'small' : 'small main'),
+      button('登记加工', () => noteProgress(order, redraw), done && !unbilled ? 'small' : 'small main'),
       button(
         '删除',
-        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), reload),
+        () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), redraw),
         'small danger',
       ),
     ],

@@ -43,7 +43,7 @@ export function vApprovalDash() {
       ),
       chips(asOptions(SECTIONS), openSection, (section) => ((openSection = section), draw())),
       volumes(figures),
-      late(figures, redraw),
+      late(figures),
       diagnoses(figures),
       urgeRecord(figures),
     ],
@@ -74,10 +74,10 @@ function volumes({ documents, pending, passed, rejected, hours, overdue, soon }:
   )
 }
 
-function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard, reload: () => Promise<void>) {
+function late({ soon, soonDocs, overdue, overdueDocs }: Dashboard) {
   const line = ({ no, by, hours, limit }: Waiting) =>
     `${no} ｜ ${by} ｜ 已提交 ${hours} 小时（时限 ${limit}h）`
-  const urge = (text: string, { no }: Waiting) => button(text, () => urgeDoc(no, reload), 'small main')
+  const urge = (text: string, { no }: Waiting) => button(text, () => urgeDoc(no, redraw), 'small main')
   const nearly = (doc: Waiting) =>
     row({
       title: doc.type,

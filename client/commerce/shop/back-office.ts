@@ -5,7 +5,7 @@ import { button, page } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { apiGet } from '../../shell/requests/rest'
 import { service, together } from '../../shell/requests/service'
-import { here, leaving, screenNow } from '../../shell/routing/routing'
+import { here, leaving, redraw, screenNow } from '../../shell/routing/routing'
 import { TO_WORKBENCH } from '../pieces'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, openShopTab, type Tab } from './office'
@@ -28,17 +28,16 @@ export function vShop(tab?: Tab) {
 
   const openTab = (tab: Tab) => ((office.tab = tab), open())
   const open: Around['open'] = (make) => {
-    let screen: Pick<Around, 'redraw' | 'reload'>
-    // A body that has been replaced neither draws nor loads any more.
+    let draw: Around['draw']
+    // A body that has been replaced doesn't draw any more.
     const isShown = () => isOpen() && shown === around
     const around: Around = {
-      redraw: () => void (isShown() && screen.redraw()),
-      reload: async () => void (isShown() && (await screen.reload())),
+      draw: () => void (isShown() && draw()),
       open: async (make) => void (isShown() && (await open(make))),
     }
     shown = around
     const bodies = {
-      orders: () => ordersTab(around, openTab),
+      orders: () => ordersTab(openTab),
       products: productsTab,
       market: marketTab,
       reviews: reviewsTab,
@@ -46,8 +45,8 @@ export function vShop(tab?: Tab) {
     }
     const body: Body<any> = (make ?? bodies[office.tab])(around)
     return service({
-      frame(content, drawing) {
-        screen = drawing
+      frame(content, screen) {
+        ;({ draw } = screen)
         return page(
           {
             back: TO_WORKBENCH,
@@ -66,7 +65,7 @@ export function vShop(tab?: Tab) {
   }
 
   watchForOrders({
-    heard: () => office.tab === 'orders' && shown.reload(),
+    heard: () => office.tab === 'orders' && redraw(),
     look: () => (isOpen() ? openTab('orders') : openShopTab('orders')),
   })
   return open()

@@ -12,11 +12,9 @@ import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
 import { askDay, askNumber, deleteAfter, placeMark } from '../pieces'
 import { type Around, type Body, office } from './office'
+import { redraw } from '../../shell/routing/routing'
 
-export function marketTab({
-  redraw,
-  reload,
-}: Around): Body<readonly [Coupon[], DataOf<'GET /shop/admin/members'>]> {
+export function marketTab({ draw }: Around): Body<readonly [Coupon[], DataOf<'GET /shop/admin/members'>]> {
   const counter = form({
     code: field.text('核销码', {
       required: '请输入核销码',
@@ -32,13 +30,13 @@ export function marketTab({
     if (!reply.ok) {
       if (reply.offline) return say('网络错误')
       result = callout(reply.msg || '核销失败', 'red')
-      return redraw()
+      return draw()
     }
     const { order_no, customer, items, total } = reply.data
     result = callout(`✅ 核销成功\n订单 ${order_no}\n客户 ${customer}\n${items}\n金额 ¥${total}`, 'green')
     counter.reset()
-    redraw()
-    void reload()
+    draw()
+    void redraw()
   }
 
   return {
@@ -55,12 +53,12 @@ export function marketTab({
         '🎁 优惠券',
         rows(
           coupons,
-          (coupon) => couponRow(coupon, reload),
+          (coupon) => couponRow(coupon),
           may('shop.edit') ? '还没有优惠券，点右上「+ 新建」' : '还没有优惠券',
         ),
         ifMay(
           'shop.edit',
-          link('+ 新建', () => addCoupon(reload)),
+          link('+ 新建', () => addCoupon(redraw)),
         ),
       ),
       card(
@@ -71,7 +69,7 @@ export function marketTab({
   }
 }
 
-function couponRow(coupon: Coupon, reload: () => unknown) {
+function couponRow(coupon: Coupon) {
   const { id, name, taken, total, used, end_date } = coupon
   return row({
     title: html`${couponHeadline(coupon)} <small>${name}</small>`,
@@ -85,7 +83,7 @@ function couponRow(coupon: Coupon, reload: () => unknown) {
       'shop.edit',
       button(
         '删',
-        () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }), reload),
+        () => deleteAfter('删除该券？', () => apiPost('/shop/admin/coupon/del', { id }), redraw),
         'small danger',
       ),
     ),
@@ -136,7 +134,7 @@ async function askTerms() {
   return amount === null ? null : { ctype: 'full' as const, threshold, amount, discount: 1 }
 }
 
-export function reviewsTab({ reload }: Around): Body<DataOf<'GET /shop/admin/reviews'>> {
+export function reviewsTab(): Body<DataOf<'GET /shop/admin/reviews'>> {
   return {
     load: () => apiGet('/shop/admin/reviews'),
     content: ({ avg, count, list }) => [
@@ -144,7 +142,7 @@ export function reviewsTab({ reload }: Around): Body<DataOf<'GET /shop/admin/rev
         <strong>${avg}</strong>${stars(avg)}
         <p>共 ${count} 条评价</p>
       </div>`,
-      rows(list, (review) => reviewRow(review, reload), '还没有评价'),
+      rows(list, (review) => reviewRow(review, redraw), '还没有评价'),
     ],
   }
 }

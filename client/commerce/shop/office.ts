@@ -29,8 +29,8 @@ export interface Body<Data> {
 
 /** What a body can do with the back office around it. */
 export interface Around {
-  redraw(): void
-  reload(): Promise<void>
+  /** Draws it again from memory. */
+  draw(): void
   /** Shows another body under the same tab, or without one the tab's own. */
   open(make?: (around: Around) => Body<any>): Promise<void>
 }

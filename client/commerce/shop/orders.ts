@@ -13,8 +13,9 @@ import { reach } from '../../shell/requests/reach'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { together, savedAfterAsking } from '../../shell/requests/service'
 import { askWhatCameBack, statusButtons, statusTag } from '../pieces'
-import type { Around, Body, Tab } from './office'
+import type { Body, Tab } from './office'
 import { shWizard } from './wizard'
+import { redraw } from '../../shell/routing/routing'
 
 const COLOURS: Record<OrderStatus, Colour> = {
   待接单: 'amber',
@@ -25,10 +26,7 @@ const COLOURS: Record<OrderStatus, Colour> = {
 }
 const ordersReach = reach()
 
-export function ordersTab(
-  { reload }: Around,
-  openTab: (tab: Tab) => unknown,
-): Body<readonly [ShopStats, ShopOrder[]]> {
+export function ordersTab(openTab: (tab: Tab) => unknown): Body<readonly [ShopStats, ShopOrder[]]> {
   return {
     load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
     content([{ today, month, lastMonth, pending }, orders], shop) {
@@ -51,7 +49,7 @@ export function ordersTab(
           kpi('本月营业额', yuan(month.amt), '', `上月 ${yuan(lastMonth.amt)}`),
           kpi('待接单', pending, '', '', pending ? 'dn' : ''),
         ),
-        rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),
+        rows(orders, (order) => orderRow(order, shop, redraw), '还没有订单'),
         ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
       ]
     },

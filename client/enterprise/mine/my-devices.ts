@@ -36,13 +36,13 @@ export function vMyDevices() {
     load: () => apiGet(`/auth/devices?dtype=${deviceType()}&dev=${encodeURIComponent(deviceId())}`),
     content: ({ list }) =>
       rows(
-        list.map((device) => deviceRow(device, redraw)),
+        list.map((device) => deviceRow(device)),
         '暂无登录设备记录',
       ),
   })
 }
 
-function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reload: () => unknown) {
+function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice) {
   const [icon, kind] = KINDS[dtype] ?? ['🖥', dtype]
   const isThis = dtype === deviceType() && dev_id === deviceId()
   return row({
@@ -50,13 +50,13 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reloa
     title: dev_name || '未知设备',
     mark: isThis ? tag('本机', 'green') : nothing,
     text: `${kind} · 最近 ${shortTime(last_at)}`,
-    end: isThis ? nothing : button('下线', () => signOutDevice(id, reload), 'small danger'),
+    end: isThis ? nothing : button('下线', () => signOutDevice(id), 'small danger'),
   })
 }
 
-export async function signOutDevice(id: string, reload: () => unknown) {
+export async function signOutDevice(id: string) {
   if (!(await ask('确定让该设备下线？'))) return
-  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: reload })
+  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: redraw })
 }
 
 export async function signOutOthers() {

@@ -23,17 +23,14 @@ export function vEnergy() {
       sub: '用电统计 · 分项核算 · 异常预警',
     },
     load: () => apiGet('/energy/board?days=14'),
-    content: (board) => boardContent(board, redraw),
+    content: (board) => boardContent(board),
   })
 }
 
 const mostOf = (uses: { kwh: number }[]) => Math.max(0, ...uses.map(({ kwh }) => kwh)) || 1
 const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${roundedYuan(cost)}`
 
-function boardContent(
-  { days, price, total, by_op, trend, meters, manual }: EnergyBoard,
-  reload: () => unknown,
-) {
+function boardContent({ days, price, total, by_op, trend, meters, manual }: EnergyBoard) {
   const { mom } = total
   const [one, others] = made(total.output)
   const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
@@ -66,7 +63,7 @@ function boardContent(
       : nothing,
     ifMay(
       RECORDING,
-      adding('＋ 录入抄表数据（车间总表）', () => enterReading(meters, reload)),
+      adding('＋ 录入抄表数据（车间总表）', () => enterReading(meters)),
     ),
     manual.length
       ? card(
@@ -79,7 +76,7 @@ function boardContent(
                 each.mayUndo &&
                 ifMay(
                   RECORDING,
-                  takeBack(() => apiPost('/energy/undo', { id: each.id }), reload),
+                  takeBack(() => apiPost('/energy/undo', { id: each.id }), redraw),
                 ),
             }),
           ),
@@ -90,7 +87,7 @@ function boardContent(
 
 const NEW_METER = '＋ 新的表位'
 
-function enterReading(meters: readonly string[], reload: () => unknown) {
+function enterReading(meters: readonly string[]) {
   const isNew = (): boolean => !meters.length || reading.draft.meter === NEW_METER
   const reading = form({
     meter: field.select('区域 / 表位', [...meters, NEW_METER], {
@@ -113,7 +110,7 @@ function enterReading(meters: readonly string[], reload: () => unknown) {
     reading.view('保存', ({ meter, area, kwh = 0, cost = 0, note }) =>
       saved(apiPost('/energy/save', { area: isNew() ? area : meter!, kwh, cost, note }), {
         done: '已保存',
-        next: reload,
+        next: redraw,
       }),
     ),
   )

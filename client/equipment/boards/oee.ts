@@ -28,11 +28,11 @@ export function vOEE() {
       sub: '时间开动率 × 性能 × 合格率 · 数据来自报工',
     },
     load: () => apiGet('/oee/board?days=14'),
-    content: (board) => boardContent(board, redraw),
+    content: (board) => boardContent(board),
   })
 }
 
-function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: () => unknown) {
+function boardContent({ days, total, items, trend, manual }: OeeBoard) {
   const sizes = sizesOf(trend.map(({ out }) => out))
   const most = Math.max(...sizes)
   const lastDays = trend
@@ -50,12 +50,12 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: (
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
     ifMay(
       RECORDING,
-      adding('＋ 录入设备停机记录', () => enterDay(made(total.output), reload)),
+      adding('＋ 录入设备停机记录', () => enterDay(made(total.output))),
     ),
     manual.length
       ? card(
           '停机记录',
-          rows(manual, (record) => downtimeRow(record, reload)),
+          rows(manual, (record) => downtimeRow(record)),
         )
       : nothing,
   ]
@@ -109,20 +109,20 @@ function operations(items: OeeBoard['items'], textOf: typeof amountsText) {
   ])
 }
 
-function downtimeRow(record: OeeBoard['manual'][number], reload: () => unknown) {
+function downtimeRow(record: OeeBoard['manual'][number]) {
   const { id, date, machine, plan_min, down_min, output, unit } = record
   return row({
     title: machine,
     text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${fmt(output)} ${unit}`,
     end: ifMay(
       record.filedBy === myUser().id ? RECORDING : { role: 'manager', ...RECORDING },
-      takeBack(() => apiPost('/oee/undo', { id }), reload, ` ${machine} ${shortDay(date)} 的停机记录`),
+      takeBack(() => apiPost('/oee/undo', { id }), redraw, ` ${machine} ${shortDay(date)} 的停机记录`),
     ),
   })
 }
 
 /** Where the plant counts and weighs, the record says which of them the machine does. */
-async function enterDay(plant: readonly Amount[], reload: () => unknown) {
+async function enterDay(plant: readonly Amount[]) {
   await ready([DEVICES])
   const units = plant.map(({ unit }) => unit)
   const [usual, another] = units
@@ -144,7 +144,7 @@ async function enterDay(plant: readonly Amount[], reload: () => unknown) {
     record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0, unit = usual! }) =>
       saved(apiPost('/oee/save', { machine, plan_min, down_min, output, good, unit }), {
         done: '已保存',
-        next: reload,
+        next: redraw,
       }),
     ),
   )

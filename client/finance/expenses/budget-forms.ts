@@ -13,6 +13,7 @@ import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { amountField, cancel, choiceField, loadChoices, type Reload } from './pieces'
+import { redraw } from '../../shell/routing/routing'
 
 export async function newBudget(book: BudgetBook, added: Reload) {
   const choices = await loadChoices()
@@ -42,7 +43,7 @@ export async function newBudget(book: BudgetBook, added: Reload) {
 }
 
 /** The switch is stored at once, the threshold by "保存". */
-export function alertSet(setting: AlertSetting, reload: Reload) {
+export function alertSet(setting: AlertSetting) {
   let stored = setting
   const entry = form(
     {
@@ -56,7 +57,7 @@ export function alertSet(setting: AlertSetting, reload: Reload) {
   async function toggleAlert(enabled: boolean) {
     const edit = editOf({ enabled: stored.enabled }, { enabled })
     stored = { ...stored, enabled }
-    if (!(await saved(apiPost('/expense/alert', edit), { next: reload })))
+    if (!(await saved(apiPost('/expense/alert', edit), { next: redraw })))
       stored = { ...stored, enabled: !enabled }
     entry.set(stored)
   }
@@ -71,7 +72,7 @@ export function alertSet(setting: AlertSetting, reload: Reload) {
               '/expense/alert',
               entry.edit(({ threshold }) => ({ threshold })),
             ),
-            { done: `预警阈值已设为 ${threshold}%`, next: reload },
+            { done: `预警阈值已设为 ${threshold}%`, next: redraw },
           ),
         cancel(box),
       ),
@@ -95,7 +96,7 @@ function slider(threshold: number, change: (next: number) => void) {
 }
 
 /** Of a year that is over, only December leaves anything: to the January after it. */
-export function carryDialog(book: BudgetBook, item: string, fromM: number, balance: number, reload: Reload) {
+export function carryDialog(book: BudgetBook, item: string, fromM: number, balance: number) {
   const { year } = book
   const isOver = !book.isDemo && String(year) < dayText().slice(0, 4)
   const others = MONTHS.filter((m) => m !== fromM && (!isOver || m === 1)).map((m) => {
@@ -117,7 +118,7 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
         (values) =>
           saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: seenOf(shown, 'rest') }), {
             done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
-            next: reload,
+            next: redraw,
           }),
         {
           ...cancel(box),
@@ -129,10 +130,9 @@ export function carryDialog(book: BudgetBook, item: string, fromM: number, balan
   )
 }
 
-export function undoCarry({ id, item, fromM, toM, amt }: Carry, reload: Reload) {
+export function undoCarry({ id, item, fromM, toM, amt }: Carry) {
   const text = `将撤回「${item}」${fromM} 月 → ${toM} 月 的 ${yuan(amt)} 结转。\n撤回后额度回到源月份。`
   myConfirm('撤回结转', text, '确认撤回', async () => {
-    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转' })
-    await reload()
+    await saved(apiPost('/expense/carry/undo', { id }), { done: '已撤回结转', next: redraw, refused: redraw })
   })
 }

@@ -23,7 +23,7 @@ import { kpi, kpisInLine, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { nav, show } from '../../shell/routing/routing'
+import { nav, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
 import { openQuickClaim } from './quick-claim'
@@ -51,8 +51,8 @@ export function claimRows(
   ]
 }
 
-export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging & { reload: Reload }) {
-  const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject', paging.reload)] as const
+export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging) {
+  const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject')] as const
   const line = ({ no, date, dept, item, amt, by, memo, st, own, alike }: Expense) =>
     row({
       key: no,
@@ -66,11 +66,11 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       buttons:
         may(BUDGETING) &&
         (stateOf(st).passed
-          ? button('更正', () => correctClaim({ no, dept, item }, paging.reload), 'small')
+          ? button('更正', () => correctClaim({ no, dept, item }), 'small')
           : stateOf(st).waits &&
             (own
               ? [button(...reject(no), 'small danger'), html`<span class="note">由其他主管审批</span>`]
-              : decision(reject(no), ['通过', () => decideClaim(no, 'pass', paging.reload)], 'small'))),
+              : decision(reject(no), ['通过', () => decideClaim(no, 'pass')], 'small'))),
     })
   const { documents } = claims
   const others = `另有 ${documents?.count} 张报销单（${yuan(documents?.amt ?? 0)}）在审批中心待审批`
@@ -89,15 +89,16 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
 }
 
 /** The list is loaded again after a refusal too: a colleague may have decided first. */
-async function decideClaim(no: string, act: 'pass' | 'reject', reload: Reload) {
+async function decideClaim(no: string, act: 'pass' | 'reject') {
   await saved(apiPost('/expense/claim/decide', { no, act }), {
     done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
+    next: redraw,
+    refused: redraw,
   })
-  await reload()
 }
 
 /** It was passed under the wrong department or item. */
-async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'item'>, reload: Reload) {
+async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'item'>) {
   const choices = await loadChoices()
   if (!choices) return
   const right = form({
@@ -108,7 +109,7 @@ async function correctClaim({ no, dept, item }: Pick<Expense, 'no' | 'dept' | 'i
     right.view('保存', (place) =>
       saved(apiPost('/expense/claim/correct', { no, ...place }), {
         done: '已更正，预算和凭证已随之调整',
-        next: reload,
+        next: redraw,
       }),
     ),
   )

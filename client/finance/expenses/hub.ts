@@ -60,7 +60,6 @@ interface Hub {
   viewed: BudgetBook
   claims: Expenses
   requests: BudgetRequest[]
-  reload: Reload
   openTab(tab: Tab): void
   /** Loads, then opens the tab that shows what was just added. */
   reloadOn(tab: Tab): unknown
@@ -89,7 +88,7 @@ export async function vCost(tab?: Tab): Promise<void> {
       const openTab = (next: Tab) => ((shownTab = next), draw(), revealTab())
       const reloadOn = (next: Tab) => ((shownTab = next), redraw().then(revealTab))
       const requests = allRequests.filter(({ st }) => stateOf(st).waits)
-      const hub = { book, viewed, claims, requests, reload: redraw, openTab, reloadOn }
+      const hub = { book, viewed, claims, requests, openTab, reloadOn }
       return [
         ifMay(
           BUDGETING,
@@ -137,7 +136,7 @@ function figures({ book, claims, openTab }: Hub) {
   </div>`
 }
 
-function alertPanel({ book, reload }: Hub) {
+function alertPanel({ book }: Hub) {
   const alerts = budgetAlerts(book)
   if (!alerts.length) return nothing
   const over = alerts.filter(({ rate }) => rate > 100).length
@@ -153,7 +152,7 @@ function alertPanel({ book, reload }: Hub) {
         title,
         ifMay(
           BUDGETING,
-          link('设置 ›', () => alertSet(book.alert, reload)),
+          link('设置 ›', () => alertSet(book.alert)),
         ),
       ),
       lines,
@@ -175,8 +174,8 @@ function chipRow({ claims, requests, openTab }: Hub) {
 }
 
 function tabBody(hub: Hub, most: number, showMore: Reload): View {
-  const { book, viewed, reload } = hub
-  const openYear = (year: number) => ((chosenYear = year === book.year ? undefined : year), reload())
+  const { book, viewed } = hub
+  const openYear = (year: number) => ((chosenYear = year === book.year ? undefined : year), redraw())
   function openMonth(month: number) {
     // December and January are each other's neighbours.
     chosenMonth = month < 1 ? 12 : month > 12 ? 1 : month
@@ -184,12 +183,12 @@ function tabBody(hub: Hub, most: number, showMore: Reload): View {
   }
   if (shownTab === '预算执行') return execution(hub)
   if (shownTab === '年度预算') return yearView(viewed, openMonth, openYear)
-  if (shownTab === '月度预算') return monthView(viewed, chosenMonth ?? viewed.month, openMonth, reload)
+  if (shownTab === '月度预算') return monthView(viewed, chosenMonth ?? viewed.month, openMonth)
   if (shownTab === '预算申请') return requestPreview(hub.requests)
-  return claimList(hub.claims, shownTab, { most, showMore, reload })
+  return claimList(hub.claims, shownTab, { most, showMore })
 }
 
-function execution({ book, reload, reloadOn }: Hub) {
+function execution({ book, reloadOn }: Hub) {
   const [add, words] = may(BUDGET_KEEPING)
     ? [() => newBudget(book, () => reloadOn('预算执行')), '新增预算项']
     : [to('vBudgetReq'), '申请预算']
@@ -198,7 +197,7 @@ function execution({ book, reload, reloadOn }: Hub) {
     ? nothing
     : ifMay(
         BUDGETING,
-        link('预警设置', () => alertSet(book.alert, reload)),
+        link('预警设置', () => alertSet(book.alert)),
       )
   return card(
     '部门预算执行',

@@ -12,7 +12,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
-import { cancel, type Reload, toHub } from './pieces'
+import { cancel, toHub } from './pieces'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',
@@ -29,7 +29,7 @@ export function vItems() {
       ),
     load: () => apiGet('/expense/items'),
     content: (items) => [
-      rows(items, (item) => itemRow(item, redraw), '还没有费用科目'),
+      rows(items, (item) => itemRow(item), '还没有费用科目'),
       ifMay(
         BUDGETING,
         adding('＋ 新增科目', () => addItem()),
@@ -38,7 +38,7 @@ export function vItems() {
   })
 }
 
-function itemRow(item: ItemStats, reload: Reload) {
+function itemRow(item: ItemStats) {
   const { name, budget, used, docs } = item
   return row({
     title: name,
@@ -47,9 +47,9 @@ function itemRow(item: ItemStats, reload: Reload) {
       hasData(item) ? '⚠ 该科目已有数据，删除受限' : '✓ 无关联数据，可安全删除',
     ],
     buttons: may(BUDGETING) && [
-      button('重命名', () => renameItem(name, reload), 'small'),
+      button('重命名', () => renameItem(name), 'small'),
       mayDelete(item)
-        ? button('删除', () => deleteItem(item, reload), hasData(item) ? 'small' : 'small danger')
+        ? button('删除', () => deleteItem(item), hasData(item) ? 'small' : 'small danger')
         : nothing,
     ],
   })
@@ -78,7 +78,7 @@ function addItem() {
   )
 }
 
-function renameItem(name: string, reload: Reload) {
+function renameItem(name: string) {
   const entry = form({ to: field.text('新名称', { required: true, value: name, max: 40 }) })
   sheet(
     '重命名科目',
@@ -91,7 +91,7 @@ function renameItem(name: string, reload: Reload) {
             ? box.close()
             : saved(apiPost('/expense/item/rename', { name, to }), {
                 done: `已重命名为「${to}」`,
-                next: reload,
+                next: redraw,
               }),
         cancel(box),
       ),
@@ -100,14 +100,15 @@ function renameItem(name: string, reload: Reload) {
   )
 }
 
-function deleteItem(item: ItemStats, reload: Reload) {
+function deleteItem(item: ItemStats) {
   const { name, budget, used, docs, depts } = item
   const withData = hasData(item)
   const remove = async () => {
     await saved(apiPost('/expense/item/del', { name, withData }), {
       done: withData ? `科目「${name}」已删除` : '已删除',
+      next: redraw,
+      refused: redraw,
     })
-    await reload()
   }
   if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)
   const has = `科目「${name}」已有数据：\n· 预算 ${yuan(budget)}（${depts} 个部门）\n· 已用 ${yuan(used)}\n· 关联单据 ${docs} 笔\n\n`

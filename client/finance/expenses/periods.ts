@@ -18,7 +18,7 @@ import { kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'
 import { carryDialog, undoCarry } from './budget-forms'
-import { monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
+import { monthChart, placeName, restOf, usageRow } from './pieces'
 import { openQuickClaim } from './quick-claim'
 
 /** Month 0 is the December before, and 13 the January after. */
@@ -110,7 +110,7 @@ function quarterRow(q: number, usage: Usage) {
   })
 }
 
-export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth, reload: Reload) {
+export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth) {
   const items = monthItems(book, month)
   const total = totalOf(items)
   const rest = round(total.budget - total.used)
@@ -127,11 +127,7 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
           balance && (!isOver(book) || month === 12)
             ? ifMay(
                 BUDGETING,
-                button(
-                  `↗ 结转结余 ${yuan(balance)}`,
-                  () => carryDialog(book, item, month, balance, reload),
-                  'small',
-                ),
+                button(`↗ 结转结余 ${yuan(balance)}`, () => carryDialog(book, item, month, balance), 'small'),
               )
             : nothing,
         ],
@@ -156,7 +152,7 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
     book.carries.length
       ? card(
           '结转记录',
-          rows(book.carries.slice(0, 8), (carry) => carryRow(carry, reload)),
+          rows(book.carries.slice(0, 8), (carry) => carryRow(carry)),
         )
       : nothing,
     callout(
@@ -173,7 +169,7 @@ function monthOnMonth(used: number, before?: number) {
     : kpi('环比上月', yuan(-more), '', '减少', 'ok')
 }
 
-function carryRow(carry: Carry, reload: Reload) {
+function carryRow(carry: Carry) {
   const { id, item, fromM, toM, toYear, amt, by, at, memo } = carry
   return row({
     title: `${item}：${fromM} 月 → ${toYear ? `${toYear} 年 ` : ''}${toM} 月`,
@@ -181,7 +177,7 @@ function carryRow(carry: Carry, reload: Reload) {
     text: [id, by, at.slice(0, 16), memo].join(' ｜ '),
     end: ifMay(
       BUDGETING,
-      link('撤回', () => undoCarry(carry, reload)),
+      link('撤回', () => undoCarry(carry)),
     ),
   })
 }

@@ -19,8 +19,6 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { depreciate } from './depreciation'
 import { backToHub, bookPeriod, headLine } from './pieces'
 
-type Reload = () => unknown
-
 export function vFinAssets() {
   state.tab = 'mine'
   return service({
@@ -33,7 +31,7 @@ export function vFinAssets() {
       ),
     content([{ list, sum }, choices, booked]) {
       const isDue = sum.monthly > 0 && !booked.list.length
-      const edit = (asset?: Asset) => editAsset(asset, choices, redraw)
+      const edit = (asset?: Asset) => editAsset(asset, choices)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -108,11 +106,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   )
 }
 
-function editAsset(
-  asset: Asset | undefined,
-  { cats, depts, people }: DataOf<'GET /fin/asset/cats'>,
-  reload: Reload,
-) {
+function editAsset(asset: Asset | undefined, { cats, depts, people }: DataOf<'GET /fin/asset/cats'>) {
   const choices = Object.entries(cats).map(
     ([key, { name, years }]) => [key, `${name}（${years} 年）`] as const,
   )
@@ -153,7 +147,7 @@ function editAsset(
       editor.set({ dep_years: dep_years ?? years, salvage_rate: salvage })
     },
   )
-  const next = () => (box.close(), reload())
+  const next = () => (box.close(), redraw())
 
   function fields(draft: typeof editor.draft) {
     const { cat = '', origin_value = 0, dep_years = '', salvage_rate = 0, ...texts } = draft

@@ -51,12 +51,11 @@ export function vVisitorApprove() {
       sub: `待确认 ${countWaiting} 条`,
     }),
     load: loadWaitingVisits,
-    content: ({ list }) =>
-      rows(list, (visit) => visitRow(visit, redraw), empty('暂无访客接待申请', undefined, '🚪')),
+    content: ({ list }) => rows(list, (visit) => visitRow(visit), empty('暂无访客接待申请', undefined, '🚪')),
   })
 }
 
-function visitRow(visit: Visit, reload: () => unknown) {
+function visitRow(visit: Visit) {
   const { id, name, org, reason, visit_at, phone, plate_no, approve_status } = visit
   const { host: word, colour, open } = DECISIONS[approve_status]
   const decided = dotted(visit.approve_by, visit.approve_at, visit.approve_note)
@@ -73,8 +72,8 @@ function visitRow(visit: Visit, reload: () => unknown) {
     buttons: !open
       ? undefined
       : decision(
-          ['✕ 不接待 · 拦截', () => decide(id, 0, reload)],
-          ['✓ 同意接待 · 通知门岗放行', () => decide(id, 1, reload)],
+          ['✕ 不接待 · 拦截', () => decide(id, 0, redraw)],
+          ['✓ 同意接待 · 通知门岗放行', () => decide(id, 1, redraw)],
           'small',
         ),
   })

@@ -9,8 +9,9 @@ import { printPage } from '../../kit/print'
 import { qrCanvas } from '../../kit/qr'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
+import { redraw } from '../../shell/routing/routing'
 
-export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
+export function showBindingCode({ id }: OfficeDevice) {
   return saved(apiPost('/home/device/qr', { id }), {
     next({ name, owner_id, owner_name, url }) {
       const address = url.startsWith('/') ? backendAddress(url) : url
@@ -26,7 +27,7 @@ export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
           button('打印标签', () => printCode(name, address), 'main'),
         )}`
       sheet('🔗 设备绑定码', () => view, { as: 'box', firm: true })
-      return reload()
+      return redraw()
     },
   })
 }

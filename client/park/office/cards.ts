@@ -11,13 +11,13 @@ import { showBindingCode } from './binding'
 import { controlDevice, powerSwitch, protocolName, type Send, slider } from './controls'
 import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
-export function deviceCard(device: OfficeDevice, { redraw, reload }: { redraw(): void; reload(): unknown }) {
+export function deviceCard(device: OfficeDevice, draw: () => void) {
   const { id, name, room, protocol, online, owner_id, owner_name, claimable, state } = device
   const send: Send = async (order) => {
     const stillShown = screenNow()
     const warn = await controlDevice(device, order, '操作失败')
     if (warn) toast(`⚠ ${warn}`)
-    if (stillShown()) redraw()
+    if (stillShown()) draw()
   }
   const uses = owner_id || may('office.view')
   const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
@@ -32,11 +32,11 @@ export function deviceCard(device: OfficeDevice, { redraw, reload }: { redraw():
     </header>
     ${section}
     <footer>
-      ${ifMay('office.edit', [link('编辑', () => editDevice(device, reload)), ' ', link('🔗 绑定码', () => showBindingCode(device, reload))])}
-      ${owner_id ? link('解绑', () => unclaimDevice(device, reload)) : nothing}
+      ${ifMay('office.edit', [link('编辑', () => editDevice(device)), ' ', link('🔗 绑定码', () => showBindingCode(device))])}
+      ${owner_id ? link('解绑', () => unclaimDevice(device)) : nothing}
       ${ifMay(
         'office.edit',
-        link('删除', () => deleteDevice(device, reload)),
+        link('删除', () => deleteDevice(device)),
       )}
     </footer>
   </section>`

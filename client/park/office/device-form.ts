@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog } from '../parts'
+import { redraw } from '../../shell/routing/routing'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {
   tuya: '涂鸦 device_id（可在涂鸦 IoT 平台或同步后查看）',
@@ -20,7 +21,7 @@ const ADDRESS_HINTS: Record<Protocol, string> = {
 }
 
 /** `mine` makes a new device the user's personal one. */
-export function editDevice(device: OfficeDevice | undefined, reload: () => unknown, mine = false) {
+export function editDevice(device: OfficeDevice | undefined, mine = false) {
   const deviceForm = (protocol: Protocol) =>
     form(
       {
@@ -63,7 +64,7 @@ export function editDevice(device: OfficeDevice | undefined, reload: () => unkno
           '/home/device/save',
           entry.body(device && { id: device.id }, (values) => ({ ...values, mine })),
         ),
-        { done: '已保存', next: () => (box.close(), reload()) },
+        { done: '已保存', next: () => (box.close(), redraw()) },
       ),
     )
 
@@ -80,14 +81,14 @@ export function editDevice(device: OfficeDevice | undefined, reload: () => unkno
   )
 }
 
-export async function deleteDevice({ id }: OfficeDevice, reload: () => unknown) {
+export async function deleteDevice({ id }: OfficeDevice) {
   if (await ask('删除该设备？'))
-    await saved(apiPost('/home/device/del', { id }), { done: '已删除', next: reload })
+    await saved(apiPost('/home/device/del', { id }), { done: '已删除', next: redraw })
 }
 
-export async function unclaimDevice({ id }: OfficeDevice, reload: () => unknown) {
+export async function unclaimDevice({ id }: OfficeDevice) {
   if (await ask('解绑后该设备回到公共设备，确定吗？'))
-    await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败', next: reload })
+    await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败', next: redraw })
 }
 
 function isJson(text: string) {

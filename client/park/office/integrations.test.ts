@@ -7,7 +7,7 @@ test('settings that could not be loaded open no form, whose empty fields would w
   openPage()
   enter()
   answer({ 'GET /home/config': refusal('请稍后再试') })
-  await openSettings(() => {})
+  await openSettings()
   await expect.element(page.getByText('请稍后再试')).toBeVisible()
   expect(document.querySelector('input')).toBeNull()
 })

@@ -8,8 +8,9 @@ import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 import { dialog } from '../parts'
+import { redraw } from '../../shell/routing/routing'
 
-export async function openSettings(reload: () => unknown) {
+export async function openSettings() {
   // An empty form that could be saved would wipe the stored addresses.
   const data = await loaded(apiGet('/home/config'))
   if (!data) return
@@ -35,7 +36,7 @@ export async function openSettings(reload: () => unknown) {
     tell('result', callout('同步中…', 'gray'))
     const outcome = await syncTuya((msg) => msg || '同步失败')
     tell('result', outcomeView(outcome))
-    if (outcome.ok) await reload()
+    if (outcome.ok) void redraw()
   }
 
   const box = dialog(

@@ -22,7 +22,7 @@ import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine, row, rows, tiles } from '../../kit/records'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { doNav, newest } from '../../shell/routing/routing'
+import { doNav, newest, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
@@ -33,7 +33,6 @@ import { ticketsView } from './tickets'
 
 type Tab = 'dev' | 'asset' | 'board' | 'ticket'
 type Scope = 'all' | 'mine'
-type Shown = { redraw(): void; reload(): Promise<void> }
 
 const ALL_ROOMS = '全部'
 const TABS = [
@@ -54,14 +53,14 @@ export const vOfficeAssets = () => vHome('asset')
 export function vHome(at?: Scope | 'ticket' | 'asset') {
   if (at === 'ticket' || at === 'asset') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
-  let screen: Shown
+  let draw: () => void
   /** Draws the open tab, unless that is the devices'. */
   let tabBody: (devices: OfficeDevice[]) => View = () => nothing
 
   async function homeTabGo(tab: Tab) {
     openTab = tab
     if (tab !== 'dev') tabBody = () => loading(LOADING[tab])
-    screen.redraw()
+    draw()
     await loadTab()
   }
 
@@ -76,17 +75,17 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
 
   async function fill<Data>(
     request: Promise<Reply<Data>>,
-    draw: (data: Data, devices: OfficeDevice[]) => View,
+    content: (data: Data, devices: OfficeDevice[]) => View,
   ) {
     const reply = await newest('office tab', request)
     tabBody = (devices) =>
-      reply.ok ? draw(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(openTab))
-    screen.redraw()
+      reply.ok ? content(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(openTab))
+    draw()
   }
 
   const opened = service({
-    frame(content, shown) {
-      screen = shown
+    frame(content, screen) {
+      ;({ draw } = screen)
       const sub = '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单'
       return page({ back: ['返回工作台', () => doNav('wk')], title: '🏢 智能办公设备', sub }, content)
     },
@@ -99,15 +98,14 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
         kpi('我的设备', countBound(devices), '', '个人专属'),
       )}
       ${tabs(may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'), openTab, homeTabGo)}
-      ${openTab === 'dev' ? devicesView(devices, scenes, screen) : tabBody(devices)}`,
+      ${openTab === 'dev' ? devicesView(devices, scenes, draw) : tabBody(devices)}`,
   })
   return Promise.all([opened, homeTabGo(openTab)])
 }
 
 const countBound = (devices: OfficeDevice[]) => devices.filter(({ owner_id }) => owner_id > 0).length
 
-function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
-  const { reload, redraw } = screen
+function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void) {
   const rooms = [...new Set([ALL_ROOMS, ...devices.map(({ room }) => room)])]
   const listed = devices.filter(({ room }) => chosenRoom === ALL_ROOMS || room === chosenRoom)
   const scopes = [
@@ -116,31 +114,31 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
   ] as const
   return html`${ifMay(
       'office.edit',
-      adding('＋ 添加设备', () => editDevice(undefined, reload, chosenScope === 'mine')),
+      adding('＋ 添加设备', () => editDevice(undefined, chosenScope === 'mine')),
     )}
     <div class="office-tools">
-      ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), reload()))}
+      ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), redraw()))}
       <div class="buttons">
         ${ifMay(
           { role: 'admin', module: 'office', edit: true },
-          button('⚙ 接入设置', () => openSettings(reload), 'small'),
+          button('⚙ 接入设置', () => openSettings(), 'small'),
         )}
         ${button('📋 日志', showLog, 'small')}
       </div>
     </div>
-    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id, reload) })))) : nothing}
+    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) })))) : nothing}
     ${
       devices.length
-        ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), redraw()))}
+        ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
             ${heading(`${chosenRoom}（${listed.length}）`)}
             <div class="devices">
               ${repeat(
                 listed,
                 ({ id }) => id,
-                (device) => deviceCard(device, screen),
+                (device) => deviceCard(device, draw),
               )}
             </div>`
-        : panel(noDevices(reload))
+        : panel(noDevices())
     }
     ${rows([
       row({
@@ -152,7 +150,7 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ])}`
 }
 
-function noDevices(reload: () => unknown) {
+function noDevices() {
   if (chosenScope === 'mine')
     return empty(
       html`<b>你还没有个人设备</b>
@@ -160,7 +158,7 @@ function noDevices(reload: () => unknown) {
       undefined,
       '💡',
     )
-  const homeDemo = () => saved(apiPost('/home/demo'), { done: '已生成演示设备', next: reload })
+  const homeDemo = () => saved(apiPost('/home/demo'), { done: '已生成演示设备', next: redraw })
   const settings = may({ role: 'admin', module: 'office', edit: true }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>
@@ -170,11 +168,11 @@ function noDevices(reload: () => unknown) {
   )
 }
 
-function runScene(id: number, reload: () => unknown) {
+function runScene(id: number) {
   return saved(apiPost('/home/scene/run', { id }), {
     next: ({ count, warn }) => (
       toast(`场景已执行（${count} 个设备）${warn ? `，${warn}` : ''}`, !warn),
-      reload()
+      redraw()
     ),
   })
 }

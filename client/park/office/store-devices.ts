@@ -47,7 +47,7 @@ export function vStoreDev() {
         content,
       ),
     load: () => apiGet('/home/devices'),
-    content: (devices, { draw }) => (devices.length ? devicesView(devices, draw) : noDevices(redraw)),
+    content: (devices, { draw }) => (devices.length ? devicesView(devices, draw) : noDevices()),
   })
 }
 
@@ -127,11 +127,11 @@ function settingOf(
   </div>`
 }
 
-function noDevices(reload: () => unknown) {
+function noDevices() {
   const makeExamples = () =>
     saved(apiPost('/home/store/demo'), {
       done: ({ created }) => `已生成 ${created} 台演示设备`,
-      next: reload,
+      next: redraw,
     })
   return panel(
     empty(

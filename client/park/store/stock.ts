@@ -19,8 +19,6 @@ import './store.css'
 let searched = ''
 let onlyWarned = false
 
-type Reload = () => Promise<void>
-
 export function vStoreStock() {
   return service({
     frame: (content) =>
@@ -52,7 +50,7 @@ export function vStoreStock() {
       </div>`,
       rows(
         list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
-        (item) => itemRow(item, redraw),
+        (item) => itemRow(item),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',
           ifMay('store.edit', html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`),
@@ -62,7 +60,7 @@ export function vStoreStock() {
   })
 }
 
-function itemRow(item: StoreItem, reload: Reload) {
+function itemRow(item: StoreItem) {
   const { qty, unit, cost, warn_qty } = item
   const value = round(qty * cost, 0)
   const detail = [
@@ -77,16 +75,16 @@ function itemRow(item: StoreItem, reload: Reload) {
     text: html`<span class="lines">${detail.filter(Boolean).join('')}</span>`,
     open: () => showMoves(item),
     buttons: may('store.edit') && [
-      button('入', () => bookIn(item, reload), 'small'),
-      button('出', () => bookOut(item, reload), 'small'),
-      button('盘', () => countItem(item, reload), 'small'),
+      button('入', () => bookIn(item), 'small'),
+      button('出', () => bookOut(item), 'small'),
+      button('盘', () => countItem(item), 'small'),
     ],
   })
 }
 
 /** A sheet with a line of text above its form. The form is given what follows a success. */
-function entrySheet(title: string, line: string, reload: Reload, view: (next: () => unknown) => View) {
-  sheet(title, (box) => [line && html`<p class="note">${line}</p>`, view(() => (box.close(), reload()))], {
+function entrySheet(title: string, line: string, view: (next: () => unknown) => View) {
+  sheet(title, (box) => [line && html`<p class="note">${line}</p>`, view(() => (box.close(), redraw()))], {
     id: 'store',
   })
 }
@@ -100,21 +98,21 @@ function openItemForm() {
     unit: field.text('单位', { value: '斤', max: 10 }),
     warn_qty: field.number('预警线', { hint: '低于此数提醒', min: 0 }),
   })
-  entrySheet('新增库存品类', '', redraw, (next) =>
+  entrySheet('新增库存品类', '', (next) =>
     item.view('保存', ({ name, unit, warn_qty = 0 }) =>
       saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next }),
     ),
   )
 }
 
-function bookIn(item: StoreItem, reload: Reload) {
+function bookIn(item: StoreItem) {
   const { name, unit } = item
   const receipt = form({
     qty: quantity('数量'),
     price: field.number('单价', { min: 0 }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
-  entrySheet(`入库 · ${name}`, `单位：${unit}`, reload, (next) =>
+  entrySheet(`入库 · ${name}`, `单位：${unit}`, (next) =>
     receipt.view('确认入库', ({ qty, price = 0, note }) =>
       saved(apiPost('/store/stock/in', { name, unit, qty, price, note, seen: seenOf(item, 'qty') }), {
         done: '已入库',
@@ -125,13 +123,13 @@ function bookIn(item: StoreItem, reload: Reload) {
   )
 }
 
-function bookOut(item: StoreItem, reload: Reload) {
+function bookOut(item: StoreItem) {
   const { id, name, unit, qty } = item
   const issue = form({
     qty: quantity('出库数量'),
     note: field.text('用途', { hint: '如：今日备料 / 报损', max: 200 }),
   })
-  entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, reload, (next) =>
+  entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, (next) =>
     issue.view('确认出库', (values) =>
       saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), {
         done: '已出库',
@@ -141,7 +139,7 @@ function bookOut(item: StoreItem, reload: Reload) {
   )
 }
 
-function countItem(item: StoreItem, reload: Reload) {
+function countItem(item: StoreItem) {
   const { id, name, qty } = item
   const count = form({
     qty: field.number('实际数量', { value: qty, required: true, min: 0 }),
@@ -149,7 +147,7 @@ function countItem(item: StoreItem, reload: Reload) {
   })
   const done = ({ diff }: { diff: number }) =>
     diff ? `${diff > 0 ? '盘盈' : '盘亏'} ${Math.abs(diff)}` : '账实相符'
-  entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, reload, (next) =>
+  entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, (next) =>
     count.view('确认盘点', (values) =>
       saved(apiPost('/store/stock/check', { id, ...values, seen: seenOf(item, 'qty') }), {
         done,

@@ -104,11 +104,14 @@ export function embed(name: PlainScreen) {
   return show(name)
 }
 
-/** Loads and draws the shown screen again, as what it draws from has changed. The user stays where they are on it. */
+/** Brings the shown screen up to date, as what it draws from has changed. The user stays where they are on it. */
 export async function redraw() {
-  const { step: now, reload } = opened()
-  if (reload) return reload()
-  const { name, values, kept } = now
+  const { reload } = opened()
+  await (reload ? reload() : openAnew())
+}
+
+async function openAnew() {
+  const { name, values, kept } = opened().step
   const step = { name, values, kept }
   const place = notePlace()
   await open(step)
@@ -352,7 +355,7 @@ export function doNav(tab: Tab): Promise<void> {
 /** Draws the current view. */
 export async function render(): Promise<void> {
   if (state.v !== trail.at(-1)?.key) await openByKey()
-  else if (!opened().step.passed) await redraw()
+  else if (!opened().step.passed) await openAnew()
 }
 
 /** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */

@@ -19,8 +19,6 @@ const TABS = [
   ['role', '按岗位'],
 ] as const
 
-type Reload = () => Promise<void>
-
 export function vAiLearn(): Promise<void> {
   const view = chosenHere<{ tab: (typeof TABS)[number][0] }>({ tab: 'un' })
   return service({
@@ -33,7 +31,7 @@ export function vAiLearn(): Promise<void> {
     content: (learning, { draw }) => [
       figures(learning),
       tabs(TABS, view.tab, (key) => ((view.tab = key), draw())),
-      { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning, redraw),
+      { un: notUnderstood, hot: frequent, role: byRole }[view.tab](learning),
     ],
   })
 }
@@ -43,7 +41,7 @@ function figures({ total, bad }: Learning) {
   return kpisInLine(kpi('总提问', total), kpi('没听懂', bad), kpi('识别率', rate, '%'))
 }
 
-function notUnderstood({ unmatched }: Learning, reload: Reload) {
+function notUnderstood({ unmatched }: Learning) {
   if (!unmatched.length) return empty('暂时没有没听懂的话 👍')
   return [
     html`<p class="note">点「教它」，选这条话该干什么，以后自动识别</p>`,
@@ -52,8 +50,8 @@ function notUnderstood({ unmatched }: Learning, reload: Reload) {
         title: q,
         end: `${n} 次`,
         buttons: [
-          button('教它', () => teach(q, reload), 'small main'),
-          button('不用管', () => save(q, 'none', '已忽略', reload), 'small'),
+          button('教它', () => teach(q), 'small main'),
+          button('不用管', () => save(q, 'none', '已忽略'), 'small'),
         ],
       }),
     ),
@@ -71,15 +69,15 @@ function byRole(learning: Learning) {
   )
 }
 
-function teach(q: string, reload: Reload) {
+function teach(q: string) {
   menu(
     html`这句话应该做什么？<br /><b>「${q}」</b>`,
     INTENTS.map((intent) => {
       const label = worded(INTENT_NAMES[intent])
-      return [label, () => save(q, intent, `已学会：${q} → ${label}`, reload)]
+      return [label, () => save(q, intent, `已学会：${q} → ${label}`)]
     }),
   )
 }
 
-const save = (q: string, intent: Intent, done: string, next: Reload) =>
-  saved(apiPost('/ai/alias/save', { q, intent }), { done, next })
+const save = (q: string, intent: Intent, done: string) =>
+  saved(apiPost('/ai/alias/save', { q, intent }), { done, next: redraw })

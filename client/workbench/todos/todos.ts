@@ -9,7 +9,7 @@ import { tag, row, rows } from '../../kit/records'
 import { service } from '../../shell/requests/service'
 import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/requests/rest'
-import { chosenHere, doNav, leaving, show } from '../../shell/routing/routing'
+import { chosenHere, doNav, leaving, show, redraw } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -36,7 +36,7 @@ export function vTodo() {
   let next: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(next))
   return service({
-    frame: (content, { redraw }) =>
+    frame: (content, { draw }) =>
       page(
         {
           back: ['返回工作台', () => doNav('wk')],
@@ -47,23 +47,23 @@ export function vTodo() {
           </button>`,
         },
         content,
-        ownReminders(redraw),
+        ownReminders(draw),
       ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))
       if (reply.ok) paintCount('todo', reply.data.total)
       return reply
     },
-    content(data, { redraw, reload }) {
+    content(data, { draw }) {
       // What a colleague settles meanwhile goes away by itself.
       clearTimeout(next)
-      next = setTimeout(reload, 30_000)
+      next = setTimeout(redraw, 30_000)
       sub = `${data.total} 项待处理`
       const { left } = view
       const again = left && data.groups.find(({ type }) => type === left.type)
       view.left = undefined
       if (again) queueMicrotask(() => openGroup(again, view, left.scrolled))
-      return boardView(data, view, redraw)
+      return boardView(data, view, draw)
     },
   })
 }

@@ -12,7 +12,7 @@ import { recordKey } from '../../../kit/record-key'
 import { row, rows } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost, send } from '../../../shell/requests/rest'
-import { to } from '../../../shell/routing/routing'
+import { to, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { deleteAfter } from '../../pieces'
 import { shImportOpen } from './import'
@@ -49,11 +49,11 @@ export function productsTab(around: Around): Body<Catalogue> {
         card(
           '分类',
           html`<div class="buttons">
-            ${categories.map((category) => categoryChip(tab, category))}${categories.length ? nothing : '还没有分类'}
+            ${categories.map((category) => categoryChip(category))}${categories.length ? nothing : '还没有分类'}
           </div>`,
           ifMay(
             'shop.edit',
-            link('+ 新增分类', () => addCategory(tab)),
+            link('+ 新增分类', () => addCategory()),
           ),
         ),
         card(
@@ -78,7 +78,7 @@ function productCard(tab: Tab, products: Product[], shop: number) {
   const view = fields.view(product ? '保存修改' : '添加商品', () =>
     saved(apiPost('/shop/product/save', productBody(fields, shop, product)), {
       alert: true,
-      next: () => (edit(tab, 0), tab.reload()),
+      next: () => (edit(tab, 0), redraw()),
     }),
   )
   // Folded, the form leaves the first view to the products.
@@ -116,24 +116,24 @@ function productRow(tab: Tab, product: Product) {
     buttons: [
       button('配方', () => editRecipe(product), 'small'),
       ifMay('shop.edit', [
-        button('编辑', () => (edit(tab, id), tab.redraw(), scrollTo(0, 0)), 'small'),
-        button('删', () => deleteAfter('删除该商品？', remove, tab.reload), 'small danger'),
+        button('编辑', () => (edit(tab, id), tab.draw(), scrollTo(0, 0)), 'small'),
+        button('删', () => deleteAfter('删除该商品？', remove, redraw), 'small danger'),
       ]),
     ],
   })
 }
 
-function categoryChip({ reload }: Tab, { id, name }: Category) {
+function categoryChip({ id, name }: Category) {
   const removeCategory = () =>
-    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
+    deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), redraw)
   const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
   return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
 }
 
-async function addCategory({ reload }: Tab) {
+async function addCategory() {
   const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
   if (name)
-    await saved(apiPost('/shop/cat/save', { name, site_id: office.shop?.id }), { alert: true, next: reload })
+    await saved(apiPost('/shop/cat/save', { name, site_id: office.shop?.id }), { alert: true, next: redraw })
 }
 
 function productForm(categories: () => Category[], product?: Product) {

@@ -7,19 +7,20 @@ import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office, shopAddress } from '../office'
+import { redraw } from '../../../shell/routing/routing'
 
-export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string }> {
+export function domainPage({ draw, open }: Around): Body<{ ip: string }> {
   const entry = form({
     domain: field.text('域名', { required: '请输入域名', hint: '输入你的域名，如 example.com' }),
   })
   let result: View = nothing
-  const tell = (view: View) => ((result = view), redraw())
+  const tell = (view: View) => ((result = view), draw())
 
   const save = (typed: { domain: string }) =>
     saved(apiPost('/shop/domain/set', { ...typed, site_id: office.shop?.id }), {
       alert: true,
       done: '已保存，请按下方说明配置 DNS',
-      next: reload,
+      next: redraw,
     })
 
   async function check() {

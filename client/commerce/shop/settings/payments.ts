@@ -10,11 +10,12 @@ import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { type Around, type Body, office } from '../office'
+import { redraw } from '../../../shell/routing/routing'
 
 const NO_ONLINE_PAYMENT = '本系统暂不支持在线付款，客户到店付或货到付款'
 const WECHAT_CONSOLE = 'pay.weixin.qq.com'
 
-export function alipayPage({ reload }: Around): Body<DataOf<'GET /shop/pay/status'>> {
+export function alipayPage(): Body<DataOf<'GET /shop/pay/status'>> {
   return {
     load: () => apiGet('/shop/pay/status'),
     content: ({ enabled, auth_app_id, at }) => [
@@ -25,7 +26,7 @@ export function alipayPage({ reload }: Around): Body<DataOf<'GET /shop/pay/statu
           <p class="shop-hint">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
           ${enabled ? callout(`✅ 在线收款已开通\n商户应用ID：${auth_app_id}\n开通时间：${at}`, 'green') : callout('⚠️ 尚未开通\n客户只能「到店付/货到付款」', 'amber')}
           ${ifMay('shop.edit', button('🔵 去支付宝开通收款', openAuthorisation, 'main'))}
-          ${button('刷新状态', reload)}
+          ${button('刷新状态', redraw)}
         </div>`,
       ),
       help(

@@ -45,7 +45,7 @@ export function siteTab(around: Around): Body<{ list: ListedShop[] }> {
         }),
       )
       return [
-        list.length ? shopsPanel(list, shop, around.reload) : nothing,
+        list.length ? shopsPanel(list, shop) : nothing,
         ifMay('shop.edit', card(shop ? '店铺信息' : '创建我的网店', saving)),
         shop ? ways(shop, around) : nothing,
       ]

@@ -11,6 +11,7 @@ import { saved } from '../../../shell/requests/service'
 import { resultCard } from '../../pieces'
 import { openShopTab } from '../office'
 import { shWizard } from '../wizard'
+import { redraw } from '../../../shell/routing/routing'
 
 const SCOPES = [
   ['cats', '📂 分类'],
@@ -19,19 +20,19 @@ const SCOPES = [
   ['settings', '⚙️ 店铺设置'],
 ] as const
 
-export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
+export function shopsPanel(shops: ListedShop[], current: Shop | null) {
   const shopRow = (shop: ListedShop) =>
     row({
       title: shop.name,
       mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
-      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop, reload) : undefined,
+      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop, redraw) : undefined,
       end:
         shop.id === current?.id
           ? ''
           : ifMay(
               'shop.edit',
-              button('删除', () => deleteShop(shop, reload), 'small danger'),
+              button('删除', () => deleteShop(shop, redraw), 'small danger'),
             ),
     })
   return card(
@@ -40,8 +41,8 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
       ${rows(shops, shopRow)}
       ${ifMay('shop.edit', [
         actions(
-          button('🔄 一键同步', () => syncShops(shops, current, reload)),
-          button('＋ 新建网店', () => addShop(reload)),
+          button('🔄 一键同步', () => syncShops(shops, current)),
+          button('＋ 新建网店', () => addShop(redraw)),
         ),
         button('✨ 开通向导（4 步开店）', shWizard),
       ])}
@@ -69,7 +70,7 @@ async function deleteShop({ id, name }: ListedShop, next: () => unknown) {
     await saved(apiPost('/shop/site/del', { id }), { done: '已删除', next })
 }
 
-function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
+function syncShops(shops: ListedShop[], current: Shop | null) {
   if (shops.length < 2) return toast('至少需要 2 个网店才能同步', false)
   let source = (shops.find(({ id }) => id === current?.id) ?? shops[0]!).id
   const targets = () => shops.filter(({ id }) => id !== source)
@@ -113,7 +114,7 @@ function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unkn
             if (!values.to.length) return toast('请选至少一个目标店', false)
             if (!values.scope.length) return toast('请选同步内容', false)
             toast('同步中...')
-            return saved(apiPost('/shop/sync', values), { next: ({ result }) => (tell(result), reload()) })
+            return saved(apiPost('/shop/sync', values), { next: ({ result }) => (tell(result), redraw()) })
           },
           { beside: button('取消', box.close) },
         )}

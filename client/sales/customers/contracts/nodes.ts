@@ -28,7 +28,7 @@ export function nodeList(
   const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
     ${rows(nodes, (node) => nodeRow(node, editable, redraw), none)}
-    ${editable ? button('＋ 添加节点', () => addNode(contract, redraw)) : nothing}
+    ${editable ? button('＋ 添加节点', () => addNode(contract)) : nothing}
   </div>`
 }
 
@@ -62,7 +62,7 @@ function nodeRow(
   })
 }
 
-async function addNode({ id: contract }: Pick<Contract, 'id'>, reload: () => unknown) {
+async function addNode({ id: contract }: Pick<Contract, 'id'>) {
   await here(loadEmployees())
   const nameOf = namesOfEmployees()
   const kinds = Object.entries(NODE_KINDS).map(
@@ -91,7 +91,7 @@ async function addNode({ id: contract }: Pick<Contract, 'id'>, reload: () => unk
       const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
         alert: true,
-        next: reload,
+        next: redraw,
       })
     }),
   )

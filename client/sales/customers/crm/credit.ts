@@ -6,10 +6,10 @@ import { adding, button, callout, empty, spread, type View, dotted } from '../..
 import { fmt, kpi, kpis, progress, tag, tinted, row, rows } from '../../../kit/records'
 import { begunBy, ifMay } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
-import { backTo, to, redraw } from '../../../shell/routing/routing'
+import { backTo, to } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { editMainFields } from './customer-sheet'
-import { customerPages, deleteAfter, freeCredit, orderedNotBilled, type Reload } from './pieces'
+import { customerPages, deleteAfter, freeCredit, orderedNotBilled } from './pieces'
 
 export function creditTab({ list, count, credit: { limit, used, free, over } }: CustomerList) {
   const about = ({ level, credit_days, owner }: CrmRow) =>
@@ -40,21 +40,21 @@ export function vCrmCustomers() {
     content: (found) => [
       ifMay(
         'crm.edit',
-        adding('+ 新增客户', () => editMainFields(undefined, redraw)),
+        adding('+ 新增客户', () => editMainFields(undefined)),
       ),
-      rows(found.list, (customer) => fileRow(customer, redraw), empty('还没有客户档案', begunBy('crm.edit'))),
-      customers.more(found, redraw),
+      rows(found.list, (customer) => fileRow(customer), empty('还没有客户档案', begunBy('crm.edit'))),
+      customers.more(found),
     ],
   })
 }
 
-function fileRow(customer: CrmRow, reload: Reload) {
+function fileRow(customer: CrmRow) {
   const { id, contact, phone, level } = customer
   const buttons = [
-    button('编辑', () => editMainFields(customer, reload), 'small'),
+    button('编辑', () => editMainFields(customer), 'small'),
     button(
       '删除',
-      () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id }), reload),
+      () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id })),
       'small danger',
     ),
   ]

@@ -3,15 +3,17 @@ import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button, facts } from '../../../kit/page'
-import { type Layer, sheet } from '../../../kit/dialogs'
+import { sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
 import { may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { customerFields, type Entered, ownerField } from '../fields'
 import { isNamedOnPurpose } from '../records'
-import { deleteAfter, type Reload, savedIn } from './pieces'
+import { deleteAfter } from './pieces'
 import '../customers.css'
+import { redraw } from '../../../shell/routing/routing'
+import { saved } from '../../../shell/requests/service'
 
 /** The CRM has some fields of the record in a coarser form, and under names of its own. */
 const recordOf = (held: CrmCustomer): Omit<Entered, 'term' | 'st'> => ({
@@ -71,45 +73,35 @@ function bodyOf<F extends Record<string, Field<any, any>>>(customer: Form<F>, he
 }
 
 async function saveCustomer<F extends { name: Field<any, any> }>(
-  box: Layer,
   customer: Form<F>,
   held: CrmCustomer | undefined,
-  reload: Reload,
 ) {
   if (held || (await isNamedOnPurpose('customer', String(customer.draft.name))))
-    await savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload)
+    await saved(apiPost('/crm/customer/save', bodyOf(customer, held)), { done: '已保存', next: redraw })
 }
 
-export function editCustomer(held: CrmCustomer | undefined, reload: Reload) {
+export function editCustomer(held?: CrmCustomer) {
   const customer = form(crmFields(held))
-  const remove = (id: number, next: Reload) =>
-    deleteAfter(
-      '删除客户会同时删除其联系人和跟进记录，确定？',
-      () => apiPost('/crm/customer/del', { id }),
-      next,
-    )
+  const remove = (id: number) =>
+    deleteAfter('删除客户会同时删除其联系人和跟进记录，确定？', () => apiPost('/crm/customer/del', { id }))
   sheet(
     held ? '编辑客户' : '新增客户',
-    (box) =>
+    () =>
       html`<div class="paired">
-        ${customer.view('保存', () => saveCustomer(box, customer, held, reload), {
+        ${customer.view('保存', () => saveCustomer(customer, held), {
           live: () =>
             held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing,
-          beside: held
-            ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
-            : nothing,
+          beside: held ? button('删除客户', () => remove(held.id), 'danger') : nothing,
         })}
       </div>`,
     { id: 'ccMask' },
   )
 }
 
-export function editMainFields(held: CrmCustomer | undefined, reload: Reload) {
+export function editMainFields(held: CrmCustomer | undefined) {
   const { name, contact, phone, taxno, credit_limit, credit_days, level } = crmFields(held)
   const customer = form({ name, contact, phone, taxno, credit_limit, credit_days, level })
-  sheet(
-    held ? '编辑客户' : '新增客户',
-    (box) => customer.view('保存', () => saveCustomer(box, customer, held, reload)),
-    { id: 'crmMask' },
-  )
+  sheet(held ? '编辑客户' : '新增客户', () => customer.view('保存', () => saveCustomer(customer, held)), {
+    id: 'crmMask',
+  })
 }

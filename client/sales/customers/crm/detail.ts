@@ -11,18 +11,19 @@ import { fmt, kpi, kpis, progress, tag, tinted, countedRows, row } from '../../.
 import { field, form } from '../../../kit/form'
 import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { here } from '../../../shell/routing/routing'
+import { here, redraw } from '../../../shell/routing/routing'
 import { dialAddress, priceText } from '../pieces'
 import { editCustomer } from './customer-sheet'
 import { editOpportunity } from './opportunities'
-import { freeCredit, levelColour, orderedNotBilled, type Reload, savedIn } from './pieces'
+import { freeCredit, levelColour, orderedNotBilled, type Reload } from './pieces'
+import { saved } from '../../../shell/requests/service'
 
-export async function openCustomer(id: number, reload: Reload) {
+export async function openCustomer(id: number) {
   const first = await loadDetail(id)
   if (!first) return
   let detail = first
   async function changed() {
-    reload()
+    void redraw()
     detail = (await loadDetail(id)) ?? detail
     box.redraw()
   }
@@ -35,9 +36,9 @@ export async function openCustomer(id: number, reload: Reload) {
           'crm.edit',
           html`<div class="buttons">
             ${button('+ 写跟进', () => addFollowUp(id, changed), 'small main')}
-            ${button('+ 建商机', () => editOpportunity(undefined, changed, id), 'small')}
+            ${button('+ 建商机', () => editOpportunity(undefined, id, changed), 'small')}
             ${button('+ 产品', () => editProduct(id, changed), 'small')}
-            ${button('编辑', () => (self.close(), editCustomer(detail.customer, reload)), 'small')}
+            ${button('编辑', () => (self.close(), editCustomer(detail.customer)), 'small')}
           </div>`,
         )}
         ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
@@ -188,7 +189,10 @@ function editProduct(customer_id: number, changed: Reload, held?: Product) {
     product.body(held && { id: held.id }, ({ price = 0, ...values }) => ({ customer_id, price, ...values }))
   sheet(
     held ? '编辑产品' : '添加协议产品',
-    (box) => product.view('保存', () => savedIn(box, apiPost('/crm/product/save', body()), changed)),
+    () =>
+      product.view('保存', () =>
+        saved(apiPost('/crm/product/save', body()), { done: '已保存', next: changed }),
+      ),
     { id: 'cpMask' },
   )
 }
@@ -207,9 +211,9 @@ function addFollowUp(customer_id: number, changed: Reload) {
   })
   sheet(
     '写跟进',
-    (box) =>
+    () =>
       follow.view('保存', (values) =>
-        savedIn(box, apiPost('/crm/follow/save', { customer_id, ...values }), changed, '已记录'),
+        saved(apiPost('/crm/follow/save', { customer_id, ...values }), { done: '已记录', next: changed }),
       ),
     { id: 'cfMask' },
   )

@@ -15,7 +15,7 @@ import { editCustomer } from './customer-sheet'
 import { openCustomer } from './detail'
 import { leadsTab } from './leads'
 import { funnelTab, loadOpportunities, opportunitiesTab } from './opportunities'
-import { customerPages, levelColour, type Reload } from './pieces'
+import { customerPages, levelColour } from './pieces'
 
 const TABS = [
   ['cust', '客户'],
@@ -33,16 +33,11 @@ export function vCRM(wanted?: Tab) {
   tab = wanted ?? tab
   const customers = customerPages()
   const view = chosenHere({ query: '' })
-  let known: CrmDashboard | undefined
-  let shown: readonly [Tab, CrmDashboard, (reload: Reload) => View] | undefined
+  let shown: readonly [Tab, CrmDashboard, () => View] | undefined
 
   async function load() {
     const asked = tab
-    const figures = known
-      ? Promise.resolve<Reply<CrmDashboard>>({ ok: true, data: known })
-      : apiGet('/crm/dashboard')
-    const reply = await together(figures, loadTab())
-    known = reply.data?.[0]
+    const reply = await together(apiGet('/crm/dashboard'), loadTab())
     if (reply.ok) return { ...reply, data: (shown = [asked, ...reply.data] as const) }
     if (!reply.offline || shown?.[0] !== asked) return reply
     toast('网络错误，显示的是此前的数据', false)
@@ -53,9 +48,9 @@ export function vCRM(wanted?: Tab) {
   function loadTab() {
     switch (tab) {
       case 'cust':
-        return drawn(customers.load(view.query), (found, reload) => [
-          customerRows(found.list, view.query, reload),
-          customers.more(found, reload),
+        return drawn(customers.load(view.query), (found) => [
+          customerRows(found.list, view.query),
+          customers.more(found),
         ])
       case 'lead':
         return drawn(apiGet('/crm/lead/list'), leadsTab)
@@ -64,7 +59,7 @@ export function vCRM(wanted?: Tab) {
       case 'funnel':
         return drawn(apiGet('/crm/funnel'), funnelTab)
       case 'credit':
-        return drawn(customers.load(), (found, reload) => [creditTab(found), customers.more(found, reload)])
+        return drawn(customers.load(), (found) => [creditTab(found), customers.more(found)])
     }
   }
 
@@ -81,14 +76,12 @@ export function vCRM(wanted?: Tab) {
       ),
     load,
     content([loaded, figures, draw]) {
-      // Only a change makes the figures stale; another tab or a search doesn't.
-      const changed = () => ((known = undefined), redraw())
       return [
         tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
           ? ifMay(
               'crm.edit',
-              adding('+ 新增', () => editCustomer(undefined, changed)),
+              adding('+ 新增', () => editCustomer()),
             )
           : nothing,
         tab === 'cust'
@@ -101,7 +94,7 @@ export function vCRM(wanted?: Tab) {
               <button class="btn">搜索</button>
             </form>`
           : nothing,
-        loaded === tab ? draw(changed) : loading(),
+        loaded === tab ? draw() : loading(),
       ]
     },
   })
@@ -109,10 +102,10 @@ export function vCRM(wanted?: Tab) {
 
 async function drawn<Data>(
   request: Promise<Reply<Data>>,
-  draw: (data: Data, reload: Reload) => View,
-): Promise<Reply<(reload: Reload) => View>> {
+  draw: (data: Data) => View,
+): Promise<Reply<() => View>> {
   const reply = await request
-  return reply.ok ? { ok: true, data: (reload) => draw(reply.data, reload) } : reply
+  return reply.ok ? { ok: true, data: () => draw(reply.data) } : reply
 }
 
 function totals(figures: CrmDashboard) {
@@ -124,7 +117,7 @@ function totals(figures: CrmDashboard) {
   )
 }
 
-function customerRows(list: CrmRow[], query: string, reload: Reload) {
+function customerRows(list: CrmRow[], query: string) {
   const draw = (each: CrmRow) =>
     row({
       title: each.name,
@@ -142,7 +135,7 @@ function customerRows(list: CrmRow[], query: string, reload: Reload) {
           each.next_follow && `下次 ${each.next_follow}`,
         ),
       ],
-      open: () => openCustomer(each.id, reload),
+      open: () => openCustomer(each.id),
     })
   const none = may('crm.edit') ? '还没有客户，点「+ 新增」建档案' : '还没有客户'
   return rows(list, draw, query ? '没有匹配的客户' : none)

@@ -11,43 +11,48 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { isNamedOnPurpose } from '../records'
-import { deleteAfter, type Reload, savedIn } from './pieces'
+import { deleteAfter } from './pieces'
+import { redraw } from '../../../shell/routing/routing'
 
-export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {
+export function leadsTab({ list }: { list: Stored<'leads'>[] }) {
   return [
     ifMay(
       'crm.edit',
-      adding('+ 新增线索', () => editLead(undefined, reload)),
+      adding('+ 新增线索', () => editLead()),
     ),
     card(
       `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
-      rows(list, (lead) => leadRow(lead, reload), empty('还没有线索', begunBy('crm.edit'))),
+      rows(list, (lead) => leadRow(lead), empty('还没有线索', begunBy('crm.edit'))),
     ),
   ]
 }
 
-function leadRow(lead: Lead, reload: Reload) {
+function leadRow(lead: Lead) {
   const { id, name, contact, phone, source, status } = lead
   const state = LEAD_STATES[status]
-  const remove = () => deleteAfter('删除该线索？', () => apiPost('/crm/lead/del', { id }), reload)
+  const remove = () => deleteAfter('删除该线索？', () => apiPost('/crm/lead/del', { id }))
   return row({
     title: state.open ? name : toned(name, 'gray'),
     mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [
-      state.open ? button('转为客户', () => convertLead(lead, reload), 'small main') : nothing,
-      button('编辑', () => editLead(lead, reload), 'small'),
+      state.open ? button('转为客户', () => convertLead(lead), 'small main') : nothing,
+      button('编辑', () => editLead(lead), 'small'),
       button('删除', remove, 'small danger'),
     ],
   })
 }
 
-async function convertLead({ id, name }: Lead, next: Reload) {
+async function convertLead({ id, name }: Lead) {
   if ((await ask('转为正式客户？会同时创建联系人。')) && (await isNamedOnPurpose('customer', name)))
-    await saved(apiPost('/crm/lead/convert', { id }), { done: '已转为客户', failed: '转化失败', next })
+    await saved(apiPost('/crm/lead/convert', { id }), {
+      done: '已转为客户',
+      failed: '转化失败',
+      next: redraw,
+    })
 }
 
-function editLead(held: Lead | undefined, reload: Reload) {
+function editLead(held?: Lead) {
   const lead = form({
     name: field.text('线索名称', { value: held?.name, hint: '公司名或项目名', required: true, max: 100 }),
     contact: field.text('联系人', { value: held?.contact, max: 50 }),
@@ -58,9 +63,12 @@ function editLead(held: Lead | undefined, reload: Reload) {
   })
   sheet(
     held ? '编辑线索' : '新增线索',
-    (box) =>
+    () =>
       lead.view('保存', () =>
-        savedIn(box, apiPost('/crm/lead/save', lead.body(held && { id: held.id })), reload),
+        saved(apiPost('/crm/lead/save', lead.body(held && { id: held.id })), {
+          done: '已保存',
+          next: redraw,
+        }),
       ),
     { id: 'clMask' },
   )

@@ -22,41 +22,44 @@ import { reach } from '../../../shell/requests/reach'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { CUSTOMERS } from '../records'
-import { deleteAfter, type Reload, savedIn } from './pieces'
+import { deleteAfter } from './pieces'
+import { redraw } from '../../../shell/routing/routing'
 
 /** Of each stage. */
 const shown = reach()
 
 export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${shown.newest}`)
 
-export function opportunitiesTab(groups: Pipeline, reload: Reload) {
+export function opportunitiesTab(groups: Pipeline) {
   const found = STAGE_KEYS.filter((stage) => groups[stage].count)
   return [
     ifMay(
       'crm.edit',
-      adding('+ 新建商机', () => editOpportunity(undefined, reload)),
+      adding('+ 新建商机', () => editOpportunity()),
     ),
     found.length ? nothing : panel(empty('还没有商机')),
     found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]
-      const draw = (opp: (typeof list)[number]) => opportunityRow(opp, reload)
-      return card(tinted(`${name} (${count})`, colour), rows(list, draw), fmt(amount))
+      return card(tinted(`${name} (${count})`, colour), rows(list, opportunityRow), fmt(amount))
     }),
     shown.more(
       '查看更早的商机',
       found.some((stage) => groups[stage].list.length < groups[stage].count),
-      reload,
     ),
   ]
 }
 
-function opportunityRow(opp: Opportunity, next: Reload) {
+function opportunityRow(opp: Opportunity) {
   const { id, title, customer_name, expect_date, amount, win_rate } = opp
   const moveTo = (stage: Stage) => {
     const edit = editOf<{ stage: Stage }>({ stage: opp.stage }, { stage })
     // After a refusal, the list shows the stage that a colleague has chosen.
-    return saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next, refused: next })
+    return saved(apiPost('/crm/opp/stage', { id, ...edit }), {
+      done: '已推进',
+      next: redraw,
+      refused: redraw,
+    })
   }
   const following = isOpen(opp) && STAGE_KEYS[STAGE_KEYS.indexOf(opp.stage) + 1]
   const lookOf = (stage: Stage) => (stage === following ? 'small main' : 'small')
@@ -72,15 +75,15 @@ function opportunityRow(opp: Opportunity, next: Reload) {
         .slice(0, 4)
         .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => moveTo(stage), lookOf(stage))),
     ),
-    open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
+    open: may('crm.edit') ? () => editOpportunity(opp) : undefined,
   })
 }
 
 /** A new opportunity may begin with a customer. */
 export async function editOpportunity(
-  held: Opportunity | undefined,
-  reload: Reload,
+  held?: Opportunity,
   customer = held?.customer_id,
+  changed: () => unknown = redraw,
 ) {
   // The sheet opens at once with its own customer; thousands of others join the choice when they have arrived.
   let customers = customer ? [[customer, held?.customer_name ?? '加载中…'] as const] : []
@@ -102,15 +105,12 @@ export async function editOpportunity(
     opp.body(held && { id: held.id }, ({ customer_id = 0, amount = 0, ...values }) => {
       return { customer_id, amount, ...values }
     })
-  const remove = (id: number, next: Reload) =>
-    deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }), next)
+  const remove = (id: number) => deleteAfter('删除该商机？', () => apiPost('/crm/opp/del', { id }))
   sheet(
     held ? '编辑商机' : '新建商机',
-    (box) =>
-      opp.view('保存', () => savedIn(box, apiPost('/crm/opp/save', body()), reload), {
-        beside: held
-          ? button('删除', () => remove(held.id, () => (box.close(), reload())), 'danger')
-          : nothing,
+    () =>
+      opp.view('保存', () => saved(apiPost('/crm/opp/save', body()), { done: '已保存', next: changed }), {
+        beside: held ? button('删除', () => remove(held.id), 'danger') : nothing,
       }),
     { id: 'coMask' },
   )

@@ -4,10 +4,10 @@ import type { Reply } from '../../../../api/contract'
 import type { CustomerList } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/page'
 import type { Colour } from '../../../kit/colours'
-import { ask, type Layer } from '../../../kit/dialogs'
+import { ask } from '../../../kit/dialogs'
 import { tinted } from '../../../kit/records'
 import { apiGet } from '../../../shell/requests/rest'
-import { chosenHere } from '../../../shell/routing/routing'
+import { chosenHere, redraw } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 
 /** Asks the back end again for what the screen shows, after a change. */
@@ -33,18 +33,13 @@ export function customerPages() {
     load(kw = '') {
       return apiGet(`/crm/customer/list?kw=${encodeURIComponent(kw)}&most=${pages.most}`)
     },
-    more({ list, count }: CustomerList, reload: Reload) {
+    more({ list, count }: CustomerList) {
       if (list.length === count) return nothing
-      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((pages.most *= 2), reload()))
+      return button(`加载更多（已显示 ${list.length} / ${count}）`, () => ((pages.most *= 2), redraw()))
     },
   }
 }
 
-/** How a sheet ends: it says so, closes, and the screen loads again. */
-export function savedIn(box: Layer, request: Promise<Reply>, reload: Reload, done = '已保存') {
-  return saved(request, { done, next: () => (box.close(), reload()) })
-}
-
-export async function deleteAfter(question: string, send: () => Promise<Reply>, next: Reload) {
-  if (await ask(question)) await saved(send(), { done: '已删除', next })
+export async function deleteAfter(question: string, send: () => Promise<Reply>) {
+  if (await ask(question)) await saved(send(), { done: '已删除', next: redraw })
 }
