@@ -84,6 +84,7 @@ export function nameShop(opening: Opening, wizard: Wizard) {
         ? apiPost('/shop/save', { id: opening.shop.id, ...editOf(held, { ...typed, theme }) })
         : apiPost('/shop/site/create', { ...typed, theme })
     return saved(request, {
+      stays: true,
       next(shop) {
         opening.shop = shop
         held = { ...typed, theme, slug: shop.slug }
