@@ -64,8 +64,8 @@ export interface TodoItems {
   invoice: { no: string; customer: string; total: number }
   /** Stock counts; `items` is the number of rows that differ. */
   count: { no: string; store: string; items: number; by: string }
-  /** Workers' reports on work orders, and the goods that they have noted on the floor. */
-  report: { id: number; no: string; op: string; qty: number; unit: string; by: string }
+  /** Workers' reports on work orders, with what is odd about their figures, and the goods that they have noted on the floor. */
+  report: { id: number; no: string; op: string; qty: number; unit: string; by: string; doubt?: string }
   record: { id: number; kind: string; name: string; qty: number; unit: string; by: string }
   /** Contracts that end soon, and those of which a step is due: then with its name and id. */
   contract: {

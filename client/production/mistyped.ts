@@ -20,9 +20,9 @@ import { loadWorkers, reporterChoices } from './floor/people'
 
 type Logged = NonNullable<ListedReport['log']>
 
-/** Asks what is right: how much was made, by whom and, where they are paid, in how many hours. */
+/** Asks what is right: how much was made, by whom, on which day and, where they are paid, in how many hours. */
 export async function correctReport(log: Logged, reload: () => unknown) {
-  const { no, wo, order = wo, by, worker = '', step, mode, unit, among } = log
+  const { no, wo, order = wo, by, worker = '', step, mode, unit, among, date } = log
   const qty = enteredQty(log)
   const note = among
     ? `（其中 ${fmt(round(qty - log.qty, 6))} ${unit} 记在 ${among.reports.join('、')}）`
@@ -36,15 +36,17 @@ export async function correctReport(log: Logged, reload: () => unknown) {
     // Nobody knows who made a whole order.
     by: field.select('报工人', people, { value: worker, none: false, when: () => step !== '整单报工' }),
     hours: field.number('实际工时', { above: 0, hint: '不改可留空', when: () => mode === '计时' }),
+    day: field.date('完成日期', { value: date, note: '工资计入这一天' }),
   })
   sheet(
     what,
     () =>
-      entry.view('确定', ({ qty: right = 0, by: id = worker, hours }) => {
+      entry.view('确定', ({ qty: right = 0, by: id = worker, hours, day: on }) => {
         const who = id === worker ? undefined : { id, name: '' }
-        if (right === qty && !who && !hours) return toast('没有变化', false)
-        return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours }), {
-          done: right ? '已更正' : '已撤回',
+        const day = on === date ? undefined : on
+        if (right === qty && !who && !hours && !day) return toast('没有变化', false)
+        return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
+          done: right || hours ? '已更正' : '已撤回',
           next: reload,
         })
       }),

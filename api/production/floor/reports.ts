@@ -18,6 +18,8 @@ export const NewReport = Type.Object({
   bad_qty: Figure('不良数'),
   remark: Text('备注', 200),
   hours: WorkedHours,
+  /** In which its form has counted: the step's. Without it, the work order's. */
+  unit: Type.Optional(Text('单位', 20)),
 })
 export type NewReport = Static<typeof NewReport>
 
@@ -32,17 +34,20 @@ export interface Report extends Required<Omit<NewReport, 'op_id' | 'hours'>> {
   newest: number
 }
 
-/** With the unit of its work order, in which its quantities are told. */
-export interface ListedReport extends Report, Pick<WorkOrder, 'unit'> {
+export interface ListedReport extends Report {
   /** How many pieces the operation was planned with, and the hours that were typed. */
   plan?: number
   hours?: number
+  /** What it earns once it is confirmed, for whoever may know that. */
+  wage?: number
+  /** Why its figures may be mistyped, though its worker has said that they are right. */
+  doubt?: string
   /** It waits, and is the caller's own. */
   mayWithdraw?: boolean
   /** Its entry in the log of work, where the caller may take that back. */
   log?: Pick<
     ProcessLog,
-    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'among' | 'road'
+    'no' | 'wo' | 'order' | 'by' | 'worker' | 'step' | 'mode' | 'qty' | 'unit' | 'among' | 'road' | 'date'
   >
 }
 
@@ -55,8 +60,9 @@ export const Confirmation = Adding({ newest: Newest }, Decision)
 
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'> {
-  /** `isMine` marks the caller's own that are still open. */
+  /** They count in the unit of their step. `isMine` marks the caller's own that are still open. */
   ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty' | 'done'> & {
+    unit: string
     isMine?: true
     isDone?: true
     /** It is paid by the hour, and nobody has said how long it should take. */

@@ -111,16 +111,22 @@ export const StepReport = Adding(
     wo: Type.Optional(Text('关联工单')),
     by: Worker,
     hours: WorkedHours,
+    /** On which it was done, if not today. */
+    day: Type.Optional(Text('完成日期', 10)),
   }),
 )
 export type StepReport = Static<typeof StepReport>
 
-/** A mistyped report, and what is right: the quantity, which is 0 where the work was never done, the worker and the hours. */
+/**
+ * A mistyped report, and what is right: how many pieces, by whom, in how many hours and on which day. Without pieces and hours, the
+ * work was never done.
+ */
 export const Correction = Type.Object({
   ...ByNumber.properties,
   qty: Figure('正确的数量'),
   by: Type.Optional(Worker),
   hours: WorkedHours,
+  day: Type.Optional(Text('完成日期', 10)),
 })
 export type Correction = Static<typeof Correction>
 

@@ -1,7 +1,5 @@
 /** The choice of the work order on which a step's pieces count. */
 import type { StepOrder } from '../../../api/production/floor/step-dispatches'
-import { rest } from '../../../api/purchasing/amounts'
-import { ask } from '../../kit/dialogs'
 import { fmt } from '../../kit/records'
 import { field } from '../../kit/form'
 import { apiGet, settled } from '../../shell/requests/rest'
@@ -20,7 +18,7 @@ export function orderField(
       ({ no, prod, qty, done, apart }) =>
         [
           no,
-          `${no} · ${prod}（${apart ? `按「${apart}」计，无法折算，只计工资` : `已报 ${fmt(done)}/${fmt(qty)}`}）`,
+          `${no} · ${prod}（${apart ? `按「${apart}」计，无法折算，只计工资` : done < qty ? `已报 ${fmt(done)}/${fmt(qty)}` : '已报满，还有件数没计工资'}）`,
         ] as const,
     ),
     [NONE, orders().length ? '不计入工单' : '提交时自动匹配'] as const,
@@ -38,22 +36,6 @@ export function orderPreset(orders: readonly StepOrder[]) {
 export function orderChosen(orders: readonly StepOrder[], chosen?: string) {
   if (!orders.length) return undefined
   return chosen === NONE ? '' : chosen
-}
-
-/** Whether so much is meant, where the order lacks far fewer pieces at this step, or no day has so many hours. */
-export function isPlausible(
-  orders: readonly Pick<StepOrder, 'no' | 'qty' | 'done' | 'apart'>[],
-  chosen: string | undefined,
-  qty: number,
-  hours = 0,
-) {
-  const order = orders.find(({ no, apart }) => no === chosen && !apart)
-  const doubts = []
-  // Somewhat more than was planned is usual here.
-  if (order && qty > 2 * (rest(order.qty, order.done) || order.qty))
-    doubts.push(`本次报 ${fmt(qty)}，${order.no} 的这道工序计划 ${fmt(order.qty)}，已报 ${fmt(order.done)}`)
-  if (hours > 24) doubts.push(`实际工时 ${fmt(hours)} 小时`)
-  return !doubts.length || ask(`${doubts.join('\n')}\n工资按此计算，对吗？`)
 }
 
 /** The work orders that fit a step. Its page opens without them too, where there is no network. */

@@ -13,6 +13,7 @@ import {
   type ReportState,
 } from '../../../api/production/states'
 import { dayText, shortDay, shortTime, timeText } from '../../../api/times'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { button, decision, type View } from '../../kit/page'
@@ -48,6 +49,13 @@ export function listed(
 /** For work that is paid by the hour where nobody has planned how long it takes. */
 export const HOURS_PAID = { above: 0, required: '本工序按工时计薪，请填写实际工时' }
 export const hoursField = (when: () => boolean) => field.number('实际工时 h', { ...HOURS_PAID, when })
+
+/** Beside a quantity that counts as its step does. */
+export const inUnitOf = (unit?: string) => unit && `单位：${unit}`
+
+/** A report holds no pieces where all that were entered stand in earlier ones. */
+export const reportedTitle = ({ qty, among }: Pick<ProcessLog, 'qty' | 'among'>) =>
+  among && !qty ? '都已报过，没有重复计数' : '报工成功'
 
 /** What a report's answer adds where its pieces moved no work order. */
 export const apartNote = ({ apart }: { apart?: true }) =>

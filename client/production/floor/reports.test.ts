@@ -10,7 +10,7 @@ const workOrders = (from: number, to: number) =>
     no: `WO-${from + at}`,
     prod: '支架',
     unit: '件',
-    ops: [{ id: 1, seq: 1, name: '冲压', machine: '', qty: 10, done: 0 }],
+    ops: [{ id: 1, seq: 1, name: '冲压', machine: '', qty: 10, done: 0, unit: '件' }],
   }))
 
 test('older work orders join the choice when they are asked for, and a newer one does not shift what is chosen', async () => {
@@ -32,10 +32,9 @@ test('older work orders join the choice when they are asked for, and a newer one
   expect(choice().selectedOptions[0]!.text).toBe('WO-1 · 支架 · 1.冲压')
 })
 
-test('far more than was planned, or more hours than a day has, is asked about, and whoever confirms reads both', async () => {
+test('whoever confirms a report reads its plan, hours and pay, and what is odd about it', async () => {
   openPage(screens)
   enter()
-  const [order] = workOrders(1, 2)
   const waiting = {
     id: 1,
     newest: 0,
@@ -49,19 +48,19 @@ test('far more than was planned, or more hours than a day has, is asked about, a
     hm: '17:00',
     good_qty: 600,
     bad_qty: 0,
-    unit: '件',
-    plan: 10,
+    unit: '双',
+    plan: 60,
     hours: 8,
+    wage: 300,
     status: '待确认' as const,
+    doubt: '本次报 600双，计划只有 60双',
   }
-  const sent = answer({
-    'GET /prodreport/orders': { orders: [order!], more: false },
+  answer({
+    'GET /prodreport/orders': { orders: workOrders(1, 2), more: false },
     'GET /prodreport/list': { list: [waiting] },
   })
   await show('vReport')
-  await expect.element(page.getByText('完成 600 件 / 计划 10，8 小时')).toBeVisible()
-  await page.getByLabelText('本次完成').fill('600')
-  await page.getByRole('button', { name: '提交' }).click()
-  await expect.element(page.getByText('本次报 600，WO-1 的这道工序计划 10，已报 0')).toBeVisible()
-  expect(JSON.stringify(sent)).not.toContain('/prodreport/save')
+  await expect.element(page.getByText('完成 600 双 / 计划 60 · 8 小时 · 工资 ¥300')).toBeVisible()
+  await expect.element(page.getByText('请核对')).toBeVisible()
+  await expect.element(page.getByText(waiting.doubt)).toBeVisible()
 })

@@ -1,6 +1,6 @@
 /** Production reporting: pieces done on an operation of a work order, and a manager's confirmation. */
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../api/money'
+import { round, sum, yuan } from '../../../api/money'
 import type { Decision, ListedReport, Reportable } from '../../../api/production/floor/reports'
 import {
   button,
@@ -20,7 +20,7 @@ import { $ } from '../../kit/dom'
 import { REPORT_STATES } from '../../../api/production/states'
 import { singleUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
-import { fmt, row } from '../../kit/records'
+import { fmt, row, tag } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { restComing } from '../../shell/requests/behind'
@@ -32,8 +32,7 @@ import { drawPage, here, show } from '../../shell/routing/routing'
 import { firstStep } from '../orders/pieces'
 import { ownAndWaiting } from './own-and-waiting'
 import { undoReport } from '../mistyped'
-import { isPlausible } from './order-field'
-import { decidedTag, decisionButtons, enteredAt, hoursField } from './pieces'
+import { decidedTag, decisionButtons, enteredAt, hoursField, inUnitOf } from './pieces'
 import { jobKey, waitingKey } from './record-keys'
 
 interface Job {
@@ -75,11 +74,11 @@ export async function vReport(filledIn?: number) {
 
   const mine = [...jobs.values()].filter(({ op }) => op.isMine)
   const ownForms = mine.map((job, at) => {
-    const { no, prod, unit } = job.order
-    const { id, seq, name, machine } = job.op
+    const { no, prod } = job.order
+    const { id, seq, name, machine, unit } = job.op
     // The assistant passes on what was said, such as 5,000. An order in 万本 counts that as 0.5.
     const filled = at || !filledIn ? undefined : inUnit(filledIn, singleUnit(unit), unit)
-    const entry = entryForm(() => ({ job, remark: '' }), { unit: unit || '件', filledIn: filled, sent })
+    const entry = entryForm(() => ({ job, remark: '' }), { unit, filledIn: filled, sent })
     return () => {
       const { text, left } = progressOf(job, own)
       const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · ${text}</p>`
@@ -165,7 +164,7 @@ export async function vReport(filledIn?: number) {
 }
 
 /** How far an operation is, with what its worker has reported and nobody has confirmed yet. */
-function progressOf({ order: { no, unit }, op }: Job, reports: ListedReport[]) {
+function progressOf({ order: { no }, op }: Job, reports: ListedReport[]) {
   const waiting = reports.filter(
     ({ wo_no, op_seq, op_name, status }) =>
       wo_no === no && op_seq === op.seq && op_name === op.name && REPORT_STATES[status].waiting,
@@ -173,7 +172,7 @@ function progressOf({ order: { no, unit }, op }: Job, reports: ListedReport[]) {
   const reported = sum(waiting, ({ good_qty }) => good_qty)
   const left = round(Math.max(0, op.qty - op.done - reported), 6)
   const text = dotted(
-    `计划 ${fmt(op.qty)} ${unit}`,
+    `计划 ${fmt(op.qty)} ${op.unit}`,
     op.done > 0 && `已完成 ${fmt(op.done)}`,
     reported > 0 && `待确认 ${fmt(reported)}`,
     op.done + reported > 0 && `还剩 ${fmt(left)}`,
@@ -197,6 +196,7 @@ function entryForm(
       hint: '本次完成',
       min: 0,
       value: filledIn,
+      note: () => (unit ? undefined : inUnitOf(target().job?.op.unit)),
     }),
     bad: field.number('不良', { hint: '不良', min: 0 }),
     hours: hoursField(() => Boolean(target().job?.op.asksForHours)),
@@ -204,15 +204,14 @@ function entryForm(
   /** What was reported last stays in sight: the form is empty again. */
   let sentText = ''
   const sendReport = () =>
-    counts.submit(async ({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
+    counts.submit(({ good: good_qty = 0, bad: bad_qty = 0, hours }) => {
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
-      if (!good_qty && !bad_qty) return toast('请填写完成数量', false)
-      const { id: op_id, seq: op_seq, name: op_name, machine, qty, done } = job.op
-      const { no } = job.order
-      if (!(await isPlausible([{ no, qty, done }], no, good_qty, hours))) return undefined
+      // Where the work is paid by the hour, the hours are enough.
+      if (!good_qty && !bad_qty && !hours) return toast('请填写完成数量', false)
+      const { id: op_id, seq: op_seq, name: op_name, machine, unit } = job.op
       const report = {
-        wo_no: no,
+        wo_no: job.order.no,
         op_id,
         op_seq,
         op_name,
@@ -221,12 +220,13 @@ function entryForm(
         bad_qty,
         remark,
         hours,
+        unit,
       }
       return saved(apiPost('/prodreport/save', report), {
         done: '已提交，等主管确认',
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
-          sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${job.order.unit}${bad}，等主管确认`
+          sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${unit}${bad}，等主管确认`
           counts.set({ good: undefined, bad: undefined, hours: undefined })
           return sent()
         },
@@ -259,7 +259,7 @@ function ownRow(report: ListedReport, reload: () => unknown) {
 const readings = new Map<number, Pick<ListedReport, 'newest'>>()
 
 function waitingRow(
-  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan, hours }: ListedReport,
+  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, unit, newest, plan, ...report }: ListedReport,
   decided: () => unknown,
 ) {
   if (!readings.has(id)) readings.set(id, { newest })
@@ -272,11 +272,19 @@ function waitingRow(
     // After a refusal too: another manager may have decided first.
     await decided()
   }
+  const { hours, wage, doubt } = report
   const made = `完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
+  const facts = dotted(
+    `${wd} ${hm}`,
+    made + (plan ? ` / 计划 ${fmt(plan)}` : ''),
+    hours && `${fmt(hours)} 小时`,
+    wage !== undefined && `工资 ${yuan(wage)}`,
+  )
   return row({
     key: waitingKey(id),
     title: `${user_name} · ${wo_no} · ${op_name}`,
-    text: `${wd} ${hm} · ${made}${plan ? ` / 计划 ${fmt(plan)}` : ''}${hours ? `，${fmt(hours)} 小时` : ''}`,
+    mark: doubt ? tag('请核对', 'amber') : nothing,
+    text: doubt ? [facts, html`<span class="toned amber">${doubt}</span>`] : facts,
     buttons: decisionButtons('确认', decideReport),
   })
 }

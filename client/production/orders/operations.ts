@@ -21,6 +21,7 @@ import { priceAsked } from '../../../api/production/structure/piece-rates'
 import {
   asksForHours,
   inOrderUnit,
+  inStepUnit,
   routingsOfOrder,
   stepOfOperation,
   stepUnit,
@@ -42,11 +43,11 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadOrdersAt } from '../floor/order-field'
 import { loadWorkers, reporterChoices, workerChoices, WORKERS } from '../floor/people'
-import { hoursField } from '../floor/pieces'
+import { hoursField, inUnitOf } from '../floor/pieces'
 import { undoColumn } from '../mistyped'
 import { LINES, ROUTINGS } from '../structure/records'
 import { logColumns } from '../structure/routings/pieces'
-import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, countedLabel, toList } from './pieces'
+import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, reportDone, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>
@@ -283,9 +284,10 @@ function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
   const { qty: planned, done, owner, ownerId } = op
   const own = WORKERS.find((each) => (ownerId ? userOf(each) === ownerId : each.name === bareName(owner)))
   const at = stepOfOperation(ROUTINGS, workOrder, op)
+  const count = countingAt(workOrder, at)
   const entry = form({
-    qty: field.number(`本次完成数量（计划 ${planned}，已完成 ${done}）`, {
-      note: `单位：${workOrder.unit}`,
+    qty: field.number(`本次完成数量（计划 ${count.shown(planned)}，已完成 ${count.shown(done)}）`, {
+      note: inUnitOf(count.unit),
       required: '请输入有效数量',
       above: 0,
     }),
@@ -297,17 +299,34 @@ function reportOperation(workOrder: WorkOrder, op: Operation, act: Act) {
     (box) =>
       entry.view('确定', ({ qty, by, hours }) => {
         box.close()
-        return bookOutput(workOrder, op, { qty, by: { id: by, name: '' }, hours }, act)
+        return bookOutput(
+          workOrder,
+          op,
+          { qty: count.sent(qty), by: { id: by, name: '' }, hours },
+          act,
+          count,
+        )
       }),
     { as: 'box' },
   )
 }
 
+/** Pieces are counted as at their step, on each screen, though the work order may be for cartons of them. */
+function countingAt({ unit: ordered }: WorkOrder, at: ReturnType<typeof stepOfOperation>) {
+  const own = at && inStepUnit(at, 1, ordered) && stepUnit(at.routing, at.step)
+  return {
+    unit: own || ordered,
+    shown: (qty: number) => (own ? inStepUnit(at, qty, ordered)! : qty),
+    sent: (qty: number) => (own ? inOrderUnit(at, qty, own, ordered)! : qty),
+  }
+}
+
 function bookOutput(
-  { no, ops: before, unit }: WorkOrder,
+  { no, ops: before }: WorkOrder,
   { id, done }: Operation,
   made: { qty: number; by: Worker; hours?: number },
   act: Act,
+  { unit, shown }: ReturnType<typeof countingAt>,
 ) {
   const { qty } = made
   return act(apiPost('/prod/op/report', { no, id, ...made, seen: { done } }), (now) => {
@@ -315,8 +334,8 @@ function bookOutput(
     const hint = isOpen(op) ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     // Colleagues who share the operation take what exceeds this worker's part.
     const passed = (ops: Operation[]) => sum(ops, ({ name, done }) => (name === op.name ? done : 0))
-    const counted = countedLabel(qty, passed(now.ops) - passed(before), unit)
-    return `报工成功\n${op.name} ${counted}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
+    const counted = reportDone(shown(qty), shown(passed(now.ops) - passed(before)), unit, op.name)
+    return `${counted}\n累计 ${fmt(shown(op.done))} / ${fmt(shown(op.qty))}（${percentDone(op)}%）${hint}`
   })
 }
 

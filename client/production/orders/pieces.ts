@@ -55,7 +55,12 @@ export function entries(list: readonly (Entry | false)[]) {
   )
 }
 
-/** What a report has added to the progress, which may be less than was entered. */
+/** How a report went: it has added less to the progress than was entered where the rest was known, or perhaps nothing. */
+export const reportDone = (entered: number, counted: number, unit: string, of: string) =>
+  counted > 0
+    ? `报工成功\n${of} ${countedLabel(entered, counted, unit)}`
+    : `都已报过，进度不变\n${of} 填报 ${fmt(entered)} ${unit}`
+
 export function countedLabel(entered: number, counted: number, unit = '') {
   const withUnit = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
   const isCut = round(entered - counted, 6) > 0

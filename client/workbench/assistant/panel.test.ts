@@ -78,7 +78,7 @@ test.each([
   ['5000', '万本', 0.5],
   ['5000本', '万本', 0.5],
 ])('a report of %s goes to the user’s own operation of that work order, in %s', async (said, unit, qty) => {
-  const op = { id: 1, seq: 1, name: '配料', machine: '—', qty: 2, done: 0 }
+  const op = { id: 1, seq: 1, name: '配料', machine: '—', qty: 2, done: 0, unit }
   const ops = [
     { ...op, isDone: true as const },
     { ...op, id: 2, seq: 2, name: '熔炼', isMine: true as const },

@@ -235,7 +235,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   report: {
     colour: 'pur',
     open: (item) => toWaiting('vReport', item?.id),
-    text: ({ no, op, qty, unit, by }) => [op ? `${no} · ${op}` : no, `完成 ${fmt(qty)} ${unit}`, by],
+    text: ({ no, op, qty, unit, by, doubt }) => [
+      op ? `${no} · ${op}` : no,
+      doubt && '⚠ 请核对',
+      `完成 ${fmt(qty)} ${unit}`,
+      by,
+    ],
   },
   record: {
     colour: 'pur',

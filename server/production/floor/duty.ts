@@ -196,7 +196,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const work = { wo, by: worker, qty, hours, named: inputs }
       const booked = await bookWork(change, { at: { routing, step }, ...work })
       const { log } = booked
-      const picks = await drawFor(change, booked, booked.named)
+      const picks = await drawFor(change, booked)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)

@@ -36,20 +36,20 @@ export async function chargeOrder(
   if (workOrder) await keepPick(change, workOrder, { items, by, report: no })
 }
 
-interface Booked {
+interface Booked extends Record<'named' | 'taken', StepInput[]> {
   log: ProcessLog
   uses: readonly Use[]
 }
 
 /** Takes what a report has used from the stores, but for what was picked for its work order or is in its worker's hands. */
-export async function drawFor(change: Acting, { log, uses }: Booked, inputs: StepInput[]) {
+export async function drawFor(change: Acting, { log, uses, named: inputs, taken }: Booked) {
   const key = keyOf(log)
   const { issued } = await heldBy(change, log)
   const others = uses.map(({ input, picked }) => ({ ...input, qty: round(input.qty - picked, 6) }))
   const held = usedOf(issued, others, inputs)
   const picks = await pickWithReport(change, log, inputs, held)
   const moves = (await workMovesOf(change, log.no))!
-  const used = oneLineEach([...inputs, ...held, ...pickedOf(uses)])
+  const used = oneLineEach([...inputs, ...held, ...pickedOf(uses), ...taken])
   await keepWorkMoves(change, log.no, { ...moves, held, used })
   if (held.length)
     await hand(
@@ -60,13 +60,13 @@ export async function drawFor(change: Acting, { log, uses }: Booked, inputs: Ste
   return picks
 }
 
-/** The same for a corrected quantity, by which its worker has `used` so much in all. */
-export async function drawAgain(change: Acting, booked: Booked, used: StepInput[]) {
+/** The same for a corrected report. Its worker has named all that was used, wherever it came from. */
+export async function drawAgain(change: Acting, booked: Booked) {
   const { issued } = await heldBy(change, booked.log)
   const ofOrder = withIssued({}, pickedOf(booked.uses))
-  const rest = less(used, coveredBy(ofOrder, used))
-  const inputs = less(rest, coveredBy(issued, rest)).filter(({ qty }) => qty)
-  return drawFor(change, booked, inputs)
+  const rest = less(booked.named, coveredBy(ofOrder, booked.named))
+  const named = less(rest, coveredBy(issued, rest)).filter(({ qty }) => qty)
+  return drawFor(change, { ...booked, named })
 }
 
 const pickedOf = (uses: readonly Use[]) => uses.map(({ input, picked }) => ({ ...input, qty: picked }))

@@ -1,4 +1,5 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
+import { round } from '../../../api/money'
 import { TOP_ROWS } from '../../../api/lists'
 import { PLANNING } from '../../../api/production/duties'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -15,10 +16,15 @@ import type { Operation, WorkOrder } from '../../../api/production/orders/work-o
 import { REPORT_STATES, type ReportState, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isOwnOfToday } from '../../../api/production/structure/log-rules'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { asksForHours, stepOfOperation } from '../../../api/production/structure/routing-rules'
+import {
+  asksForHours,
+  inStepUnit,
+  stepOfOperation,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
+import type { Routing } from '../../../api/production/structure/routings'
 import { ById } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
-import type { TodoItems } from '../../../api/workbench/todos'
 import { type Caller, mayUse, notDecidedBy } from '../../base/caller'
 import { newId, timeOfId, states } from '../../base/database'
 import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
@@ -30,9 +36,9 @@ import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
-import { PROCESS_LOGS } from '../structure/process-logs'
+import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { bookWork, payOfDay } from '../work-done/book-work'
+import { bookWork, promisedFor } from '../work-done/book-work'
 import type { Work } from '../work-done/target'
 import type { Pay } from '../work-done/wages'
 import { dayOfShift } from './shifts'
@@ -63,12 +69,16 @@ export const reportTables = [
   ),
   // How long the work took, where it is paid by the hour.
   `alter table prod_reports add column hours double precision not null default 0`,
+  // What was odd about its figures, though its worker said that they are right. A work order for cartons may be reported on in pairs:
+  // `unit` is what the worker has counted, and `per` how many of them are one of the order's, in which the quantities are kept.
+  `alter table prod_reports add column doubt text not null default '';
+  alter table prod_reports add column unit text not null default '';
+  alter table prod_reports add column per double precision not null default 1`,
 ]
 
 export type ReportColumns = Report &
-  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo' | 'hours', number> & {
-    pay: string
-  }
+  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo' | 'hours' | 'per', number> &
+  Record<'pay' | 'doubt', string>
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
@@ -78,23 +88,28 @@ export const reports: Endpoints<ReportsApi> = {
     again: true,
     async run(change) {
       const { sql, session, body } = change
-      if (!body.good_qty && !body.bad_qty) refuse('请填写完成数量')
+      if (!body.good_qty && !body.bad_qty && !body.hours) refuse('请填写完成数量')
       const order = await workOrderOf(change, body.wo_no)
       const me = { id: session.user, name: session.name }
       const op = operationOf(order, body, me)
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
-      const { good_qty, bad_qty, hours = 0 } = body
-      const report = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
-      const work = workIn({ ...report, good_qty, bad_qty, hours }, order)
+      const { unit, per } = countedIn(await ROUTINGS.all(change), order, op)
+      const isInStepUnit = body.unit !== undefined && body.unit !== order.unit
+      if (isInStepUnit && body.unit !== unit) refuse(`本工序现在按「${unit}」计量，请重新填写数量`)
+      const counted = isInStepUnit ? { unit, per } : { unit: order.unit, per: 1 }
+      const [good_qty, bad_qty] = [body.good_qty / counted.per, body.bad_qty / counted.per]
+      const { hours = 0 } = body
+      const named = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
+      const work = workIn({ ...named, ...counted, good_qty, bad_qty, hours }, order)
       const day = dayOf(change, await dayOfShift(change, workerId(session.user)))
-      const pay = await payOfDay(change, { ...work, day })
+      const { pay, doubt } = await promisedFor(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
-          good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay)
+          good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay, doubt, unit, per)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${good_qty}, ${bad_qty}, ${hours}, ${body.remark.trim()}, ${day},
           ${timeText().slice(11, 16)}, ${'待确认' satisfies ReportState}, 0, ${await newestReport(change)},
-          ${JSON.stringify(pay)})`
+          ${JSON.stringify(pay)}, ${doubt}, ${counted.unit}, ${counted.per})`
     },
   },
 
@@ -124,8 +139,7 @@ export const reports: Endpoints<ReportsApi> = {
           seq: op.seq,
           name: op.name,
           machine: op.machine,
-          qty: op.qty,
-          done: op.done,
+          ...inItsUnit(countedIn(routings, order, op), op),
           isMine: isOpenFor(op, me) || undefined,
           isDone: !isOpen(op) || undefined,
           asksForHours: isTimed(order, op),
@@ -251,13 +265,26 @@ async function noteUnbooked(change: Acting, report: ReportColumns, action: strin
 
 type Reported = Pick<
   ReportColumns,
-  'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty' | 'hours'
+  'wo_no' | 'op_id' | 'op_name' | 'user_id' | 'user_name' | 'good_qty' | 'bad_qty' | 'hours' | 'unit' | 'per'
 >
 
+/** In what an operation's pieces are counted: as at its step, whatever the order counts. `per` of them are one of the order's. */
+function countedIn(routings: readonly Routing[], order: WorkOrder, op: Pick<Operation, 'name' | 'step'>) {
+  const at = stepOfOperation(routings, order, op)
+  const per = at && inStepUnit(at, 1, order.unit)
+  return per ? { unit: stepUnit(at.routing, at.step), per } : { unit: order.unit, per: 1 }
+}
+
+const inItsUnit = ({ unit, per }: { unit: string; per: number }, { qty, done }: Operation) => {
+  return { unit, qty: round(qty * per, 6), done: round(done * per, 6) }
+}
+
 /** The report in the form in which `bookWork` takes it. */
-function workIn(report: Reported, { unit }: Pick<WorkOrder, 'unit'>): Work {
-  const { wo_no: wo, op_id, op_name, user_id, user_name: name, good_qty: qty, bad_qty: bad, hours } = report
+function workIn(report: Reported, order: Pick<WorkOrder, 'unit'>): Work {
+  const { wo_no: wo, op_id, op_name, user_id, user_name: name, hours, per } = report
   const by = { id: workerId(user_id), name }
+  const [qty, bad] = [round(report.good_qty * per, 6), round(report.bad_qty * per, 6)]
+  const unit = report.unit || order.unit
   return { wo, at: op_name || undefined, op: op_id || undefined, by, qty, bad, unit, hours }
 }
 
@@ -289,8 +316,8 @@ const isConfirmed = ({ status }: ReportColumns) =>
 /** The report's entry in the log, for whoever may take it back. */
 function loggedFor(caller: Caller, log?: ProcessLog): ListedReport['log'] {
   if (!log || !(isOwnOfToday(log, caller.user) || mayUse(caller, PLANNING))) return undefined
-  const { no, wo, order, by, worker, step, mode, qty, unit, among, road } = log
-  return { no, wo, order, by, worker, step, mode, qty, unit, among, road }
+  const { no, wo, order, by, worker, step, mode, qty, unit, among, road, date } = log
+  return { no, wo, order, by, worker, step, mode, qty, unit, among, road, date }
 }
 
 /** What users read of work that was reported on another screen. */
@@ -313,18 +340,26 @@ export async function listedReport(
     op_id,
     finished: _finished,
     demo,
-    pay: _pay,
+    pay,
     hours,
+    per,
+    doubt,
     ...report
   } = row
-  const { unit = '件', ops = [], qty } = (await WORKORDERS.get(reading, report.wo_no)) ?? {}
+  const { unit = '件', ops = [], qty = 0 } = (await WORKORDERS.get(reading, report.wo_no)) ?? {}
+  const inUnit = (pieces: number) => round(pieces * per, 6)
+  const promised: Pay | undefined = pay ? JSON.parse(pay) : undefined
   return {
     ...report,
+    good_qty: inUnit(row.good_qty),
+    bad_qty: inUnit(row.bad_qty),
     // After midnight, a night's work still belongs to the evening.
     wd: demo ? row.wd : dayText(0, timeOfId(row.id)),
-    unit,
-    plan: ops.find(({ id }) => id === op_id)?.qty ?? qty,
+    unit: row.unit || unit,
+    plan: inUnit(ops.find(({ id }) => id === op_id)?.qty ?? qty) || undefined,
     hours: hours || undefined,
+    wage: seesWagesOf(reading.session, workerId(user)) ? promised?.wage : undefined,
+    doubt: doubt || undefined,
     mayWithdraw: (user === reading.session.user && REPORT_STATES[row.status].waiting) || undefined,
     log: loggedFor(
       reading.session,
@@ -342,12 +377,21 @@ export const waitingReports: Waiting<'report'> = {
   right: PLANNING,
   async find(reading, most) {
     const { sql, session } = reading
-    const rows = await sql<TodoItems['report'] & { count: number }>`
-      select id, wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
+    // What needs a closer look comes first.
+    const rows = await sql<ReportColumns & { count: number }>`select *, count(*) over () as count
       from prod_reports where company = ${session.company} and status in ${UNCONFIRMED}
-        and user_id <> ${notDecidedBy(session)} order by id limit ${most}`
-    const items = rows.map(async ({ id, no, op, qty, by }) => {
-      return { id, no, op, qty, unit: (await WORKORDERS.get(reading, no))?.unit ?? '件', by }
+        and user_id <> ${notDecidedBy(session)} order by case doubt when '' then 1 else 0 end, id limit ${most}`
+    const items = rows.map(async ({ count: _count, ...row }) => {
+      const {
+        id,
+        wo_no: no,
+        op_name: op,
+        good_qty: qty,
+        unit,
+        user_name: by,
+        doubt,
+      } = await listedReport(reading, row)
+      return { id, no, op, qty, unit, by, doubt }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

@@ -53,24 +53,24 @@ const LATELY = 50
 const WEEKEND = 3
 
 /**
- * The work orders on which a step's pieces can count, newest first: those with an open operation there or without any
- * operations, and those on which it ended lately, until its pieces are paid. Orders whose routing isn't known come last.
+ * The work orders on which a step's pieces can count: first those on which it ended lately, until its pieces are paid, and then, newest
+ * first, those with an open operation there or without any operations. Orders whose routing isn't known come last.
  */
-export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
+async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
   const isRecent = ({ last = '' }: Order) => last >= dayText(-WEEKEND)
   const orders = [...(await unfinishedWorkOrders(reading)), ...(await lastFinished(reading, LATELY))].filter(
     (order) => (!order.rt || order.rt === at.routing.code) && (isOpenHere(order, at) || isRecent(order)),
   )
   const routings = await routingsNeeded(reading, orders)
-  const found: OrderAtStep[] = []
+  const found: (OrderAtStep & { isOver: boolean })[] = []
   for (const order of orders) {
     const isMade = isMadeBy(order, at.routing, routings)
-    const fits = isOpenHere(order, at)
-      ? isMade !== false
-      : isMade && (await paidAt(reading, order, { at })).unpaid > 0
-    if (fits) found.push({ order, isKnown: isMade === true })
+    const isOver = !isOpenHere(order, at)
+    const fits = isOver ? isMade && (await paidAt(reading, order, { at })).unpaid > 0 : isMade !== false
+    if (fits) found.push({ order, isKnown: isMade === true, isOver })
   }
-  return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
+  const place = ({ isKnown, isOver }: (typeof found)[number]) => (isKnown ? Number(!isOver) : 2)
+  return found.toSorted((a, b) => place(a) - place(b)).map(({ order, isKnown }) => ({ order, isKnown }))
 }
 
 /** A work order of production, or one of the sales chain. */

@@ -18,7 +18,7 @@ import type { Acting } from '../../base/lists'
 import { reporterMeant } from '../floor/workers'
 import { NOBODY, stepAt } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
-import { bookWork } from '../work-done/book-work'
+import { bookWork, pastDay } from '../work-done/book-work'
 import { reportedSince } from '../work-done/reported-since'
 import { takeBackWork } from '../work-done/taking-back'
 import { countedTwice, unnamedIn } from './counted-twice'
@@ -36,13 +36,14 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       return at && reportedSince(change, at, by)
     },
     async run(change) {
-      const { rt, qty, hours, wo } = change.body
+      const { rt, qty, hours, wo, day } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
       if (!qty) refuse('请填写完成数量')
       const by = await reporterMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, hours, inputs })
+      const work = { wo, by, qty, hours, inputs, day: day && day !== dayText() ? pastDay(day) : undefined }
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, ...work })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(consumedLabel).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }

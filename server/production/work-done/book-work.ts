@@ -14,9 +14,9 @@ import {
   stepUnit,
 } from '../../../api/production/structure/routing-rules'
 import type { StepInput } from '../../../api/production/structure/routings'
-import { timeText } from '../../../api/times'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import { measureOf, piecesIn } from '../../../api/warehouse/units'
-import type { InCompany } from '../../base/lists'
+import { refuse } from '../../base/refusal'
 import type { Booker } from '../../warehouse/stock/stock'
 import { takePicked, type Use, useAtLine } from '../floor/picked-material'
 import { countOnDispatches, plannedHours } from '../floor/progress'
@@ -26,8 +26,9 @@ import { tellNext } from '../orders/next-operation'
 import { payOnOrder } from '../orders/progress'
 import { keepLog } from '../structure/process-logs'
 import { countPieces } from './count-on-order'
-import { countedElsewhere, countedUnpaid } from './counted-unpaid'
+import { countedUnpaid } from './counted-unpaid'
 import { WHOLE_ORDER } from './daily-output'
+import { askIfMeant } from './doubts'
 import { reportedBefore } from './same-work'
 import { countInDay, dayOfReport } from './shift-pieces'
 import { type Entered, type Target, targetOf, type Work } from './target'
@@ -40,45 +41,42 @@ export interface BookedWork {
   uses: Use[]
   /** What has left the line-side store. */
   consumed: Consumed[]
-  /** What is left to be drawn of the material that its worker has named. */
+  /** The material that its worker has named: what is left to be drawn, and what earlier reports of the same pieces have taken. */
   named: StepInput[]
+  taken: StepInput[]
 }
 
 /** Finds out how much of the work is new, and books that. */
 export async function bookWork(change: Booker, given: Work): Promise<BookedWork> {
   const target = await targetOf(change, given)
   const { key } = target
-  const road = given.corrects ? given.corrects.road : change.entry?.road
-  const teller = { filedBy: given.filedBy ?? change.session.user, road }
-  const entered = { ...inStepOf(target, given), ...teller }
-  const { by, dispatch, corrects } = entered
-
-  // Once an order is full, forms propose the next one. What was counted on the full one is paid there.
-  const mayBeElsewhere = by && !dispatch && !given.op && !corrects
-  const fullOrder = mayBeElsewhere && (await countedElsewhere(change, target, entered))
-  if (fullOrder) return bookWork(change, { ...given, wo: fullOrder })
-
+  const entered = enteredAt(change, target, given)
+  const { by, dispatch } = entered
   const day = await dayOfReport(change, key, entered)
 
   // Pieces that others have reported count once.
   const earlier = await reportedBefore(change, target, entered)
   const work = earlier ? partOf(entered, 1 - earlier.qty / entered.qty) : entered
+  // Nobody has typed what the end of a record or a dispatch books, and what a manager confirms was asked about before.
+  const isTyped = !given.record && dispatch?.of !== 'step' && given.report === undefined
+  if (isTyped) await askIfMeant(change, target, work)
   // Pieces that a leader's 整单报工 has counted are only paid.
   const known = by && (await countedUnpaid(change, target, work))
-  const { among, named = entered.named } = earlier ?? {}
-  return bookNew(change, target, { ...work, day, known, among, named, entered })
+  const { among, named = entered.named, taken } = earlier ?? {}
+  return bookNew(change, target, { ...work, day, known, among, named, taken, entered })
 }
 
 /** What is left of the entered work once its user has said which pieces were reported before. */
 interface NewWork extends Entered, Pick<ProcessLog, 'known' | 'among'> {
   day: string
+  taken?: StepInput[]
   entered: Entered
 }
 
 /** Logs new work, and moves all that goes by it. What is moved here, `takeBackWork` moves back. */
 async function bookNew(change: Booker, target: Target, work: NewWork): Promise<BookedWork> {
   const { order, op, at, name, key, wo = '' } = target
-  const { by, qty, bad, unit, day, dispatch, record, corrects, named = [] } = work
+  const { by, qty, bad, unit, day, dispatch, record, corrects, named = [], taken } = work
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const { uses, used, consumed, line } = await useMaterial(change, target, work)
   const made = {
@@ -144,7 +142,7 @@ async function bookNew(change: Booker, target: Target, work: NewWork): Promise<B
     })
   const costing = consumed.map((used, at) => ({ ...used, cost: line[at]!.cost }))
   await chargeOrder(change, log, costing)
-  return { log, uses, consumed, named }
+  return { log, uses, consumed, named, taken: taken ?? [] }
 }
 
 /** What the worker earns. Who doesn't say how long it took has worked as long as their dispatch had planned. */
@@ -185,12 +183,14 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
   }
 }
 
-/** What this work earns by the prices of its day. */
-export async function payOfDay(reading: InCompany, work: Work) {
-  const target = await targetOf(reading, work)
+/** What work will earn once a manager has confirmed it, by the prices of its day, and what is odd about its figures. */
+export async function promisedFor(change: Booker, work: Work) {
+  const target = await targetOf(change, work)
   const { op, at, name } = target
-  const { unit, qty, hours, day } = inStepOf(target, work)
-  return payFor(reading, { at, op, name, unit, qty, hours, day })
+  const entered = enteredAt(change, target, work)
+  const { unit, qty, hours, day } = entered
+  const pay = await payFor(change, { at, op, name, unit, qty, hours, day })
+  return { pay, doubt: await askIfMeant(change, target, entered) }
 }
 
 /** The hours that were reported, or else those that time pay stands for. */
@@ -198,6 +198,19 @@ const hoursOf = ({ mode, rate, wage }: Pay, hours?: number) =>
   hours || (mode === '计时' && rate ? round(wage / rate) : 0)
 
 const UNPAID = { mode: '计件' as const, rate: 0, wage: 0 }
+
+/** The day of work that is entered late. It is paid in the month of then, at the prices of then. */
+export function pastDay(day: string) {
+  if (!instantOf(day)) refuse('请选择完成日期')
+  if (day > dayText()) refuse('完成日期不能晚于今天')
+  return day
+}
+
+const enteredAt = ({ entry, session }: Booker, target: Target, work: Work): Entered => ({
+  ...inStepOf(target, work),
+  filedBy: work.filedBy ?? session.user,
+  road: work.corrects ? work.corrects.road : entry?.road,
+})
 
 /** The log adds up what was reported at a step, so it counts in the step's unit, whatever the work order counts in. */
 function inStepOf({ at, order }: Target, work: Work) {

@@ -8,7 +8,7 @@ import { stepCode } from '../../../api/production/floor/step-codes'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
 import type { Booker } from '../../warehouse/stock/stock'
-import { isOpenHere, NOBODY, ordersAt, paidAt, piecesOf } from '../orders/at-step'
+import { NOBODY, paidAt, piecesOf } from '../orders/at-step'
 import { WHOLE_ORDER } from './daily-output'
 import { isSameBatch } from './same-question'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -27,27 +27,6 @@ export async function countedUnpaid(change: Booker, { order, ...place }: Target,
   if (!isKnown) return undefined
   // A report on the whole order doesn't count in the day's sums of the steps before the last.
   return { onOrder, atStep: isAtEnd(order, place) || report.step !== WHOLE_ORDER ? onOrder : 0 }
-}
-
-/**
- * The number of another work order that has counted all of them, and where they are to be paid: once that order is full, forms
- * propose the next one.
- */
-export async function countedElsewhere(change: Booker, target: Target, entered: Entered) {
-  const { order: own, at } = target
-  if (!change.entry || !at || !own) return undefined
-  const reportOn = async (order: OnOrder['order']) => {
-    const found = await unpaidOn(change, { ...target, order }, entered)
-    return found && found.unpaid >= entered.qty ? found.report : undefined
-  }
-  // What its own order has counted comes first.
-  if (await reportOn(own)) return undefined
-  for (const { order, isKnown } of await ordersAt(change, at)) {
-    // One that takes pieces still was there to be chosen.
-    const report = isKnown && !isOpenHere(order, at) ? await reportOn(order) : undefined
-    if (report && (await isTheSame(change, report, entered))) return order.no
-  }
-  return undefined
 }
 
 /** The newest report without a worker that has counted pieces at this step of the work order, and how many nobody was paid for. */

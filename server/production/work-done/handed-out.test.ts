@@ -56,7 +56,7 @@ test('pieces land on the order that the leader has ended, not on the next one', 
   await post('/prod/op/done', { no: first, id })
   const offered = async () =>
     (await get(`/floor/step-orders?code=${station(1).code}`)).map(({ no }: { no: string }) => no)
-  expect(await offered()).toEqual([second, first])
+  expect(await offered()).toEqual([first, second])
   await expect(post('/proc/report', { rt, step: 1, qty: 100, by: WORKER })).rejects.toThrow('请选择关联工单')
   await ways.扫码报工(100, first, 1)
   expect(await offered()).toEqual([second])

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Reply } from '../../../api/contract'
 import { sum } from '../../../api/money'
+import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { DAY, dayText, thisMonth } from '../../../api/times'
 import { entryOf } from '../../base/twins'
 import { shareTestApp, type TestApp } from '../../testing/app'
@@ -152,20 +153,21 @@ test('portions of what a leader has reported never land on the next order', asyn
   expect(await again('扫码报工', 10, next)).toEqual([])
 })
 
-test('what 整单报工 has counted on one order is paid there, though the form proposes the next one', async () => {
-  for (const days of [0, 3]) {
-    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
-    const { orderFor, again, standing, ways } = await newPlant()
-    const [full, next] = [await orderFor(100), await orderFor(100)]
-    await ways.整单报工(100, full)
-    vi.setSystemTime(Date.now() + days * DAY)
-    expect(await again('扫码报工', 100, next)).toEqual([
-      expect.stringMatching(/岚峪 已报过 整单报工 100件.*是同一批吗/),
-    ])
-    expect(await standing(full, next)).toEqual([100, 0, 50])
-    expect(await again('扫码报工', 100, next)).toEqual([])
-    expect(await standing(full, next)).toEqual([100, 100, 100])
+test('an order of which 整单报工 has counted all pieces comes first in the choice, until they are paid', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
+  const { get, station, orderFor, again, standing, ways } = await newPlant()
+  const [full, next] = [await orderFor(100), await orderFor(100)]
+  const choice = async () => {
+    const orders: StepOrder[] = await get(`/floor/step-orders?code=${station(1).code}`)
+    return orders.map(({ no }) => no)
   }
+  await ways.整单报工(100, full)
+  vi.setSystemTime(Date.now() + 3 * DAY)
+  expect(await choice()).toEqual([full, next])
+  expect(await again('扫码报工', 100, full)).toEqual([
+    expect.stringMatching(/岚峪 已报过 整单报工 100件.*是同一批吗/),
+  ])
+  expect([await choice(), await standing(full, next)]).toEqual([[next], [100, 0, 50]])
 })
 
 test.each([
@@ -396,7 +398,7 @@ test.each([
   ['工序报工', '扫码报工带料', 60],
   ['扫码报工带料', '工序报工', 40],
 ] as const)('the steel of the same pieces is drawn once: %s, then %s of %i', async (first, second, qty) => {
-  const { inside, orderFor, again, standing, ways } = await newPlant()
+  const { inside, post, orderFor, again, standing, ways } = await newPlant()
   const no = await orderFor(100)
   const steel = async () => (await inside((change) => stockAt(change, 'M-1', 'WH-01')))!.qty
   const before = await steel()
@@ -404,7 +406,15 @@ test.each([
   expect(await again(second, qty, no)).toHaveLength(1)
   expect(await standing(no)).toEqual([qty, qty / 2])
   // A kilogram had been picked for the order.
-  expect(before - (await steel())).toBe(first === '工序报工' ? qty - 1 : qty)
+  const drawn = first === '工序报工' ? qty - 1 : qty
+  expect(before - (await steel())).toBe(drawn)
+  const [earlier, later] = await inside((change) => PROCESS_LOGS.all(change))
+  await post('/proc/undo', { no: earlier!.no, qty: 0 }, 'manager')
+  expect(await standing(no)).toEqual([qty, qty / 2])
+  // What the worker has named was used, whoever's report had taken it.
+  expect(before - (await steel())).toBe(first === '工序报工' ? drawn : 0)
+  await post('/proc/undo', { no: later!.no, qty: 0 }, 'manager')
+  expect([await standing(no), before - (await steel())]).toEqual([[0, 0], 0])
 })
 
 test('a leader who corrects their own report leaves what its worker has reported as well', async () => {

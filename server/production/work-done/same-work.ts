@@ -22,8 +22,9 @@ import { reportsSince, workMovesOf } from './work-moves'
 /** So many of the entered pieces stand in earlier reports. */
 interface Earlier extends Required<Pick<ProcessLog, 'among'>> {
   qty: number
-  /** What those reports haven't taken of the material that the worker names. */
+  /** Of the material that the worker names: what those reports haven't taken, and what they have. */
   named: StepInput[]
+  taken: StepInput[]
 }
 
 /** So many of the entered pieces stand in this report, and are that part of it. */
@@ -53,7 +54,7 @@ export async function reportedBefore(
     if (!same || !(await isSameBatch(change, logs, entered, answers))) return undefined
   }
   const reports = corrects?.among?.reports ?? logs.map(({ no }) => no)
-  return { qty: same, among: { entered: qty, reports }, named: await untaken(change, named, shares) }
+  return { qty: same, among: { entered: qty, reports }, ...(await takenBefore(change, named, shares)) }
 }
 
 /**
@@ -120,11 +121,11 @@ async function likelyLogs(
 }
 
 /**
- * What the earlier reports haven't taken of the material for these pieces. A leader's report takes nothing where nothing was picked and
+ * What the earlier reports have taken of the material for these pieces. A leader's report takes nothing where nothing was picked and
  * nothing lies at the line.
  */
-async function untaken(reading: InCompany, inputs: readonly StepInput[], shares: readonly Share[]) {
-  const left = []
+async function takenBefore(reading: InCompany, inputs: readonly StepInput[], shares: readonly Share[]) {
+  const [left, all]: [StepInput[], StepInput[]] = [[], []]
   for (const input of inputs) {
     const { sku, name, unit, qty: needed } = input
     const [row] = await stockNamed(reading, { sku, name: sku ? '' : name })
@@ -140,7 +141,9 @@ async function untaken(reading: InCompany, inputs: readonly StepInput[], shares:
       const fromStock = picked + sum(free, (each) => each.qty)
       taken += part * (used ? sum(used.filter(isSame), (each) => each.qty) : (fromStock * needed) / inStock)
     }
-    if (round(needed - taken, 4) > 0) left.push({ ...input, qty: round(needed - taken, 4) })
+    const rest = Math.max(0, round(needed - taken, 4))
+    if (rest) left.push({ ...input, qty: rest })
+    if (rest < needed) all.push({ ...input, qty: round(needed - rest, 6) })
   }
-  return left
+  return { named: left, taken: all }
 }

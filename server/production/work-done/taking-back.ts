@@ -30,7 +30,7 @@ import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
 import { uncountReport } from '../orders/recount'
 import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
-import { bookWork, scaled } from './book-work'
+import { bookWork, pastDay, scaled } from './book-work'
 import { correctOthers, onlyOnOrder } from './count-on-order'
 import { WHOLE_ORDER } from './daily-output'
 import { correctInDay } from './shift-pieces'
@@ -57,7 +57,7 @@ declare module '../../base/hears' {
 /** Without a right quantity, the work was never done. */
 export async function takeBackWork(change: Acting, correction: Correction) {
   const { session } = change
-  const { no, qty, by, hours } = correction
+  const { no, qty, by, hours, day } = correction
   const log = (await PROCESS_LOGS.get(change, no)) ?? refuse('这条报工不存在，可能已撤回')
   if (!isOwnOfToday(log, session.user)) demand(session, PLANNING)
   const moves = await workMovesOf(change, no)
@@ -67,12 +67,13 @@ export async function takeBackWork(change: Acting, correction: Correction) {
   const was = enteredQty(log)
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
-  await replace(own, log, moves, qty, { by: by && (await reporterMeant(change, by)), hours })
+  const right = { by: by && (await reporterMeant(change, by)), hours, day: day && pastDay(day) }
+  await replace(own, log, moves, qty, right)
   await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now: qty })
   const chained = await chainedOf(own, log.order ?? log.wo)
   if (chained) await countFinished(own, chained)
-  if (before) await settleOrder(change, before, { isGone: !qty })
+  if (before) await settleOrder(change, before, { isGone: !qty && !hours })
 
   const what = `${log.step} ${figureText(was)}${log.unit}${qty ? ` → ${figureText(qty)}${log.unit}` : ''}`
   // What is taken off it may be entered elsewhere, and counts on its day.
@@ -110,16 +111,18 @@ async function takeBackRecord(change: Acting, log: Log) {
 const orderNumberOf = ({ order, wo }: Log, { dispatches }: KeptMoves) =>
   order ?? (wo in dispatches || wo === '—' ? NO_ORDER : wo)
 
-/** Whose work it really was, and how long it took, where that was mistyped. */
-type Corrected = Pick<Work, 'by' | 'hours'>
+/** Whose work it really was, how long it took and on which day it was done, where that was mistyped. */
+type Corrected = Pick<Work, 'by' | 'hours' | 'day'>
 
 /** Takes a report off all that it has moved, and enters the right one in its place, if any. */
 async function replace(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected = {}) {
   const usedUp = await takeOffOrder(change, log, moves)
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
-  await dropLog(change, log, { keepsPlace: qty > 0 })
-  await (qty ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
+  // A day of wiring may have hours alone.
+  const isDone = qty > 0 || Boolean(right.hours)
+  await dropLog(change, log, { keepsPlace: isDone })
+  await (isDone ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
 }
 
 /**
@@ -144,7 +147,7 @@ async function countOthersAgain(change: Acting, moves: KeptMoves, order?: WorkOr
 /** Enters a colleague's report once more as it is. No goods are awaited anew of an order that ends with as many as before. */
 async function countAgain(change: Acting, no: string) {
   const [log, moves] = [await PROCESS_LOGS.get(change, no), await workMovesOf(change, no)]
-  if (!log || !moves) return
+  if (!log || !moves || !enteredQty(log)) return
   const order = await WORKORDERS.get(change, log.order ?? log.wo)
   await replace(change, log, moves, enteredQty(log))
   const now = order?.inDone && (await workOrderOf(change, order.no))
@@ -159,7 +162,7 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
         where company = ${change.session.company} and id = ${id}`
     : settleReport(change, id, '已撤回')
 
-/** Enters the right quantity in its place: on its own day, at its own pay, and with as much less material. */
+/** Enters the right work in its place: with as much less material, and at its own pay unless the day or the hours were wrong. */
 async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected) {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const entered = enteredQty(log)
@@ -184,14 +187,16 @@ async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: numbe
     hours: right.hours ?? moves.worked,
     machine: moves.machine,
     inputs: moves.inputs && scaled(moves.inputs, part),
-    day: log.date,
+    named: moves.used && scaled(moves.used, part),
+    day: right.day ?? log.date,
     filedBy: log.filedBy,
     report: log.report,
     // A report that held none of its pieces has earned nothing yet.
-    pay: right.hours === undefined && log.wage ? { mode, rate, wage, unset, unpaid } : undefined,
+    pay:
+      right.hours === undefined && !right.day && log.wage ? { mode, rate, wage, unset, unpaid } : undefined,
     corrects: log,
   })
-  if (moves.used) await drawAgain(change, booked, scaled(moves.used, part))
+  if (moves.used) await drawAgain(change, booked)
 }
 
 /**

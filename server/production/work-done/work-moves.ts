@@ -85,7 +85,17 @@ export async function workMovesSince(
   return rows.map(movesIn)
 }
 
-/** The same as they stand in the log. */
+/** The most pieces that one of the worker's newest reports at the step has told of. The first ones tell little. */
+export async function piecesLately(
+  { sql, session }: InCompany,
+  { step, worker }: Pick<KeptMoves, 'step' | 'worker'>,
+) {
+  const rows = await sql<Row>`select id, report, data from work_moves
+    where company = ${session.company} and step = ${step} and worker = ${worker} order by id desc limit 12`
+  return rows.length < 3 ? undefined : Math.max(...rows.map((row) => movesIn(row).pieces))
+}
+
+/** What was reported since as it stands in the log. */
 export async function reportsSince(reading: InCompany, at: Parameters<typeof workMovesSince>[1]) {
   const moves = await workMovesSince(reading, at)
   const logs = await Promise.all(moves.map(({ report }) => PROCESS_LOGS.get(reading, report)))

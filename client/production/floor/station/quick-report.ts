@@ -4,6 +4,7 @@ import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/material-in-hand'
 import { neededOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
+import type { ProcessLog } from '../../../../api/production/structure/process-logs'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
 import { asksForHours, batchAt, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
@@ -21,9 +22,10 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
 import { stack } from '../../structure/pieces'
-import { apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../pieces'
-import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
+import { HOURS_PAID, reportedTitle, apartNote, quantity, stockCell, wrapping } from '../pieces'
+import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
+import { reportedToday } from '../reported-today'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
 /** What the page has loaded for the report. */
@@ -32,6 +34,7 @@ interface Loaded {
   /** Looked up again before the report is sent, since colleagues use what was picked for an order. */
   orders: StepOrder[]
   newest: { newest: number }
+  today: ProcessLog[]
 }
 
 interface Page {
@@ -79,14 +82,17 @@ export function quickReport(loaded: Loaded, page: Page) {
 
 function workForm(loaded: Loaded, page: Page) {
   const { routing, step } = loaded.station
-  return form(
+  const place = { rt: routing.code, stepId: step.id }
+  const work = form(
     {
       qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0' }),
       hours: field.number('实际工时 h', {
         hint: '0',
         ...(asksForHours(step) ? HOURS_PAID : { min: 0 }),
       }),
-      worker: workerField('报工人'),
+      worker: workerField('报工人', (): string | undefined =>
+        reportedToday(loaded.today, place, { id: work.draft.worker }),
+      ),
       wo: orderField(() => loaded.orders),
     },
     ({ worker }) => {
@@ -94,6 +100,7 @@ function workForm(loaded: Loaded, page: Page) {
       page.draw()
     },
   )
+  return work
 }
 
 /**
@@ -169,7 +176,7 @@ const submitReport = (loaded: Loaded, page: Page, work: Work, picked: Picked) =>
     }
     if (shown !== String(picked.values())) return toast('所领的料刚有变动，实领已更新，请核对后再提交', false)
     const inputs = picked.read()
-    if (!inputs || !(await isPlausible(loaded.orders, wo, qty, hours))) return undefined
+    if (!inputs) return undefined
     const order = { wo: orderChosen(loaded.orders, wo), seen: seenOf(newest, 'newest') }
     const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
     return saved(apiPost('/floor/quick-report', report), {
@@ -192,7 +199,7 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
   const taken = picks.filter(({ qty }) => qty)
   const short = picks.filter(({ qty, asked }) => qty < asked)
   return [
-    html`<b>${log.qty ? '报工成功' : '件数已报过，只登记了领料'}</b>`,
+    html`<b>${reportedTitle(log)}</b>`,
     `\n单号：${log.no}\n`,
     html`<b>${step.name}</b>`,
     ` 完成 ${quantity(log)}\n工资 `,

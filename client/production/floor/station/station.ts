@@ -44,9 +44,9 @@ export const atDevice: { worker?: string } = {}
 onReload(() => delete atDevice.worker)
 
 /** A choice among the company's people that begins with the worker at the device, or else with the user. */
-export function workerField(label: string) {
+export function workerField(label: string, note?: () => string | undefined) {
   const first = WORKERS.find(({ id }) => id === atDevice.worker) ?? WORKERS[0]
-  return field.select(label, workerChoices(), { value: first?.id, required: true })
+  return field.select(label, workerChoices(), { value: first?.id, required: true, note })
 }
 
 /** A column of quantity fields. Each shows what `suggest` gives for its line, until the user types into it. */

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import { crewOf } from '../../../../api/production/floor/crews'
-import type { StepDispatch, StepOrder } from '../../../../api/production/floor/step-dispatches'
+import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button, callout, card, notes, toast } from '../../../kit/page'
 import { fmt, row, rows } from '../../../kit/records'
@@ -17,21 +17,23 @@ import { ROUTINGS } from '../../structure/records'
 import { drawGone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
 import { loadOrdersAt } from '../order-field'
+import { loadReportedToday } from '../reported-today'
 import { loadWorkers } from '../people'
 import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
-  const [dispatched, orders, newest] = await ready(
+  const [dispatched, orders, newest, today] = await ready(
     [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS, WAREHOUSES],
     unfinishedDispatches(),
     loadOrdersAt(code),
     newestReport(),
+    loadReportedToday(),
     loadWorkers(),
   )
   const station = stepAt(code)
-  return station ? drawStep(station, dispatched, orders, newest) : drawGone('工序')
+  return station ? drawStep(station, dispatched, { orders, newest, today }) : drawGone('工序')
 }
 
 /** The page opens without them too, where there is no network. */
@@ -48,11 +50,10 @@ async function newestReport(): Promise<Reply<{ newest: number }>> {
 function drawStep(
   station: Station,
   dispatched: StepDispatch[],
-  orders: StepOrder[],
-  newest: { newest: number },
+  loaded: Omit<Parameters<typeof quickReport>[0], 'station'>,
 ) {
   const { routing, step, code } = station
-  const report = quickReport({ station, orders, newest }, { draw, lookAgain })
+  const report = quickReport({ station, ...loaded }, { draw, lookAgain })
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {

@@ -18,13 +18,13 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { dispatchOrders } from '../../floor/order-field'
-import { apartNote, hoursField } from '../../floor/pieces'
+import { apartNote, hoursField, inUnitOf, reportedTitle } from '../../floor/pieces'
 import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
 import { drawGone, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
-const quantity = (label: string, missing: string) =>
-  field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
+const quantity = (label: string, missing: string, note?: () => string | undefined) =>
+  field.number(label, { hint: '0', note, required: missing, check: (qty) => qty <= 0 && missing })
 
 interface Dispatching extends ReturnType<typeof dispatchForm> {
   newest: { newest: number }
@@ -201,14 +201,20 @@ export async function vDpReport(no: string) {
   )
   const report = form({
     seq: field.select('工序', choices, { value: steps[0]!.seq, required: true }),
-    qty: quantity('本次完成数量', '请填写完成数量'),
+    qty: quantity('本次完成数量', '请填写完成数量', () => {
+      const step = stepChosen()
+      return inUnitOf(routing && step && stepUnit(routing, step))
+    }),
     by: field.text('报工人', { value: members[0] && nameNow(members[0]), max: 40 }),
     hours: hoursField((): boolean => {
-      const chosen = steps.find(({ seq }) => seq === report.draft.seq)
-      const step = chosen && routing && stepMeant(routing, chosen)
+      const step = stepChosen()
       return Boolean(step && asksForHours(step))
     }),
   })
+  function stepChosen(): RoutingStep | undefined {
+    const chosen = steps.find(({ seq }) => seq === report.draft.seq)
+    return chosen && routing && stepMeant(routing, chosen)
+  }
   const back = () => show('vLineDispatchDetail', lineId)
   const dprSave = report.view('提交报工', async (values) => {
     const step = steps.find(({ seq }) => seq === values.seq)!
@@ -216,9 +222,11 @@ export async function vDpReport(no: string) {
     if (!by) return
     await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(newest, 'newest') }), {
       done: ({ log }) =>
-        log
-          ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）${apartNote(log)}`
-          : '报工已记录。该工序已从工艺中删除，不计工资',
+        log && !log.qty
+          ? reportedTitle(log)
+          : log
+            ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）${apartNote(log)}`
+            : '报工已记录。该工序已从工艺中删除，不计工资',
       next: back,
     })
   })

@@ -15,6 +15,7 @@ import {
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { amountsText } from '../../../kit/amounts'
+import { ymd } from '../../../kit/dates'
 import { say } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { fmt, kpi, kpis, toned } from '../../../kit/records'
@@ -28,16 +29,22 @@ import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, here, show, to } from '../../../shell/routing/routing'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { isPlausible, loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
-import { apartNote, hoursField } from '../../floor/pieces'
+import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
+import { apartNote, hoursField, inUnitOf, reportedTitle } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
+import { loadReportedToday, reportedToday } from '../../floor/reported-today'
 import { drawGone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { correctReport, undoColumn } from '../../mistyped'
 import { logColumns, ownReportsOnly } from './pieces'
 
 export async function vProcReport(code: string) {
-  const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
+  const [newest, today] = await ready(
+    [ROUTINGS, WSTOCK],
+    newestIn('procLogs'),
+    loadReportedToday(),
+    loadWorkers(),
+  )
   const routing = routingOf(code)
   if (!routing) return drawGone('工艺')
   const ordersOf = (id: number) => loadOrdersAt(stepCode(code, { id }))
@@ -50,13 +57,19 @@ export async function vProcReport(code: string) {
     {
       step: field.select('工序', steps, { value: routing.steps[0]!.id, required: true }),
       qty: field.number('完成数量', {
+        note: () => inUnitOf(stepUnit(routing, stepOf(at))),
         hint: '0',
         required: true,
         check: (qty) => qty <= 0 && '请填写完成数量',
       }),
       wo: orderField(() => orders),
-      by: field.text('报工人', { value: myName(), max: 40 }),
+      by: field.text('报工人', {
+        value: myName(),
+        max: 40,
+        note: () => reportedToday(today, { rt: code, stepId: at }, { name: report.draft.by?.trim() }),
+      }),
       hours: hoursField((): boolean => asksForHours(stepOf(report.draft.step ?? at))),
+      day: field.date('完成日期', { value: ymd(), note: '补报以前的，按当天的工价计入当月工资' }),
     },
     // Each step has its own work orders.
     async ({ step }) => {
@@ -79,10 +92,11 @@ export async function vProcReport(code: string) {
     qty,
     wo,
     hours,
+    day,
     ...typed
   }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
-    if (!by || !(await isPlausible(orders, wo, qty, hours))) return
+    if (!by) return
     await saved(
       apiPost('/proc/report', {
         rt: code,
@@ -91,6 +105,7 @@ export async function vProcReport(code: string) {
         wo: orderChosen(orders, wo),
         by,
         hours,
+        day,
         seen: seenOf(newest, 'newest'),
       }),
       {
@@ -164,7 +179,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
-    html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
+    html`<b>${reportedTitle(log)}${makesNothing ? '（仅加工）' : ''}</b>`,
     `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}${apartNote(log)}`,
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,

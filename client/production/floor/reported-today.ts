@@ -1,0 +1,33 @@
+/** What was reported today already, as a form tells it beside the worker's name: nobody enters the same again unawares. */
+import { dayText } from '../../../api/times'
+import { sum } from '../../../api/money'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { groupBy } from '../../../api/groups'
+import { dotted } from '../../kit/page'
+import { fmt } from '../../kit/records'
+import { windowOf } from '../../shell/requests/mirrors'
+import { settled } from '../../shell/requests/rest'
+
+/** For `ready`. A form works without them, where there is no network. */
+export async function loadReportedToday() {
+  const reply = await settled(windowOf('procLogs', { during: dayText() }))
+  return { ok: true as const, data: reply.data?.rows ?? [] }
+}
+
+/** What the worker, of whom a form may know only the name, has at one step of a routing. */
+export function reportedToday(
+  logs: readonly ProcessLog[],
+  at: Pick<ProcessLog, 'rt' | 'stepId'>,
+  worker: { id?: string; name?: string },
+) {
+  const theirs = logs.filter(
+    ({ rt, stepId, worker: id, by }) =>
+      rt === at.rt && stepId === at.stepId && (worker.id ? id === worker.id : by === worker.name),
+  )
+  const made = [...groupBy(theirs, ({ unit }) => unit)].map(
+    ([unit, reports]) => `${fmt(sum(reports, ({ qty }) => qty))} ${unit}`,
+  )
+  return theirs.length
+    ? dotted(`今天已报 ${made.join('、')}`, theirs.map(({ no }) => no).join('、'))
+    : undefined
+}

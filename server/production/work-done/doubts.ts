@@ -1,0 +1,47 @@
+/**
+ * What is typed is read before it is paid. Where it can hardly be right, such as 600 pieces where 60 were planned, or 80 hours in a day,
+ * its user is asked, on every screen.
+ */
+import { figureText } from '../../../api/money'
+import type { InCompany } from '../../base/lists'
+import { refuse } from '../../base/refusal'
+import { isSame } from '../../base/twins'
+import type { Booker } from '../../warehouse/stock/stock'
+import { plannedIn } from './count-on-order'
+import type { Entered, Target } from './target'
+import { piecesLately } from './work-moves'
+
+/** Nobody works for more hours on a day. */
+const LONGEST_DAY = 16
+/** Somewhat more than was planned, or than a worker makes at other times, is usual. */
+const USUAL = 2
+
+/** Answers what its user has said to be right, though it looks wrong. Whoever confirms a worker's report reads that, too. */
+export async function askIfMeant(change: Booker, target: Target, work: Entered) {
+  const doubt = change.entry ? await doubtAbout(change, target, work) : ''
+  const asked = {
+    id: `doubt ${doubt}`,
+    question: `${doubt}。数量填对了吗？`,
+    same: '去改正',
+    other: '没有填错',
+    again: true,
+  } as const
+  if (doubt && (await isSame(change, asked))) refuse('还没有提交，请改正后再提交')
+  return doubt
+}
+
+async function doubtAbout(reading: InCompany, { order, key, ...place }: Target, entered: Entered) {
+  const { by, qty, unit, hours = 0 } = entered
+  const pieces = (count: number) => figureText(count) + unit
+  const planned = order && plannedIn(order, place, unit)
+  const most = by?.id ? await piecesLately(reading, { step: key, worker: by.id }) : undefined
+  const why = [
+    planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,
+    most && qty > USUAL * most && `${by!.name} 最近一次最多报 ${pieces(most)}`,
+  ].filter(Boolean)
+  const doubts = [
+    why.length && `本次报 ${pieces(qty)}，${why.join('，')}`,
+    hours > LONGEST_DAY && `实际工时 ${figureText(hours)} 小时`,
+  ]
+  return doubts.filter(Boolean).join('；')
+}
