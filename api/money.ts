@@ -39,10 +39,13 @@ export const signed = (difference: number) => `${difference > 0 ? '+' : ''}${dif
 /** Rounds a price per piece. Cents tell little of a bottle cap, so below one yuan it keeps four decimals. */
 export const roundPrice = (price: number, digits = 2) => round(price, Math.abs(price) < 1 ? 4 : digits)
 
-/** 2774 → "¥2,774", and -16 → "-¥16". A unit price keeps up to three decimals, or four below one yuan. */
+/**
+ * 2774 → "¥2,774", 240.5 → "¥240.50", and -16 → "-¥16". A unit price keeps up to three decimals, or four below one yuan.
+ */
 export function yuan(amount: number) {
   const shown = roundPrice(amount, 3)
-  return `${shown < 0 ? '-' : ''}¥${grouped(Math.abs(shown))}`
+  const figure = grouped(Math.abs(shown)).replace(/\.\d$/, '$&0')
+  return `${shown < 0 ? '-' : ''}¥${figure}`
 }
 
 /** The same, rounded to cents. */

@@ -52,13 +52,12 @@ export const awaited: Endpoints<AwaitedApi> = {
   'GET /pur/awaited': {
     right: { module: 'wms' },
     async run(reading) {
-      const { sku = '' } = reading.query
-      const goods = await stockRowOf(reading, sku)
-      if (!goods) return []
-      const lines = (await orderedLines(reading)).filter(
-        (line) => line.placed && (line.sku ? line.sku === sku : line.mat === goods.name),
-      )
-      return lines.map(({ iid, no, mat, unit, toCome: qty }) => ({ iid, no, mat, unit, qty }))
+      const { sku } = reading.query
+      const goods = sku === undefined ? undefined : await stockRowOf(reading, sku)
+      if (sku !== undefined && !goods) return []
+      const isMeant = (line: Ordered) => !goods || (line.sku ? line.sku === sku : line.mat === goods.name)
+      const lines = (await orderedLines(reading)).filter((line) => line.placed && isMeant(line))
+      return lines.map(({ iid, no, vendor, mat, unit, toCome: qty }) => ({ iid, no, vendor, mat, unit, qty }))
     },
   },
 

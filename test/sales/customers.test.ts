@@ -176,7 +176,7 @@ test('the register on the device outlives the page', async () => {
   await press(page, '✔ 完成')
   await page.goto(`${house.address}local.html?fn=vContractHome`)
   await sees(page, '↺ 重开')
-  expect(await figure(page, '合同总额')).toBe('¥12.9')
+  expect(await figure(page, '合同总额')).toBe('¥12.90')
 })
 
 test('a supplier is added with a picture and a product, and offered in a purchase form', async () => {

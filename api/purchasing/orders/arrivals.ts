@@ -63,12 +63,12 @@ interface Delivered extends Pick<Bought, 'vid' | 'vendor'> {
 }
 
 /** What an order will still bring of a material. Without `iid`, it is one of the hub's. */
-export interface AwaitedGoods extends Pick<Purchase, 'no' | 'mat' | 'unit' | 'qty'> {
+export interface AwaitedGoods extends Pick<Purchase, 'no' | 'vendor' | 'mat' | 'unit' | 'qty'> {
   iid?: number
 }
 
 export interface AwaitedApi {
-  /** `?sku=`: the orders whose goods may be what somebody takes in. */
+  /** `?sku=`: the orders whose goods may be what somebody takes in. Without it, all that suppliers will still bring. */
   'GET /pur/awaited': { data: AwaitedGoods[] }
   /** What is still to come of each code that somebody has ordered, in the stock's unit or as it was ordered. */
   'GET /pur/coming': { data: Record<string, string> }

@@ -49,7 +49,7 @@ test('the ledger asks for what is searched, and tells of a repeated invoice', as
   const totals = { 采购发票: { count: 1, amt: 0.1 }, 费用发票: { count: 1, amt: 0.2 }, 无票报销: none }
   const sent = open({ 'GET /expense/invoices': { list: [], more: true, totals, repeats: 1 } })
   await show('vInvoiceLedger')
-  expect(texts('.kpi strong')).toEqual(['2', '¥0.3', '0', '1张重复'])
+  expect(texts('.kpi strong')).toEqual(['2', '¥0.30', '0', '1张重复'])
   await page.getByRole('searchbox').fill('pay-')
   await expect.poll(() => sent.length).toBe(2)
   await expect.element(page.getByRole('searchbox')).toHaveFocus()

@@ -6,6 +6,7 @@ import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import { type SubjectCode, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
+import { closingDay } from '../../../api/times'
 import { adding, button, card, empty, facts, toast } from '../../kit/page'
 import { ask, sheet } from '../../kit/dialogs'
 import { tag, tinted, row, rows } from '../../kit/records'
@@ -76,7 +77,7 @@ function editVoucher(
     debit: debit || undefined,
     credit: credit || undefined,
   }))
-  const { vdate = `${period}-01`, summary } = voucher ?? proposed ?? {}
+  const { vdate = closingDay(period), summary } = voucher ?? proposed ?? {}
   const editor = form({
     vdate: field.date('凭证日期', { value: vdate, required: true }),
     attach: field.number('附件张数', { value: voucher?.attach ?? 0, min: 0, whole: true, hint: '附件张数' }),

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
+import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/orders/states'
@@ -91,10 +92,28 @@ async function receiving(head: { back: ReturnType<typeof backTo>; sub: string })
       ...below,
     )
   if (!may({ module: 'wms', edit: true })) return lock()
-  const [lines] = await ready([RETURNS], windowOf('purchases', { newest: ordersReach.newest }))
-  const awaited = lines.rows.filter(({ st }) => PURCHASE_STATES[st].awaited)
-  lock(card('待收货', orderTable(awaited)), RETURNS.length ? card('退货单', returnTable()) : nothing)
+  const [awaited] = await ready([RETURNS], apiGet('/pur/awaited'))
+  lock(card('待收货', awaitedTable(awaited)), RETURNS.length ? card('退货单', returnTable()) : nothing)
 }
+
+/** What both offices have ordered: whoever is at the gate needn't know which. */
+const awaitedTable = (goods: AwaitedGoods[]) =>
+  table(
+    goods,
+    [
+      ['单号', ({ no }) => no],
+      ['供应商', ({ vendor }) => shortName(vendor)],
+      ['物料', ({ mat }) => named(mat), 'name'],
+      ['还要到', amount, 'sum'],
+      may(ORDERING) && [
+        '操作',
+        ({ iid, no }) =>
+          step(iid ? '到货质检' : '登记到货', () => (iid ? show('vPoQC', iid) : show('vPoDetail', no)), true),
+        'acts',
+      ],
+    ],
+    { key: ({ no }) => no, none: '没有待收货的采购单' },
+  )
 
 function orderTable(lines: Purchase[]) {
   return table(
@@ -112,14 +131,14 @@ function orderTable(lines: Purchase[]) {
         ],
         'n',
       ],
-      may('prices') && ['单价', unitPrice, 'n'],
-      may('prices') && ['金额', (line) => yuan(amountOf([line])), 'sum'],
+      ['单价', unitPrice, 'n'],
+      ['金额', (line) => yuan(amountOf([line])), 'sum'],
       // Where no day was agreed on, the record names that of the order: nothing is late by it.
       ['交期', ({ at, due, st }) => dueDay(due, !!PURCHASE_STATES[st].awaited && due !== at)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],
-    { key: ({ no }) => no, none: may('prices') ? '还没有采购单' : '没有待收货的采购单' },
+    { key: ({ no }) => no, none: '还没有采购单' },
   )
 }
 

@@ -79,7 +79,7 @@ export async function vWms() {
         isDemo ? demoMoves() : today.newest,
         [
           ['时间', ({ at }) => at.slice(11, 16)],
-          ['物料', ({ mat }) => mat],
+          ['物料', ({ mat }) => mat, 'name'],
           ['方向', ({ kind }) => documentKindTag(kind)],
           ['库位', ({ loc }) => loc],
         ],

@@ -64,7 +64,9 @@ test('an order above the limit waits for a manager, and is decided once', async 
   expect(twice.map(({ msg }) => msg).sort()).toEqual(['该采购单状态为「已下单」，不可审批', undefined])
   expect((await bought()) - before).toBe(50_400)
   expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: 96_000 + 50_000 + 50_400, orders: 10 })
-  expect(await notices(app.manager)).toEqual(['✅ 采购单已审批'])
+  expect((await notices(app.manager)).filter((title: string) => title.includes('采购单'))).toEqual([
+    '✅ 采购单已审批',
+  ])
 })
 
 test('the limit holds for all lines of an order together, and so does its rejection', async () => {

@@ -10,7 +10,7 @@ import { suppliedName } from '../../../purchasing/vendors/supplied'
 import { VENDORS } from '../../../warehouse/vendors'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { asStored } from '../../../shell/words/demo-words'
-import { inTrade, worded } from '../../../shell/words/industry-words'
+import { inTrade, SAMPLE_MATERIAL } from '../../../shell/words/industry-words'
 import { loadLists } from '../../../shell/requests/mirrors'
 import { backTo, here, to } from '../../../shell/routing/routing'
 import { followWindows } from '../../../shell/storage/lists'
@@ -40,7 +40,11 @@ const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 function draw() {
   const low = LOCAL_MATERIALS.filter(isLow).length
   drawUnlocked(
-    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: worded('原料 · 纸张 · 油墨 · 辅料') },
+    {
+      back: backTo('返回', 'vMes'),
+      title: '📦 物料库存',
+      sub: inTrade('原料 · 纸张 · 油墨 · 辅料', '原料 · 辅料 · 包装料'),
+    },
     companysOwn('🏢 公司库存台账', to('vStock')),
     LOCAL_MATERIALS.length
       ? kpis(
@@ -91,7 +95,7 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 
 function openMaterialForm() {
   const entry = form({
-    name: field.text('物料名称 *', { hint: worded('如 铜版纸 157g'), max: 60 }),
+    name: field.text('物料名称 *', { hint: inTrade('如 铜版纸 157g', `如 ${SAMPLE_MATERIAL}`), max: 60 }),
     cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map(asStored))])),
     unit: field.text('单位', {
       value: inTrade('令', '件', 'kg'),

@@ -4,6 +4,7 @@ import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
+import { TRANSPORTING } from '../../../../api/warehouse/duties'
 import { button, step, ways, card } from '../../../kit/page'
 import { kpi, kpis, tag } from '../../../kit/records'
 import { table } from '../../../kit/table'
@@ -70,7 +71,7 @@ function shipmentTable(shipments: readonly Shipment[]) {
       ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['日期', ({ at }) => shortDay(at)],
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
-      may('wms.edit') && [
+      may(TRANSPORTING) && [
         '操作',
         ({ no, st }) => step('送货单', () => show('vLogiOrderNew', undefined, no), !SHIPMENT_STATES[st].gone),
         'acts',
