@@ -793,10 +793,13 @@ async function closeMonths({ post, get }: Pick<Plant, 'post' | 'get'>) {
     const { items } = await get('/fin/health')
     const next = items.find(
       ({ voucher, state, name, action }: any) =>
-        voucher || (state === 'missing' && (name === '工资' || action === 'depreciation')),
+        voucher ||
+        action === 'typedBills' ||
+        (state === 'missing' && (name === '工资' || action === 'depreciation')),
     )
     if (!next) break
     if (next.voucher) await saveVoucher(post, next.voucher.vdate, next.voucher.summary, next.voucher.items)
+    else if (next.action === 'typedBills') await post('/ar/book')
     else if (next.action === 'depreciation') await post('/fin/asset/depreciate', { period: next.period })
     else
       await saveVoucher(post, lastDayOf(next.hint.slice(0, 7)), '计提工资', [

@@ -5,6 +5,7 @@ import type { SubjectCode } from './subjects'
 export type HealthAction =
   | 'openingImport'
   | 'openingBills'
+  | 'typedBills'
   | 'vFinReport'
   /** The page of vouchers. */
   | 'vouchers'

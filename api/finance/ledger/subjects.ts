@@ -81,6 +81,8 @@ export const SHOP_MONEY = ['1012', '1001', '1002'] as const
 /** In place of such an account: somebody has booked a shop's costs already, by invoices or claims. */
 export const BOOKED_ELSEWHERE = 'elsewhere' as const
 export const TAX_PAYABLE = '2221' as const
+/** 银行存款, for money of which nobody says how it moved. */
+export const BANK = '1002' as const
 /** 应收账款 and 应付账款. */
 export const RECEIVABLE = '1122' as const
 export const PAYABLE = '2202' as const

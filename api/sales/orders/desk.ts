@@ -41,6 +41,8 @@ export interface Shipment extends OfCustomer {
   paper?: string
   /** The order's line that got the goods, how many in its unit, and how many of them needn't be made for it any more. */
   served?: { line: number; qty: number; unmade: number }
+  /** The receivable by which its order was billed for it. */
+  bill?: number
 }
 
 export interface Payment extends OfCustomer {
@@ -52,6 +54,8 @@ export interface Payment extends OfCustomer {
   settled?: Partial<Record<number, number>>
   /** So much of it had been written off, and is no loss after all. */
   recovered?: number
+  /** The customer gets its advance back, so that it pays for nothing else. */
+  goesBack?: true
   /** The day since which a part of it is free that had settled a bill before. */
   free?: string
   way: string
@@ -63,7 +67,7 @@ export interface Payment extends OfCustomer {
 
 /** A payment as tables of one customer's show it. */
 export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> &
-  Partial<Pick<Payment, 'advance'>>
+  Partial<Pick<Payment, 'advance' | 'goesBack'>>
 
 export interface Invoice extends OfCustomer {
   id: string
@@ -265,6 +269,8 @@ export interface DeskApi {
   }
   /** Takes back a payment that never came: what it has settled is open again. */
   'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
+  /** What was to go back to the customer pays for their other goods after all. */
+  'POST /sales/payment/keep': { body: Static<typeof ByPayment>; data: null }
   /** Pays back some of what no receivable has taken of a payment. */
   'POST /sales/payment/refund': { body: Static<typeof Refund>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Question | Invoice }

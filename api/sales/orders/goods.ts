@@ -1,7 +1,8 @@
 /** What the screens and the delivery read from the goods that fit an order. */
 import { groupBy } from '../../groups'
-import { round, sum, figureText } from '../../money'
+import { sum, figureText } from '../../money'
 import type { Fitting, OrderLine, OrderSummary } from './chain'
+import { worthOf } from './rules'
 import { HELD_BACK } from './states'
 
 export const mayLeave = ({ heldBack }: Pick<Fitting, 'heldBack'>) => !heldBack
@@ -76,7 +77,7 @@ export function offersFrom({ order, items, goods }: Detail): Offer[] {
       sku,
       wh,
       qty: sum(wanted, ({ qty }) => qty),
-      amount: round(sum(wanted, ({ item, ordered }) => items[item!]!.price * ordered!)),
+      amount: sum(items.map((line, item) => worthOf(line, partOfLine(wanted, item)))),
       text: lyingText(same) + made,
       of,
     }

@@ -1,8 +1,8 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { Adding, type ById, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
-import { PaidBack, type Receipted } from './desk'
-import { PAY_WAYS } from './rules'
+import { PaidBack, type Payment, type Receipted } from './desk'
+import { PAY_WAYS, WRITTEN_OFF } from './rules'
 
 export interface Receivable extends Omit<ReceivableFields, 'amount' | 'received' | 'difference'> {
   id: number
@@ -18,6 +18,8 @@ export interface ListedReceivable extends Receivable, Static<TObject<typeof Paid
   label: string
   /** Somebody typed it, so that no delivery has booked it. */
   typed: boolean
+  /** The numbers of the shipments that it bills. */
+  sent: string[]
 }
 
 export type ReceivableSums = Record<
@@ -46,15 +48,20 @@ export const Receipt = Adding(
   Type.Object({
     id: Id,
     amount: Typed('收款金额'),
-    way: Type.Optional(OneOf('收款账户', PAY_WAYS)),
+    way: Type.Optional(OneOf('收款账户', [...PAY_WAYS, WRITTEN_OFF])),
     /** Today without it. */
     at: Type.Optional(Text('收款日期', 10)),
   }),
 )
 
 export interface ReceivablesApi {
-  /** The most urgent ones, 30 or `?most=`, and the sums of all. The advance is what customers have paid ahead of their bills. */
-  'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums; advance: number } }
+  /**
+   * The most urgent ones, 30 or `?most=`, and the sums of all. The advance is what customers have paid ahead of their bills, and
+   * `refunds` are the payments of which that is to go back to them.
+   */
+  'GET /ar/list': {
+    data: { list: ListedReceivable[]; sum: ReceivableSums; advance: number; refunds: Payment[] }
+  }
   /** `?id=`. What was received for the bill, newest first. */
   'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
@@ -63,6 +70,8 @@ export interface ReceivablesApi {
    * is too much now.
    */
   'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById & { vno?: string; invoiced?: number } }
+  /** Books what somebody has typed, and answers how many bills. */
+  'POST /ar/book': { data: { booked: number } }
   'POST /ar/del': { body: ById; data: null }
   /** The status is 1 while a balance is left, and 2 once it is settled. */
   'POST /ar/receive': { body: Static<typeof Receipt>; data: { status: number } }

@@ -9,6 +9,8 @@ import type { SalesOrder } from './orders'
 
 /** The way of a payment that a debt to the customer has settled. */
 export const AGAINST_DEBT = '抵应付'
+/** By this way, what a customer will never pay leaves their bill as a payment does, and is a loss. */
+export const WRITTEN_OFF = '坏账核销'
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
 
 /** "义乌市场 · 王记" is a shop of "义乌市场". */
@@ -88,8 +90,8 @@ export function reconciled(ordered: number, back: number, owed?: Owed) {
 }
 
 export function taxOf(amt: number, taxRate: number) {
-  const tax = round((amt * taxRate) / 100, 6)
-  return { tax, total: round(amt + tax, 6) }
+  const tax = round((amt * taxRate) / 100)
+  return { tax, total: round(amt + tax) }
 }
 
 /** The part before tax of an amount with tax. */
@@ -122,6 +124,10 @@ export const unsentOf = ({ qty, delivered_qty }: OrderLine) => leftAfter(qty, de
 /** What the delivered part of an order's line is worth. What replaces goods that came back is paid for already. */
 export const deliveredWorth = (line: OrderLine) =>
   unsentOf(line) ? Math.min(line.amount, round(line.delivered_qty * line.price)) : line.amount
+
+/** What so much more of a line is worth, as its bill says to the cent: nothing for what replaces goods that came back. */
+export const worthOf = (line: OrderLine, qty: number) =>
+  round(deliveredWorth({ ...line, delivered_qty: round(line.delivered_qty + qty, 6) }) - deliveredWorth(line))
 
 /** What the notice of the orders' shortages is about: a newer one replaces it, and so does the purchase. */
 export const ORDERS_LACK = 'orders'

@@ -32,6 +32,7 @@ const MARKS = { ok: ['✓', 'green'], part: ['!', 'amber'], na: ['–', 'gray'],
 const RIGHTS: Partial<Record<HealthCheck['action'], Right>> = {
   openingImport: BOOKKEEPING,
   openingBills: BOOKKEEPING,
+  typedBills: BOOKKEEPING,
   depreciation: BOOKKEEPING,
   stockGap: BOOKKEEPING,
   alikeVouchers: BOOKKEEPING,
@@ -106,12 +107,21 @@ function settle({ action, period, hint }: HealthCheck, reload: Reload): unknown 
   if (action === 'depreciation') return depreciate(reload, period)
   if (action === 'vouchers') return show('vFinReport', 'vch', period)
   if (action === 'openingBills') return billOpenings(hint, reload)
+  if (action === 'typedBills') return bookTypedBills(hint, reload)
   return action === 'openingImport' ? importOpenings(reload) : show(action)
 }
 
 async function billOpenings(hint: string, next: Reload) {
   if (!(await ask(`${hint}。现在登记？\n到期日按客户的账期，可在「应收账款」里修改。`))) return
   await saved(apiPost('/fin/opening/bill'), { done: ({ billed }) => `已登记 ${billed} 笔应收`, next })
+}
+
+async function bookTypedBills(hint: string, next: Reload) {
+  if (
+    !(await ask(`${hint}。现在记账？\n每笔按开单日记入应收账款和主营业务收入。已手工记过账的，会先问一声。`))
+  )
+    return
+  await saved(apiPost('/ar/book'), { done: ({ booked }) => `已补记 ${booked} 笔应收`, next })
 }
 
 function addSubjects() {

@@ -97,8 +97,12 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true, nex
 const waysBack = (payment: Paid, next: Reload) =>
   links(
     payment.advance ? link('退款', () => refund(payment, next)) : nothing,
+    payment.goesBack ? link('不退，抵货款', () => keep(payment, next)) : nothing,
     link('撤销', () => takeBack(payment, next)),
   )
+
+const keep = ({ no }: Paid, next: Reload) =>
+  saved(apiPost('/sales/payment/keep', { no }), { done: `${no} 留作货款`, next })
 
 /** The customer gets back what no receivable has taken. */
 function refund({ no, advance = 0, cus = '' }: Paid, next: Reload) {

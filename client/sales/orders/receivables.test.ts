@@ -12,9 +12,9 @@ async function openBill(bill_date: string) {
   const sums = { total: 5000, received: 0, bal: 5000, overdue: 0, overdue_cnt: 0, count: 1 }
   const dates = { bill_date, due_date: '', overdue: false, overdue_days: 0 }
   const bill = { id: 7, customer: '北岸', label: '北岸', amount: 5000, received: 0, bal: 5000, back: 300 }
-  const texts = { order_no: 'SO-1', invoice_no: '', typed: false, ...dates }
+  const texts = { order_no: 'SO-1', invoice_no: '', typed: false, sent: [], ...dates }
   const sent = answer({
-    'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0 },
+    'GET /ar/list': { list: [{ ...bill, ...texts }], sum: sums, advance: 0, refunds: [] },
     'GET /ar/aging': { buckets: [] },
     'GET /fin/unbilled': [],
     'GET /ar/receipts': [],

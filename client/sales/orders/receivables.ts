@@ -6,7 +6,7 @@ import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan, yuan } from '../../../api/money'
 import type { Receipted, Unbilled } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
-import { PAY_WAYS } from '../../../api/sales/orders/rules'
+import { PAY_WAYS, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { shortDay, thisMonth } from '../../../api/times'
 import { actions, adding, button, card, spread, dotted } from '../../kit/page'
 import { asOptions } from '../../kit/choices'
@@ -33,7 +33,7 @@ export function vAR(first = 30) {
     head: { back: backTo('返回费控中心', 'vCost'), title: '💰 应收账款', sub: '账龄分析 · 信用额度 · 回款' },
     load: () =>
       together(apiGet(`/ar/list?most=${shown.newest}`), apiGet('/ar/aging'), apiGet('/fin/unbilled')),
-    content: ([{ list, sum, advance }, { buckets }, unbilled], { reload }) => [
+    content: ([{ list, sum, advance, refunds }, { buckets }, unbilled], { reload }) => [
       kpis(
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
         kpi(
@@ -56,6 +56,7 @@ export function vAR(first = 30) {
         ),
         ifMay('crm.view', button('客户信用', to('vCRM', 'credit'))),
       ),
+      refunds.length ? card('订单已结，待退给客户的预收款', paymentTable(refunds, true, reload)) : nothing,
       unbilled.length
         ? card(
             '已发货，还没有登记应收',
@@ -94,14 +95,14 @@ function unbilledRow({ party, cus, amount }: Unbilled, reload: Reload) {
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {
-  const { id, label, order_no, amount, bill_date, due_date, bal, overdue, overdue_days } = receivable
+  const { id, label, order_no, amount, bill_date, due_date, bal, sent, overdue, overdue_days } = receivable
   return row({
     key: [id, order_no],
     title: label || '—',
     text: [
       `${order_no} · 到期 ${due_date || '—'}`,
       // An order may have several, of which one is to be lowered when its goods come back.
-      dotted(bill_date && `${shortDay(bill_date)} 开单`, `应收 ${yuan(amount)}`),
+      dotted(bill_date && `${shortDay(bill_date)} 开单`, sent.join('、'), `应收 ${yuan(amount)}`),
     ],
     end: overdue
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
@@ -130,7 +131,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
       required: true,
       above: 0,
     }),
-    way: field.select('收款账户', PAY_WAYS, { value: '银行转账', none: false }),
+    way: field.select('收款账户', [...PAY_WAYS, WRITTEN_OFF], { value: '银行转账', none: false }),
     at: field.date('收款日期', { value: ymd(), required: true }),
   })
   sheet(`收款金额（应收余额 ${roundedYuan(bal)}）`, (box) =>

@@ -5,16 +5,18 @@
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import {
+  BANK,
   BILLS_GIVEN,
   BILLS_HELD,
   IN_WORK,
+  LOSS,
   MATERIAL,
   PAYABLE,
   PREPAID,
   type SubjectCode,
 } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
-import { AGAINST_DEBT } from '../../../api/sales/orders/rules'
+import { AGAINST_DEBT, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { dayOf } from '../../base/twins'
 import { openedIn } from './balances'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
@@ -118,10 +120,11 @@ export function postReimbursement(change: Posting, claim: Reimbursement) {
 
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
 export function moneySubject(way: string, bills: SubjectCode): SubjectCode {
+  if (way === WRITTEN_OFF) return LOSS
   if (way === '承兑汇票') return bills
   if (way === '票据背书') return BILLS_HELD
   if (way === AGAINST_DEBT) return PAYABLE
-  return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : '1002'
+  return way === '现金' ? '1001' : way === '微信/支付宝' ? '1012' : BANK
 }
 
 export function transfer(

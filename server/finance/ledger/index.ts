@@ -15,6 +15,7 @@ import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { receivableCheck } from './receivable-check'
 import { entryTables, reports } from './reports'
+import { unbook } from './typed-bills'
 import { shopBooks, shopsCheck, reopenTakings } from './shop-books'
 import { stockChecks, stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
@@ -44,6 +45,6 @@ export const ledger: Subsystem<LedgerApi> = {
   hears: {
     departmentsJoined: [moveAssets],
     recordEnds: [assetsOfDevice],
-    voucherGone: [reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
+    voucherGone: [unbook, reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
   },
 }

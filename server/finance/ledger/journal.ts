@@ -21,6 +21,7 @@ import { refuseIfTaxed } from './invoices/booking'
 import { booksInvoices } from './invoices/invoices'
 import { taxMemo, withParties } from './parties'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
+import { billsMeant, bookedBy } from './typed-bills'
 import { freeBooked, linesOf, postVoucher, removeVoucher, replaceVoucher } from './vouchers'
 import type { Posting, StoredLine, VoucherDraft, VoucherLine } from './voucher-draft'
 
@@ -88,7 +89,9 @@ export const journal: Endpoints<VouchersApi> = {
       draft.lines = known.map((line) =>
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
+      const bills = old ? [] : await billsMeant(change, known)
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
+      await bookedBy(change, bills, id)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }
     },

@@ -140,7 +140,7 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   keep(month, { 6401: 150, 1403: -150 })
 
   // A debt that is written off by hand has left the books already.
-  await voucher('6701', '1122', 339, '坏账 江北泵业')
+  const { id: lost } = await voucher('6701', '1122', 339, '坏账 江北泵业')
   keep(month, { 6701: 339, 1122: -339 })
   const check = async () =>
     (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '应收账款')
@@ -153,13 +153,15 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   expect(await check()).toMatchObject({ action: 'vAR' })
   await post('/ar/receive', { id: (await bill(later)).id, amount: '113', way: '银行转账', at: '' })
   keep(month, { 1002: 113, 1122: -113 })
-  expect(await lower(second, 226)).not.toHaveProperty('vno')
+  const written = { id: (await bill(second)).id, amount: '339', way: '坏账核销', at: '' }
+  await post('/ar/receive', { ...written, twins: { [`voucher ${lost}`]: 'same' } })
+  expect(await bill(second)).toMatchObject({ bal: 0 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
   // What is entered later of the same amount is another debt.
   const another = { customer: '江北泵业', amount: 339, received: '', order_no: '', invoice_no: '' }
   const { id } = await post('/ar/save', { ...another, bill_date: `${month}-01`, due_date: '' })
-  expect((await check()).voucher.summary).toBe('补记应收 江北泵业')
+  expect(await check()).toMatchObject({ action: 'typedBills' })
   await post('/ar/del', { id })
 
   // All of a delivery comes back after it was paid. It is no sale any more, and nothing of it can come back again.

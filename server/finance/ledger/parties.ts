@@ -164,3 +164,33 @@ const OTHER_TAXES: Partial<Record<SubjectCode, string>> = {
 
 /** Accounts of suppliers and of goods in stock. */
 const BOUGHT = /^(2202|1123|14)/
+
+/** A customer whose open bills come to another sum than what they owe by the books. */
+export interface Difference {
+  /** Empty where the name belongs to no record. */
+  party: string
+  name: string
+  /** What the books lack of the bills, in cents. */
+  missing: number
+  /** The day of the newest open bill. Nothing where all is paid. */
+  day?: string
+}
+
+export async function differencesByCustomer(reading: InCompany) {
+  const { sql, session } = reading
+  // Apart, since an index alone answers for those who have a record.
+  const bills = await sql<{ party: string; customer: string; cents: number; day: string }>`
+    select party, '' as customer, sum(amount - received) as cents, max(bill_date) as day
+    from receivables where company = ${session.company} and received < amount and party <> '' group by party
+    union all select '', customer, sum(amount - received), max(bill_date)
+    from receivables where company = ${session.company} and received < amount and party = '' group by customer`
+  const found = new Map<string, Difference>()
+  for (const [folded, { name, ids, end }] of await balancesByParty(reading, RECEIVABLE))
+    found.set(folded, { party: ids[0] ?? '', name, missing: -end })
+  for (const { party, customer, cents, day } of bills) {
+    const name = (party && (await CUSTOMERS.get(reading, party))?.name) || customer
+    const { missing = 0 } = found.get(foldedName(name)) ?? {}
+    found.set(foldedName(name), { party, name, missing: missing + Number(cents), day })
+  }
+  return [...found.values()].filter(({ missing }) => missing)
+}

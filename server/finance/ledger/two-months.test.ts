@@ -456,7 +456,8 @@ test('a delivery costs what its own goods have taken, and what nothing books by 
   await post('/ar/save', { id: 0, ...bill, bill_date: lastDayOf(first) })
   // The accountant only saves what 数据体检 has filled in.
   const proposed = (await get('/fin/health')).items.flatMap(({ voucher }: HealthCheck) => voucher ?? [])
-  expect(proposed).toHaveLength(2)
+  expect(proposed).toHaveLength(1)
+  await post('/ar/book')
   for (const one of proposed) await post('/fin/voucher', { period: first, attach: 0, ...one })
   keep(first, { 1122: 600, 6001: -600, 6401: 300, 5001: -300 })
 

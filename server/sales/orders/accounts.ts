@@ -84,7 +84,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   },
 
   'GET /sales/customer-orders': {
-    right: ERP,
+    right: SEES_INVOICES,
     async run(reading) {
       const customer = reading.query.id
         ? await CUSTOMERS.get(reading, reading.query.id)

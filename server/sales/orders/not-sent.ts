@@ -35,7 +35,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
   if (back) refuse(`${cus} 已退回 ${back}，不能撤回发货\n退货也登记错了的，请先撤回那张入库单`)
   const order = await chainOrderOf(change, { id, party })
   const isServed = order && shipments.every(({ served }) => served)
-  const unbilled = isServed ? await orderNotSent(change, order, shipments, papers[0].id) : 0
+  const unbilled = isServed ? await orderNotSent(change, order, shipments) : 0
   const serves = id ? { kind: 'sale' as const, no: id } : undefined
   await moveBack(change, papers, { as: 'sale', shipment: shipments[0]!.paper ? undefined : no, serves })
   for (const each of shipments) await SHIPMENTS.remove(change, each.no)
@@ -52,7 +52,7 @@ async function notSent(change: Acting, shipments: readonly Shipment[], papers: P
 }
 
 /** The order awaits these goods again. Answers what its bills were lowered by. */
-async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[], paper: number) {
+async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Shipment[]) {
   const { order_no, party, billed = 0, credited = 0 } = order
   const items = order.items.map((line, item) => {
     const own = sent.flatMap(({ served }) => (served?.line === item ? served : []))
@@ -78,7 +78,10 @@ async function orderNotSent(change: Acting, order: ChainOrder, sent: readonly Sh
   const open = await reopen(change, { ...order, items })
   const { lowered, day } =
     worth > 0
-      ? await takeBackBill(change, order, worth, { paper, all: worth === billed })
+      ? await takeBackBill(change, order, worth, {
+          sent: sent.map(({ bill }) => bill),
+          all: worth === billed,
+        })
       : { lowered: 0, day: await dayInBooks(change, sent[0]!.at.slice(0, 10)) }
   // What replaced other goods was billed for nothing, and has cost something all the same.
   const goods = items.map((line, item) => billedOf(order, order.items[item]!) - billedOf({}, line))

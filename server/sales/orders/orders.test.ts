@@ -21,7 +21,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { orderOf as orderOfChain, storeOrder } from './chain/store'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { PAYMENTS, SHIPMENTS } from './records'
+import { isPaid, PAYMENTS, SHIPMENTS } from './records'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -416,13 +416,7 @@ test('when a customer is bankrupt, their order is closed without its goods, and 
 
   const { id } = (await send('GET /ar/list')).list.find((each) => each.customer === customer.n)!
   expect(await refusal('POST /ar/del', { id })).toContain('坏账')
-  const items = [
-    { code: '6701', debit: '400', credit: '' },
-    { code: '1122', debit: '', credit: '400' },
-  ]
-  const loss = { vdate: dayText(), attach: '', summary: `坏账 ${customer.n}`, items }
-  await send('POST /fin/voucher', { period: thisMonth(), ...loss })
-  await send('POST /ar/del', { id })
+  await send('POST /ar/receive', { id, amount: '400', way: '坏账核销' })
   expect(await customer.account()).toMatchObject({ due: 0, back: 0 })
 })
 
@@ -841,7 +835,7 @@ test.each([COMPANY, OTHER_COMPANY])(
     }
     expect((await app.call('GET /sales/desk', admin)).data).toEqual({
       ordered: ofMonth(await ORDERS.all(inCompany), orderedAt),
-      paid: ofMonth(payments, (payment) => payment.at),
+      paid: ofMonth(payments.filter(isPaid), (payment) => payment.at),
       shipments: shipments.length,
       shipped: shipments.filter(({ st }) => st !== '待发货').length,
       payments: payments.length,

@@ -27,7 +27,17 @@ import { withMade } from './dispatch'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { owedInAll } from './receivables/owed'
-import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, chainOrderOf, ERP, paid, PAYMENTS, shippedTo } from './records'
+import {
+  CHAIN,
+  CHAIN_ORDERS,
+  CHAIN_WORK,
+  chainOrderOf,
+  ERP,
+  isPaid,
+  paid,
+  PAYMENTS,
+  shippedTo,
+} from './records'
 
 const owedByCustomers = async (reading: InCompany) => sum(await CUSTOMERS.all(reading), cusDue)
 
@@ -42,7 +52,7 @@ export const overviews: Endpoints<
       const month = thisMonth()
       return {
         ordered: amountOf(await ORDERS.all(reading, { during: month })),
-        received: amountOf(await PAYMENTS.all(reading, { during: month })),
+        received: amountOf((await PAYMENTS.all(reading, { during: month })).filter(isPaid)),
         due: await owedByCustomers(reading),
         unaudited: await countOrders(reading, 'unaudited'),
         inTransit: (await purchasing(reading)).open_amount,
@@ -59,7 +69,7 @@ export const overviews: Endpoints<
       const shipments = await shippedTo(reading)
       return {
         ordered: totalOf(await ORDERS.all(reading, { during })),
-        paid: totalOf(await PAYMENTS.all(reading, { during })),
+        paid: totalOf((await PAYMENTS.all(reading, { during })).filter(isPaid)),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
         payments: await PAYMENTS.count(reading),

@@ -5,8 +5,9 @@ import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES, SELLING } from '../../../api/sales/orders/duties'
 import type { ChainWorkOrder, WorkOrderSummary } from '../../../api/sales/orders/chain'
+import type { Payment } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { belongsTo } from '../../../api/sales/orders/rules'
+import { belongsTo, WRITTEN_OFF } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -36,8 +37,16 @@ export const PAYMENTS = list('payments', {
   demo: demoPayments,
 })
 export const shippedTo = SHIPMENTS.derived(({ party, st }) => ({ party, st }))
+/** What is written off leaves a bill as a payment does, but nobody has paid it. */
+export const isPaid = ({ way }: Pick<Payment, 'way'>) => way !== WRITTEN_OFF
 /** What customers have paid, and what of it no receivable has taken yet. */
-export const paid = PAYMENTS.derived(({ amount, advance }) => ({ amount, advance }))
+export const paid = PAYMENTS.derived((payment) => {
+  return isPaid(payment) ? { amount: payment.amount, advance: payment.advance } : undefined
+})
+/** Those of which the customer is to get something back. */
+export const refundsDue = PAYMENTS.derived((payment) =>
+  payment.goesBack && payment.advance ? payment : undefined,
+)
 
 export const INVOICES = list('salesInvoices', {
   read: SEES_INVOICES,

@@ -1,5 +1,6 @@
 /** A customer sends cracked pieces back, and gets others for them. */
 import { afterAll, expect, test, vi } from 'vitest'
+import { sum } from '../../../api/money'
 import { offersFrom } from '../../../api/sales/orders/goods'
 import { shareTestApp } from '../../testing/app'
 import { on, openBooks } from '../../testing/hand-kept'
@@ -33,6 +34,8 @@ async function openPottery(company: number) {
     line: async () => (await get(`/so/detail?id=${order_id}`)).items[0],
     offers: async () => offersFrom(await get(`/so/detail?id=${order_id}`)),
     sent: async () => (await inside((change) => SHIPMENTS.all(change, { of: order_no })))[0]!.no,
+    worth: async () =>
+      sum(await inside((change) => SHIPMENTS.all(change, { of: order_no })), ({ amount }) => amount),
     async make(qty: number) {
       await post('/so/to-wo', { order_id })
       const [{ id: wo_id }] = (await get(`/so/detail?id=${order_id}`)).wos.filter(
@@ -64,6 +67,7 @@ test.each([
   await deliver()
   expect(await line()).toMatchObject({ qty: 1050, delivered_qty: 1050, replaced: 50 })
   expect(await order()).toMatchObject({ status: 3, amount: 10_000 })
+  expect(await pottery.worth()).toBe(10_000)
   keep(month, { 1403: 4000 - 2100, 2202: -4000, 6401: 2100, 1122: 10_000, 6001: -10_000 })
   await pottery.expectAlike()
 })

@@ -1,10 +1,10 @@
-/** Brings the payments of older versions up to date. */
+/** Brings the payments, bills and shipments of older versions up to date: they say what they belong to. */
 import { groupBy } from '../../../api/groups'
 import { sum, toCents } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Upgrade } from '../../base/upgrades'
 import type { Bill } from './receivables/bill-rows'
-import { PAYMENTS } from './records'
+import { PAYMENTS, SHIPMENTS } from './records'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
 export const billsOfPayments: Upgrade = async (change) => {
@@ -26,5 +26,29 @@ export const billsOfPayments: Upgrade = async (change) => {
       left -= part
     }
     await PAYMENTS.put(change, { ...payment, settled })
+  }
+}
+
+/** Typed bills say which voucher books them: the first one by hand that has added to their customer's debt in their month since. */
+export const vouchersOfBills: Upgrade = async ({ sql, session }) => {
+  await sql`update receivables set voucher = coalesce((
+      select min(entry.id) from fin_lines as line join fin_vouchers as entry
+        on entry.company = line.company and entry.id = line.voucher
+      where line.company = receivables.company and code = '1122' and debit > 0 and entry.id > receivables.id and undone = 0
+        and (source = 'manual' and line.period = substr(bill_date, 1, 7)
+            and (who = customer or line.party = receivables.party and line.party <> '')
+          or source_key like 'receivable ' || receivables.id || ' %')), 0)
+    where company = ${session.company} and typed_by <> ''`
+}
+
+/** Shipments say by which bill they are billed: the first one of their order since. */
+export const billsOfShipments: Upgrade = async (change) => {
+  const { sql, session } = change
+  const bills = await sql<Bill>`select * from receivables
+    where company = ${session.company} and order_no <> '' and typed_by = '' order by id`
+  const own = groupBy(bills, ({ order_no }) => order_no)
+  for (const shipment of await SHIPMENTS.all(change)) {
+    const bill = own.get(shipment.order)?.find(({ bill_date }) => bill_date >= shipment.at)?.id
+    if (bill) await SHIPMENTS.put(change, { ...shipment, bill })
   }
 }

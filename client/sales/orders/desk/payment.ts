@@ -44,7 +44,7 @@ export async function vPayNew(party?: string) {
   )
   /** What the note names is paid first, and nobody has to type a number. */
   function offerOrders(customer?: string) {
-    if (customer === offered || !may('erp.view')) return
+    if (customer === offered) return
     offered = customer
     void offerOrdersOf(customer, (own) => {
       orders = own.filter(({ st }) => ORDER_STATES[st].open)

@@ -2,7 +2,7 @@
 import type { Asset } from '../../../../api/finance/ledger/assets'
 import { deductible } from '../../../../api/finance/ledger/invoices'
 import { type Finding, judged, movedTo, type ProposedVoucher } from '../../../../api/finance/ledger/health'
-import { FIXED_ASSET } from '../../../../api/finance/ledger/subjects'
+import { BANK, FIXED_ASSET } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { round, sum, toCents, toYuan, yuan } from '../../../../api/money'
 import { daysBetween, monthBefore, thisMonth } from '../../../../api/times'
@@ -17,8 +17,6 @@ import {
   missedDepreciation,
 } from './depreciation'
 import { balancesOf, firstMonth } from '../balances'
-
-const BANK = '1002'
 
 export const assetChecks: Check = async (reading) => {
   const period = thisMonth()

@@ -10,7 +10,13 @@ import {
   type OrderLine,
 } from '../../../../api/sales/orders/chain'
 import { heldBackText, mayLeave, partOfLine } from '../../../../api/sales/orders/goods'
-import { deliveredWorth, undeliveredOf, unmadeOf, unsentOf } from '../../../../api/sales/orders/rules'
+import {
+  deliveredWorth,
+  undeliveredOf,
+  unmadeOf,
+  unsentOf,
+  worthOf,
+} from '../../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import type { Acting, InCompany } from '../../../base/lists'
@@ -28,9 +34,9 @@ import { ownGoods, partFor } from './goods-for'
 import { raiseReceivable } from '../receivables/bills'
 import { shareOfBill } from './cost-share'
 import { awaitGoods } from '../receivables/invoices'
-import { useAdvances } from '../receivables/receipts'
+import { useRest } from '../receivables/receipts'
 import { endShortage } from '../materials/mrp'
-import { addToTotals, CHAIN_EDIT, CHAIN_WORK } from '../records'
+import { addToTotals, CHAIN_EDIT, CHAIN_WORK, SHIPMENTS } from '../records'
 import { goodsOf, inUnitsOf, orderOf, productOf, storeOrder, withProduced } from './store'
 
 export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> = {
@@ -72,7 +78,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
 
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.name ?? order.customer_name
-      const paper = await sendGoods(change, order, { movable, leaving }, cus)
+      await sendGoods(change, order, { movable, leaving }, cus)
 
       const sent = order.items.map((line, item) => ({
         ...line,
@@ -101,14 +107,13 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       }
       await storeOrder(change, after)
       await awaitGoods(change, after)
-      // What was paid for this order alone, and more than it has cost, now pays for others.
-      if (isLast) await useAdvances(change, party, dayOf(change))
+      if (isLast) await useRest(change, after, isShort)
       // Whoever was told that the goods can leave has nothing more to send.
       if (isLast) await settleNoticesOf(change, '订单', order_no)
       if (close) await endShortage(change)
       const label = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${label}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
-      return { amount, again: close ? undefined : again, paper }
+      return { amount, again: close ? undefined : again }
     },
   },
 }
@@ -130,7 +135,9 @@ async function bill(
   const rest = round(sum(items, (line) => line.amount) - billed)
   const share = isLast ? 1 : await shareOfBill(change, order, items, amount / rest)
   const sale = { party, customer: cus, order_no, bill_date: dayOf(change) }
-  const { due_date } = await raiseReceivable(change, sale, { amount, rest, share })
+  const { id, due_date } = await raiseReceivable(change, sale, { amount, rest, share })
+  for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
+    if (!shipment.bill) await SHIPMENTS.put(change, { ...shipment, bill: id })
   const owed = `${cus} ${order_no} ${roundedYuan(amount)}，${due_date} 到期`
   await notifyThoseWho(change, BOOKKEEPING, '💰 新增应收账款', owed, '应收', order_no)
 }
@@ -164,7 +171,7 @@ export function asInStock(order: ChainOrder, goods: readonly Fitting[]) {
   return withProduced(order, items)
 }
 
-/** Takes so much of each line out of the stock, with a shipment for each line and store. Answers the number of its document. */
+/** Takes so much of each line out of the stock, with a shipment for each line and store. */
 async function sendGoods(
   change: Acting,
   order: ChainOrder,
@@ -176,7 +183,7 @@ async function sendGoods(
     const own = movable.filter(({ item }) => item === line)
     if (qty) goods.push(...(await partFor(change, order, line, qty, own))[0])
   }
-  if (!goods.length) return undefined
+  if (!goods.length) return
   const { order_no, party, items } = order
   const paper = monthly('OUT')(await nextCount(change, 'sales issues'))
   const rows = groupBy(goods, ({ sku, wh }) => `${sku} ${wh}`)
@@ -192,24 +199,22 @@ async function sendGoods(
     serves: { kind: 'sale', no: order_no, party, rest: true },
   })
   await dropShipments(change, replaced)
-  for (const [line, { price }] of items.entries()) {
+  for (const [line, ordered] of items.entries()) {
     const stores = groupBy(
       goods.filter(({ item }) => item === line),
       ({ wh }) => wh,
     )
     let sent = 0
     for (const [whId, own] of stores) {
-      const ordered = partOfLine(own, line)
-      const { sku, name: item, unit, qty: qtyN } = goodsOf(order, line, ordered)
-      // Together they are worth what the bill says, to the cent.
-      const amount = round(round((sent + ordered) * price) - round(sent * price))
-      sent = round(sent + ordered, 6)
+      const part = partOfLine(own, line)
+      const { sku, name: item, unit, qty: qtyN } = goodsOf(order, line, part)
+      const amount = worthOf({ ...ordered, delivered_qty: ordered.delivered_qty + sent }, part)
+      sent = round(sent + part, 6)
       const head = { party, cus, order: order_no, st: '已发货', carrier: '—' } as const
       const taken = { item, sku, qty: `${qtyN} ${unit}`, qtyN, unit, amount, whId, wh: own[0]!.store }
-      await addShipment(change, { ...head, ...taken, paper, served: { line, qty: ordered, unmade: 0 } })
+      await addShipment(change, { ...head, ...taken, paper, served: { line, qty: part, unmade: 0 } })
     }
   }
-  return paper
 }
 
 /**

@@ -79,7 +79,7 @@ test('two of four cabinets are fetched and billed, and the others stay until the
   await expect(deliver({ goods: [] })).rejects.toThrow('没有可发的货')
   await expect(deliver({ goods: [3] })).rejects.toThrow('衣柜 现在只能发 2 件')
   await deliver({ goods: [1] })
-  expect(await deliver()).toMatchObject({ amount: 3400 })
+  expect(await deliver()).toEqual({ amount: 3400 })
   expect([await held(), await bills(), (await detail()).order.status]).toEqual([0, [3400, 3400, 6800], 3])
 })
 
@@ -225,7 +225,7 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
     const { voucher } = items.find(({ name }: { name: string }) => name === '应收账款')
     await post('/fin/voucher', { period: months[0], attach: 0, ...voucher })
   }
-  await bookProposed()
+  expect(await post('/ar/book')).toEqual({ booked: 1 })
   keep(months[0], { 1002: 1000, 1122: 4000, 6001: -5000 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
@@ -374,7 +374,7 @@ test('an order in three parts at every step agrees with a page that is kept by h
 
   // By the chain, of which ten come back after the bill and aren't to be paid.
   await finish()
-  expect(await post('/so/deliver', { order_id })).toMatchObject({ amount: 1500 })
+  expect(await post('/so/deliver', { order_id })).toEqual({ amount: 1500 })
   await post('/sales/payment/save', { party, amount: 1000, way: '银行转账', at: '', note: '' })
   await paper('入库', 10, await sent(30))
   const [first] = (await get('/ar/list')).list

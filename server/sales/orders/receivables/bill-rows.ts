@@ -1,5 +1,4 @@
 /** What customers owe, bill by bill. Every change also moves the totals on the customer's record. */
-import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { roundedYuan, toYuan } from '../../../../api/money'
 import type { Receivable } from '../../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../../api/sales/orders/rules'
@@ -10,10 +9,11 @@ import { madeIn } from '../../../base/made-in'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { addToTotals } from '../records'
 
-export const receivableTables = madeIn(
-  4,
-  // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
-  `create table receivables (
+export const receivableTables = [
+  ...madeIn(
+    4,
+    // By who typed a bill, or an amount as received, and when, the same entry on another screen is recognised.
+    `create table receivables (
     company bigint not null, id bigint not null, party text not null, customer text not null,
     amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
     receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
@@ -22,12 +22,14 @@ export const receivableTables = madeIn(
     primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
-  // The ages are read from this index alone, however many bills are settled.
-  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
+    // The ages are read from this index alone, however many bills are settled.
+    `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
     where received < amount`,
-  // The workbench counts by this index alone what is overdue.
-  `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
-)
+    // The workbench counts by this index alone what is overdue.
+    `create index receivables_overdue on receivables (company, due_date, received, amount) where received < amount`,
+  ),
+  `alter table receivables add column voucher bigint not null default 0`,
+]
 
 /** A row of the table. Amounts are cents. */
 export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
@@ -38,6 +40,8 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
   /** Who typed it; empty for the bill of a delivery. */
   typed_by: string
   typed_by_id: number
+  /** The voucher that books what somebody typed; 0 while the books lack it. */
+  voucher: number
   /** The last amount that somebody typed as received. */
   paid_by: string
   paid_at: string
@@ -48,7 +52,7 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
 export function newBill(
   fields: Pick<Bill, 'party' | 'customer' | 'amount' | 'bill_date' | 'due_date'> & Partial<Bill>,
 ): Bill {
-  const untyped = { typed_by: '', typed_by_id: 0, paid_by: '', paid_at: '', paid_cents: 0 }
+  const untyped = { typed_by: '', typed_by_id: 0, voucher: 0, paid_by: '', paid_at: '', paid_cents: 0 }
   return { id: newId(), received: 0, receipted: 0, order_no: '', invoice_no: '', ...untyped, ...fields }
 }
 
@@ -67,10 +71,10 @@ export async function replaceBill(change: InCompany, before: Bill | undefined, a
   if (after)
     await sql`insert into receivables
       (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date,
-        typed_by, typed_by_id, paid_by, paid_at, paid_cents)
+        typed_by, typed_by_id, voucher, paid_by, paid_at, paid_cents)
       values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
         ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date},
-        ${after.typed_by}, ${after.typed_by_id}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
+        ${after.typed_by}, ${after.typed_by_id}, ${after.voucher}, ${after.paid_by}, ${after.paid_at}, ${after.paid_cents})`
   if (after?.order_no && after.received === after.amount) await endReminders(change, after)
   for (const party of new Set([before?.party, after?.party])) {
     if (!party) continue
@@ -94,20 +98,6 @@ export function openReceivables({ sql, session }: InCompany, party: string) {
     where company = ${session.company} and party = ${party} and received < amount
     order by coalesce(nullif(due_date, ''), bill_date), bill_date, id`
 }
-
-/** Typed bills, the oldest first, for whose month nobody has added to the customer's debt in the books since. */
-export const unbookedBills = (
-  { sql, session }: InCompany,
-  { party, customer }: Pick<Bill, 'party' | 'customer'>,
-) =>
-  sql<Bill>`select * from receivables as bill
-    where company = ${session.company} and party = ${party} and (party <> '' or customer = ${customer}) and typed_by <> ''
-      and not exists (select 1 from fin_lines as line join fin_vouchers as voucher
-        on voucher.company = line.company and voucher.id = line.voucher
-        where line.company = bill.company and code = ${RECEIVABLE} and debit > 0 and voucher.id > bill.id and undone = 0
-          and (source = 'manual' and line.period = substr(bill_date, 1, 7) and (who = customer or line.party = bill.party and party <> '')
-            or source_key like 'receivable ' || bill.id || ' %'))
-    order by bill_date, id`
 
 /** Newest first. */
 export const receivablesOf = async (reading: InCompany, party: string) =>

@@ -69,7 +69,7 @@ export function postDifference(change: Acting, bill: Bill, cents: number, date?:
 }
 
 /**
- * An order's goods of this worth, which had left by that `paper`, never did. What their customer has paid for them becomes an
+ * An order's goods of this worth, which those `sent` bills tell of, never left. What their customer has paid for them becomes an
  * advance. Where `all` that was billed comes back, nothing stays of a bill that somebody had raised. Answers by how much the
  * bills were lowered, and the day of their sale.
  */
@@ -77,13 +77,13 @@ export async function takeBackBill(
   change: Acting,
   { party, order_no, credited = 0 }: Pick<ChainOrder, 'party' | 'order_no' | 'credited'>,
   worth: number,
-  { paper, all }: { paper: number; all: boolean },
+  { sent, all }: { sent: readonly (number | undefined)[]; all: boolean },
 ) {
   const cents = toCents(worth)
   const bills = (await receivableRows(change, party)).filter((each) => each.order_no === order_no)
-  // A bill is for all that had left by then. Another delivery that was taken back may have left its bill to this one.
-  const own = bills.findLast(({ id }) => id > paper)
-  const meant = own && (own.amount >= cents || credited > 0) ? [own] : bills
+  // Another delivery that was taken back may have left its bill to this one.
+  const own = bills.filter(({ id }) => sent.includes(id))
+  const meant = own.length && (sum(own, ({ amount }) => amount) >= cents || credited > 0) ? own : bills
   if (sum(meant, ({ amount }) => amount) < cents)
     refuse(
       `${order_no} 的应收后来改过，不能撤回\n请财务先在「应收账款」把应收金额改回${change.session.seesPrices ? ` ${roundedYuan(worth)}` : '原来的数'}，再撤回`,

@@ -138,6 +138,63 @@ test('a customer gets one invoice a month for three deliveries a week, and pays 
   }
 })
 
+test('what was paid for an order that ends early goes back, or pays for other goods after all', async () => {
+  const books = await openBooks(app, 786)
+  const { post, get, keep, months } = books
+  const sku = await books.stocked('点胶机', 3)
+  const party = await books.customer('天工汽配')
+  const older = await books.sell(party, sku, 1, 500)
+  const items = [{ product_code: sku, product_name: '点胶机', unit: '张', qty: 1, price: 1000 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const paid = { party, amount: 300, way: '银行转账', at: '', note: `订单 ${order_no} 首款`, confirmed: true }
+  const { no } = await post('/sales/payment/save', paid)
+  const twins = { [`rest ${order_no}`]: 'same' }
+  await post('/so/deliver', { order_id, close: true, goods: [], confirmed: true, twins })
+  keep(months[0], { 1122: 500, 6001: -500 })
+  keep(months[0], { 1002: 300, 2203: -300 })
+  await books.expectAlike()
+  expect((await get('/ar/list')).refunds).toMatchObject([{ no, advance: 300 }])
+  await post('/sales/payment/refund', { no, amount: 100, way: '银行转账' })
+  await post('/sales/payment/keep', { no })
+  expect(await get('/ar/list')).toMatchObject({ refunds: [], list: [{ order_no: older, bal: 300 }] })
+  keep(months[0], { 1002: -100, 2203: 300, 1122: -200 })
+  await books.expectAlike()
+})
+
+test('typed bills of several customers are booked at once, but not those that a voucher by hand has booked', async () => {
+  const books = await openBooks(app, 787)
+  const { post, keep, months } = books
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: `${months[0]}-03` }
+  const bill = async (customer: string, amount: number) =>
+    (await post('/ar/save', { customer, amount, ...texts })).id
+  const party = await books.customer('佳美门窗')
+  await bill('佳美门窗', 100)
+  const second = await bill('佳美门窗', 200)
+  const lines = [
+    { code: '1122', debit: 300, credit: 0 },
+    { code: '6001', debit: 0, credit: 300 },
+  ]
+  const voucher = {
+    id: 0,
+    period: months[0],
+    vdate: '',
+    attach: 0,
+    summary: '佳美门窗 本月货款',
+    items: lines,
+  }
+  await post('/fin/voucher', { ...voucher, twins: { [`typed ${party}`]: 'same' } })
+  keep(months[0], { 1122: 300, 6001: -300 })
+  await bill('佳美门窗', 50)
+  await bill('路过的客人', 70)
+  expect(await post('/ar/book')).toEqual({ booked: 2 })
+  keep(months[0], { 1122: 120, 6001: -120 })
+  await post('/ar/save', { id: second, was: { amount: 200 }, now: { amount: 180 } })
+  keep(months[0], { 1122: -20, 6001: 20 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+})
+
 test('a discount and a mistaken delivery change their own bill, whatever others the customer has', async () => {
   const books = await openBooks(app, 785)
   const { post, get, keep, months } = books

@@ -8,10 +8,12 @@ import { checkedDay } from '../../../base/days'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { CUSTOMERS } from '../../customers/parties'
 import { receivablesOf } from './bill-rows'
-import { bookPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
+import { bookPayment, keepPayment, paymentOf, refundPayment, takeBackPayment } from './receipts'
 import { customerOf } from '../records'
 
-export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'refund'}`>> = {
+export const payments: Endpoints<
+  Pick<DeskApi, `POST /sales/payment/${'save' | 'undo' | 'keep' | 'refund'}`>
+> = {
   'POST /sales/payment/save': {
     right: RECEIVING,
     body: NewPayment,
@@ -44,6 +46,12 @@ export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | '
     right: RECEIVING,
     body: ByPayment,
     run: (change) => takeBackPayment(change, change.body.no),
+  },
+
+  'POST /sales/payment/keep': {
+    right: RECEIVING,
+    body: ByPayment,
+    run: (change) => keepPayment(change, change.body.no),
   },
 
   'POST /sales/payment/refund': {

@@ -3,6 +3,8 @@ import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { exceeds } from '../../../../api/purchasing/amounts'
+import { BOOKKEEPING } from '../../../../api/finance/duties'
+import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Payment } from '../../../../api/sales/orders/desk'
 import { AGAINST_DEBT } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
@@ -21,9 +23,10 @@ import {
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { balancesByParty } from '../../../finance/ledger/parties'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
+import { notifyThoseWho } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
-import { addToTotals, CHAIN_ORDERS, PAYMENTS } from '../records'
+import { addToTotals, CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, openReceivables, replaceBill } from './bill-rows'
 
 /** Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. */
@@ -42,7 +45,7 @@ export async function bookPayment(
   const { payment, settled } = await settle(change, entered, bills, date)
   const over = toCents(payment.advance)
   const { recovered, left } = await writtenOff(change, payment, over)
-  await addToTotals(change, payment.party, { back: amount })
+  await addToTotals(change, payment.party, { back: isPaid(payment) ? amount : 0 })
   await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
   const ahead = settled.filter((part) => part.date > date)
@@ -94,12 +97,12 @@ const names = (text: string, order: string) =>
  */
 async function writtenOff(
   change: Acting,
-  { party, cus, amount }: Pick<Payment, 'party' | 'cus' | 'amount'>,
+  { party, cus, amount, way }: Pick<Payment, 'party' | 'cus' | 'amount' | 'way'>,
   over: number,
 ) {
   const lost = await lossOf(change, { id: party, name: cus })
   const none = { recovered: 0, left: over }
-  if (lost <= 0) return none
+  if (lost <= 0 || !isPaid({ way })) return none
   const owed = (await balancesByParty(change, RECEIVABLE)).get(foldedName(cus))?.end ?? 0
   const most = over + Math.max(0, toCents(amount) - over - owed)
   if (!most) return none
@@ -128,7 +131,7 @@ export async function takeBackPayment(change: Acting, no: string, isWithDebt = f
   for (const [id, cents = 0] of Object.entries(settled))
     await payBill(change, await billOf(change, Number(id)), -cents)
   await PAYMENTS.remove(change, no)
-  await addToTotals(change, party, { back: -amount })
+  await addToTotals(change, party, { back: isPaid(payment) ? -amount : 0 })
   await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
   await useAdvances(change, party)
   await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
@@ -230,7 +233,7 @@ export async function payInstead(change: InCompany, bill: Bill, other: number, c
  * before `since`.
  */
 export async function useAdvances(change: InCompany, party: string, since = '') {
-  const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
+  const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(isFree) : []
   if (!paid.length) return
   let awaiting = await awaitingMoney(change, party)
   for (const each of paid) {
@@ -243,6 +246,47 @@ export async function useAdvances(change: InCompany, party: string, since = '') 
     for (const { amount, date } of settled)
       await postUsedAdvance(change, payment, { amount, date: await dayInBooks(change, date) })
   }
+}
+
+const isFree = ({ advance, goesBack }: Payment) => advance > 0 && !goesBack
+
+/**
+ * An order has ended, so what was paid for it alone, and more than it has cost, is free for the customer's other bills. Where it
+ * ended early, that may also go back to them.
+ */
+export async function useRest(
+  change: Acting,
+  { order_no, party, customer_name }: ChainOrder,
+  isShort: boolean | undefined,
+) {
+  const own = (await PAYMENTS.all(change, { of: party })).filter(
+    (payment) => isFree(payment) && names(payment.note, order_no),
+  )
+  const amount = yuan(sum(own, ({ advance }) => advance))
+  const goesBack =
+    isShort &&
+    own.length &&
+    (await isSame(change, {
+      id: `rest ${order_no}`,
+      question: `${customer_name} 为 ${order_no} 付的钱还多 ${amount}。退给客户吗？`,
+      same: '退给客户',
+      other: '抵其他货款',
+      again: true,
+    }))
+  if (goesBack) {
+    for (const payment of own) await PAYMENTS.put(change, { ...payment, goesBack })
+    const text = `${customer_name} ${order_no} 已结单，请退 ${amount}`
+    await notifyThoseWho(change, BOOKKEEPING, '💸 预收款待退', text, '应收', order_no)
+  }
+  await useAdvances(change, party, dayOf(change))
+}
+
+/** It pays for the customer's other goods after all. */
+export async function keepPayment(change: Acting, no: string) {
+  const { goesBack: _, ...payment } = await paymentOf(change, no)
+  await PAYMENTS.put(change, payment)
+  await useAdvances(change, payment.party)
+  await audit(change, '预收款留用', `${no} ${payment.cus} ${yuan(payment.advance)}`)
 }
 
 const latest = (...days: string[]) => days.toSorted().at(-1)!

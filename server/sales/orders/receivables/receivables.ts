@@ -2,15 +2,12 @@
 import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import { isEdit } from '../../../../api/edits'
-import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
-import { foldedName } from '../../../../api/names'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../../api/money'
 import { exceeds } from '../../../../api/purchasing/amounts'
-import { cusDue } from '../../../../api/sales/customers/party-rules'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../../api/sales/orders/receivables'
-import { daysOverdue } from '../../../../api/sales/orders/rules'
+import { daysOverdue, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../../api/schemas'
 import { dayText, thisMonth } from '../../../../api/times'
 import { checkedDay } from '../../../base/days'
@@ -20,21 +17,20 @@ import { newId } from '../../../base/database'
 import { limitOf } from '../../../base/input'
 import type { Acting, InCompany } from '../../../base/lists'
 import { dayInBooks } from '../../../finance/ledger/balances'
-import { balancesByParty } from '../../../finance/ledger/parties'
-import { lossOf } from '../../../finance/ledger/receipt-vouchers'
+import { bookTypedBills } from '../../../finance/ledger/typed-bills'
 import { voucherOf } from '../../../finance/ledger/vouchers'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { checkedName } from '../../../org/people'
 import { customerNamed, CUSTOMERS, customersOf, namesOfCustomers } from '../../customers/parties'
 import { typedFigure } from '../../customers/typed'
 import { enteredAsPayment, askWhetherBilled } from './bill-twins'
-import { type Bill, billOf, receivablesOf, shownBill, billLabel, unbookedBills } from './bill-rows'
+import { type Bill, billOf, receivablesOf, shownBill, billLabel } from './bill-rows'
 import { changeBill, dayOfSale, postDifference, postSaleChange, saleKey } from './bills'
 import { correctPrice } from './mistyped'
 import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
-import { paid } from '../records'
+import { paid, refundsDue, SHIPMENTS } from '../records'
 import { dayBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
@@ -64,27 +60,18 @@ async function mostUrgent({ sql, session: { company } }: InCompany, most: number
   return [...bills, ...others]
 }
 
+const billed = SHIPMENTS.derived(({ no, bill }) => (bill ? { no, bill } : undefined))
+
 const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
 
-/** A voucher by hand has taken so much of what a bill's customer owes out of the books, as a loss. */
-async function isWrittenOff(reading: InCompany, { party: id, customer: name }: Bill, cents: number) {
-  const own = await CUSTOMERS.get(reading, id)
-  const booked = (await balancesByParty(reading, RECEIVABLE)).get(foldedName(own?.name ?? name))?.end ?? 0
-  const isMissing = !own || toCents(cusDue(own)) - booked >= cents
-  return cents > 0 && isMissing && (await lossOf(reading, { id, name })) >= cents
-}
-
 /** The books hold a delivery's sale, and a typed bill once the accountant has added it. */
-const isInBooks = async (reading: InCompany, bill: Bill) =>
-  bill.typed_by
-    ? !(await unbookedBills(reading, bill)).some(({ id }) => id === bill.id)
-    : (await voucherOf(reading, saleKey(bill.id))) !== undefined
+const isInBooks = async (reading: InCompany, { id, typed_by, voucher }: Bill) =>
+  typed_by ? voucher !== 0 : (await voucherOf(reading, saleKey(id))) !== undefined
 
 /** Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. */
 async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
   const less = before.amount - amount
-  if (!less || !(await isInBooks(change, before)) || (await isWrittenOff(change, before, less)))
-    return undefined
+  if (!less || !(await isInBooks(change, before))) return undefined
   return before.typed_by
     ? postDifference(unasked(change), before, -less, day)
     : postSaleChange(change, before, -less, day)
@@ -169,6 +156,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const debtors = await customersOf(reading, bills)
       const customers = new Map(debtors.map((customer) => [customer.id, customer]))
       const names = await namesOfCustomers(reading, debtors)
+      const sent = await billed(reading)
       const list = bills.map((bill) => {
         const customer = customers.get(bill.party)
         return {
@@ -176,10 +164,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
           ...paidBack(bill, customer),
           label: names.get(bill.party) ?? bill.customer,
           typed: bill.typed_by !== '',
+          sent: sent.filter(({ bill: id }) => id === bill.id).map(({ no }) => no),
         }
       })
       const advance = sum(await paid(reading), (payment) => payment.advance)
-      return { list, sum: await receivableSums(reading), advance }
+      return { list, sum: await receivableSums(reading), advance, refunds: [...(await refundsDue(reading))] }
     },
   },
 
@@ -229,7 +218,14 @@ export const receivables: Endpoints<ReceivablesApi> = {
       await checkReceived(change, before, { amount, received })
       const { user, name } = change.session
       const bill = {
-        ...(before ?? { typed_by: name, typed_by_id: user, paid_by: '', paid_at: '', paid_cents: 0 }),
+        ...(before ?? {
+          typed_by: name,
+          typed_by_id: user,
+          voucher: 0,
+          paid_by: '',
+          paid_at: '',
+          paid_cents: 0,
+        }),
         id: before?.id ?? newId(),
         party: party?.id ?? '',
         customer: party?.name ?? customer,
@@ -262,23 +258,23 @@ export const receivables: Endpoints<ReceivablesApi> = {
     },
   },
 
+  'POST /ar/book': { right: EDIT, run: bookTypedBills },
+
   'POST /ar/del': {
     right: EDIT,
     body: ById,
     async run(change) {
       const bill = await billOf(change, change.body.id)
-      const sale = await voucherOf(change, saleKey(bill.id))
-      const returned = bill.received === bill.receipted ? await dayBack(change, bill) : undefined
-      const day = sale ? returned && (await dayInBooks(change, returned)) : await dayOfSale(change, bill)
-      const isBooked = day && (await bookNewAmount(change, bill, 0, day))
-      if (sale && !isBooked && !(await isWrittenOff(change, bill, bill.amount))) {
-        const then = bill.received ? `把「应收金额」改为已收的 ${roundedYuan(toYuan(bill.received))}` : '删除'
+      const sale = bill.typed_by ? undefined : await voucherOf(change, saleKey(bill.id))
+      const back = sale && bill.received === bill.receipted ? await dayBack(change, bill) : undefined
+      if (sale && !back)
         refuse(
-          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请先录凭证「借 资产减值损失，贷 应收账款」，摘要写明客户，再${then}；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
+          `这笔应收已随发货入账（${sale.vno}）。收不回的坏账，请点「收款」，收款账户选「${WRITTEN_OFF}」；全部退货的，请先由仓库登记退货入库，再删除；发货登记有误的，请在「出入库管理」撤回那次发货`,
         )
-      }
       // What was typed by mistake has never been owed, so its payments had come in advance.
-      await changeBill(change, bill, undefined, sale && !isBooked ? undefined : day)
+      const day = back ? await dayInBooks(change, back) : await dayOfSale(change, bill)
+      await bookNewAmount(change, bill, 0, day)
+      await changeBill(change, bill, undefined, day)
       await audit(change, '删除应收', billLabel(bill))
     },
   },

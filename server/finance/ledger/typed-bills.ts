@@ -1,0 +1,88 @@
+/** A delivery's bill is booked with its sale. One that somebody has typed is booked by an accountant, who says so. */
+import { BANK, LOSS, RECEIVABLE, SALES } from '../../../api/finance/ledger/subjects'
+import { roundedYuan, sum, toYuan } from '../../../api/money'
+import { dayText } from '../../../api/times'
+import { audit, refuse } from '../../base/endpoints'
+import type { Acting, InCompany } from '../../base/lists'
+import { isSame } from '../../base/twins'
+import type { Bill } from '../../sales/orders/receivables/bill-rows'
+import { saleKey } from '../../sales/orders/receivables/bills'
+import { dayInBooks, openedIn } from './balances'
+import { differencesByCustomer } from './parties'
+import type { VoucherLine } from './voucher-draft'
+import { postVoucher } from './vouchers'
+
+/** Typed bills that no voucher books, the oldest first. What is older than the books stands in their opening balances. */
+async function unbookedBills(reading: InCompany) {
+  const { sql, session } = reading
+  return sql<Bill>`select * from receivables where company = ${session.company} and typed_by <> '' and voucher = 0
+    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount order by bill_date, id`
+}
+
+/** Those of customers who owe more by their bills than by the books. */
+export async function billsToBook(reading: InCompany) {
+  const bills = await unbookedBills(reading)
+  if (!bills.length) return []
+  const owing = (await differencesByCustomer(reading)).filter(({ missing }) => missing > 0)
+  return bills.filter(({ party, customer }) =>
+    owing.some((each) => (party ? each.party === party : each.name === customer)),
+  )
+}
+
+/** Books them all, each under its own customer, with what was only typed as received. */
+export async function bookTypedBills(change: Acting) {
+  const bills = await billsToBook(change)
+  if (!bills.length) refuse('手工登记的应收都已记账')
+  for (const { id, party, customer, amount, received, receipted, bill_date } of bills) {
+    const paid = received - receipted
+    const voucher = await postVoucher(change, {
+      source: 'sale',
+      key: saleKey(id),
+      date: await dayInBooks(change, bill_date || dayText()),
+      summary: `补记应收 ${customer}`,
+      party: { id: party, name: customer },
+      names: { bill: id },
+      lines: [
+        { code: RECEIVABLE, debit: amount - paid },
+        { code: BANK, debit: paid },
+        { code: SALES, credit: amount },
+      ],
+    })
+    await bookedBy(change, [id], voucher.id)
+  }
+  const text = `${bills.length} 笔 ${roundedYuan(toYuan(sum(bills, ({ amount }) => amount)))}`
+  await audit(change, '补记应收', text)
+  return { booked: bills.length }
+}
+
+/** The typed bills that a voucher by hand books: only its author knows whether it is for them. */
+export async function billsMeant(change: Acting, lines: readonly VoucherLine[]) {
+  if (lines.some(({ code }) => code === LOSS)) return []
+  const debtors = lines.filter(({ code, debit = 0, who }) => code === RECEIVABLE && debit > 0 && who)
+  const bills = debtors.length ? await unbookedBills(change) : []
+  const meant: number[] = []
+  for (const { party, who } of debtors) {
+    const own = bills.filter((bill) => (party ? bill.party === party : bill.customer === who))
+    if (!own.length) continue
+    const amount = roundedYuan(toYuan(sum(own, (bill) => bill.amount)))
+    const question = `${who} 有 ${own.length} 笔手工登记的应收还没有记账，共 ${amount}。这张凭证记的是它们吗？`
+    const isMeant = await isSame(change, {
+      id: `typed ${party || who}`,
+      question,
+      same: '是',
+      other: '不是',
+      again: true,
+    })
+    if (isMeant) meant.push(...own.map(({ id }) => id))
+  }
+  return meant
+}
+
+export async function bookedBy({ sql, session }: InCompany, bills: readonly number[], voucher: number) {
+  for (const id of bills)
+    await sql`update receivables set voucher = ${voucher} where company = ${session.company} and id = ${id}`
+}
+
+/** Their voucher is out of the books. */
+export const unbook = ({ sql, session }: InCompany, voucher: number) =>
+  sql`update receivables set voucher = 0 where company = ${session.company} and voucher = ${voucher}`
