@@ -116,7 +116,16 @@ export interface MaterialPick {
    * `from` names the warehouse that an item left for the line-side store, and `wh` is the id of the one to which a work order of
    * the chain returns what it hasn't used. A manual pick has neither.
    */
-  items: { sku: string; name: string; qty: number; unit: string; from?: string; wh?: string }[]
+  items: {
+    sku: string
+    name: string
+    qty: number
+    unit: string
+    from?: string
+    wh?: string
+    /** It stands for so much of another material, which the work order needn't get any more. */
+    instead?: { sku: string; qty: number }
+  }[]
   by: string
   at: string
   st: '已领料'
@@ -152,7 +161,15 @@ export type Dispatch = Static<typeof Dispatch>
 
 export const NewPick = Adding(
   { newest: Newest },
-  Type.Object({ no, sku: Text('物料'), wh: Text('仓库'), qty, by: Text('领料人', 40) }),
+  Type.Object({
+    no,
+    sku: Text('物料'),
+    wh: Text('仓库'),
+    qty,
+    by: Text('领料人', 40),
+    /** The material of the product's bill that it replaces. */
+    instead: Type.Optional(Filled('被替代的物料', 40)),
+  }),
 )
 export type NewPick = Static<typeof NewPick>
 

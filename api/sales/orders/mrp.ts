@@ -60,7 +60,13 @@ const demand = {
 export const Demand = Type.Object(demand)
 /** The rows are reckoned again when the plan is saved. */
 export const NewPlan = Type.Object({ title: Text('计划名称'), ...demand })
-export const ByPlan = Type.Object({ plan_id: Id })
+/** Without `skus`, all that the plan lacks is bought. */
+export const PlanPurchase = Type.Object({
+  plan_id: Id,
+  skus: Type.Optional(
+    Type.Array(Filled('物料编码', 40), { minItems: 1, maxItems: 2000, title: '要采购的物料' }),
+  ),
+})
 
 export interface PlansApi {
   'POST /mrp/calc': { body: Static<typeof Demand>; data: Reckoning }
@@ -70,7 +76,7 @@ export interface PlansApi {
     data: Reckoning & { plan_id: number; plan_no: string; so_count: number; items: NamedLine[] }
   }
   /** `waits` tells that the order needs approval before it is placed. */
-  'POST /mrp/to-po': { body: Static<typeof ByPlan>; data: { po_no: string; waits: boolean } }
+  'POST /mrp/to-po': { body: Static<typeof PlanPurchase>; data: { po_no: string; waits: boolean } }
   'GET /mrp/list': { data: { list: Plan[] } }
   'GET /mrp/detail': { data: { plan: Plan; items: NamedLine[]; rows: MaterialRow[] } }
   'POST /mrp/del': { body: ById; data: null }

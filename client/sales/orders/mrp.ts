@@ -19,7 +19,9 @@ import {
   page,
   minuteOf,
   toast,
+  type View,
 } from '../../kit/page'
+import { toggle } from '../../kit/choices'
 import { ask, type Layer, say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -168,8 +170,16 @@ function planFromOrders(reload: Reload) {
 function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const { plan_id, plan_no, so_count, items, miss, need_amount } = plan
   const short = plan.rows.filter(isShort)
+  const toMake = plan.rows.filter((each) => each.net_qty > 0 && !isShort(each))
+  /** What the user doesn't want to buy now. */
+  const left = new Set<string>()
+  const turn = (sku: string, box: Layer) => {
+    if (!left.delete(sku)) left.add(sku)
+    box.redraw()
+  }
+  const chosen = () => short.flatMap(({ sku }) => (left.has(sku) ? [] : sku))
   const orderShortages = (box: Layer) =>
-    saved(apiPost('/mrp/to-po', { plan_id }), {
+    saved(apiPost('/mrp/to-po', { plan_id, skus: chosen() }), {
       done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，待审批' : ''}`,
       next: () => (box.close(), reload()),
     })
@@ -177,11 +187,23 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
     panel(facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
+    toMake.length
+      ? callout(
+          `自制件还缺：${toMake.map(({ mat_name, net_qty, unit }) => `${mat_name} ${fmt(net_qty)}${unit}`).join('、')}。不用采购，订单「转生产」时生成工单`,
+        )
+      : nothing,
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,
       rows(
         short,
-        shortageRow,
+        (each) =>
+          shortageRow(
+            each,
+            ifMay(
+              ORDERING,
+              toggle(`采购 ${each.mat_name}`, !left.has(each.sku), () => turn(each.sku, box)),
+            ),
+          ),
         miss.length && !plan.rows.length
           ? '没有 BOM，无法推算用料'
           : plan.rows.some(({ in_transit }) => in_transit)
@@ -189,27 +211,18 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
             : '库存充足，无需采购',
       ),
     ),
-    short.length
+    chosen().length
       ? ifMay(
           ORDERING,
-          actions(button(`一键生成采购单（${short.length} 项）`, () => orderShortages(box), 'main')),
+          actions(button(`一键生成采购单（${chosen().length} 项）`, () => orderShortages(box), 'main')),
         )
       : nothing,
   ])
 }
 
-function shortageRow({
-  mat_name,
-  unit,
-  gross_qty,
-  stock_qty,
-  in_transit,
-  unconverted,
-  safe_qty,
-  net_qty,
-  suggest_qty,
-  amount,
-}: MaterialRow) {
+function shortageRow(material: MaterialRow, choice: View) {
+  const { mat_name, unit, gross_qty, stock_qty, in_transit, unconverted, safe_qty } = material
+  const { net_qty, suggest_qty, amount } = material
   const transit = in_transit ? ` − 在途 ${in_transit}` : ''
   return row({
     title: mat_name,
@@ -218,7 +231,7 @@ function shortageRow({
       `预估金额 ${amount ? roundedYuan(amount) : '—（未定价）'}`,
       ...(unconverted ? [tinted(`另有在途 ${unconverted.join('、')}，单位不同，未计入`, 'amber')] : []),
     ],
-    end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
+    end: over(tinted(`采购 ${suggest_qty} ${unit}`, 'red'), choice),
   })
 }
 

@@ -1,5 +1,6 @@
 /** A new material, and the change of one. */
 import type { Material, MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
+import { askText } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { panel } from '../../kit/page'
 import { inTrade, SAMPLE_MATERIAL } from '../../shell/words/industry-words'
@@ -13,9 +14,19 @@ import { categoryName } from '../stock/records'
 import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from './records'
 
-const UNITS = '卷 版 桶 袋 扎 令 张 本 个 公斤 吨 米 根 件 套 箱 盒 瓶 把 块 片 台 份 升 平方米 立方米'.split(
-  ' ',
-)
+const UNITS =
+  '卷 版 桶 袋 扎 令 张 本 个 公斤 吨 米 根 件 套 双 箱 盒 瓶 把 块 片 台 份 升 平方米 平方英尺 立方米'.split(
+    ' ',
+  )
+const OTHER_UNIT = '其他单位…'
+
+/** Lets the user type a unit that the list lacks. */
+async function nameUnit({ unit }: { unit?: string }, choose: (unit: string) => void) {
+  if (unit !== OTHER_UNIT) return
+  choose(inTrade('卷', '件'))
+  const typed = (await askText('计量单位（如 打、令、平方英尺）'))?.trim()
+  if (typed) choose(typed.slice(0, 10))
+}
 
 /** What can be entered about a material. `held` has what stands in the fields at first. */
 function materialFields(held: Partial<Material & { kg: number }>) {
@@ -28,7 +39,7 @@ function materialFields(held: Partial<Material & { kg: number }>) {
       hint: inTrade('如 牛皮纸 120g', `如 ${SAMPLE_MATERIAL}`),
       required: '请输入物料名称',
     }),
-    unit: field.select('计量单位', units, { value: unit, required: true }),
+    unit: field.select('计量单位', [...units, OTHER_UNIT], { value: unit, required: true }),
     spec: field.text('规格型号', {
       value: held.spec,
       hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm'),
@@ -61,7 +72,7 @@ export async function vMatNew() {
     shelf: 24,
     loc: 'A-01',
   })
-  const entry = form({
+  const fields = {
     name,
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
     spec,
@@ -71,7 +82,8 @@ export async function vMatNew() {
     use,
     loc,
     kg,
-  } satisfies Record<keyof NewMaterial, unknown>)
+  } satisfies Record<keyof NewMaterial, unknown>
+  const entry = form(fields, (draft) => nameUnit(draft, (own) => entry.set({ unit: own })))
   drawPage(
     { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
     panel(
@@ -93,7 +105,9 @@ export async function vMatEdit(sku: string) {
   if (!material) return show('vMatDetail', sku)
   const weighs = WEIGHTS.by('sku').get(sku)?.kg
   const fields = materialFields({ ...material, kg: weighs })
-  const entry = form({ ...fields, price: { ...fields.price, when: () => may('prices') } })
+  const entry = form({ ...fields, price: { ...fields.price, when: () => may('prices') } }, (draft) =>
+    nameUnit(draft, (unit) => entry.set({ unit })),
+  )
   const edit = () =>
     entry.edit(({ name, unit, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
       return { name, unit, spec, vid, use, loc, price, min, shelf }

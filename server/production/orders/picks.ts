@@ -1,5 +1,7 @@
 /** Material that is issued for a work order, of production or of the chain, whichever screen it is issued on. */
 import { round } from '../../../api/money'
+import { pickedOf } from '../../../api/production/materials/recipes/rules'
+import type { MaterialPick } from '../../../api/production/orders/work-orders'
 import { after } from '../../../api/production/states'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO_STATES } from '../../../api/sales/orders/states'
@@ -31,11 +33,11 @@ import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
 export async function issueFor(
   change: Acting,
   no: string,
-  { row, qty, by, short }: Handed & Pick<StockLine, 'short'>,
+  { row, qty, by, short, instead }: Handed & Pick<StockLine, 'short'> & Pick<MaterialPick['items'][number], 'instead'>,
 ) {
   const { sku, wh, name, unit } = row
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')
-  const pick = await countPick(change, no, { items: [{ sku, name, qty, unit }], by })
+  const pick = await countPick(change, no, { items: [{ sku, name, qty, unit, instead }], by })
   const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short }], {
     as: 'issue',
     order,
@@ -119,9 +121,8 @@ export async function toIssue(reading: InCompany, { wo_no, mats }: ChainWorkOrde
   for (const { sku, mat_name, need_qty } of mats) {
     const row = await stockRowOf(reading, sku)
     let issued_qty = 0
-    for (const item of picks)
-      if (item.sku === sku)
-        issued_qty = round(issued_qty + ((await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0), 6)
+    for (const item of pickedOf(picks, sku))
+      issued_qty = round(issued_qty + ((await inStockUnitIfKnown(reading, item, row ?? {})) ?? 0), 6)
     const qty = handedOut(Math.max(0, round(need_qty - issued_qty, 6)), row?.unit)
     needs.push({ sku, name: row?.name ?? (mat_name || sku), unit: row?.unit, need_qty, issued_qty, qty })
   }

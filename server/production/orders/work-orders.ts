@@ -32,6 +32,7 @@ import { chainOrderOf } from '../../sales/orders/records'
 import { documentNumber } from '../../warehouse/documents/document-log'
 import { bookStock, madeUpLine } from '../../warehouse/stock/stock'
 import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
+import { inStockUnit } from '../../warehouse/stock/units'
 import { standing } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { keepersOf, warehouseOf } from '../../warehouse/masters/warehouses'
@@ -141,7 +142,9 @@ export const steps: Endpoints<StepsApi> = {
       if (qty <= 0) refuse('请输入领用数量')
       const row = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
       const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${row.unit}`
-      const left = await issueFor(change, no, { row, qty, by, short })
+      const { instead: code } = change.body
+      const instead = code && { sku: code, qty: await replacedBy(change, { qty, unit: row.unit }, code) }
+      const left = await issueFor(change, no, { row, qty, by, short, instead: instead || undefined })
       await audit(change, '生产领料', `${no} ${row.name} ${qty}`)
       return { left: left.qty, st: (await workOrderOf(change, no)).st }
     },
@@ -256,6 +259,12 @@ export const steps: Endpoints<StepsApi> = {
       return {}
     },
   },
+}
+
+/** How much of a material of the bill the goods stand for. */
+async function replacedBy(reading: InCompany, goods: { qty: number; unit: string }, sku: string) {
+  const row = (await stockRowOf(reading, sku)) ?? refuse('没有这种物料')
+  return inStockUnit(reading, goods, row)
 }
 
 export const madeUndo = onUndo('made', async (change, no, papers) => {

@@ -35,8 +35,15 @@ export interface PickNeed extends Goods {
   loc?: string
 }
 
-/** `wh` is the store that gives it all; without it, each material comes from whichever has it. */
-export const RecipePick = Type.Object({ ...ByNumber.properties, wh: Type.Optional(Text('仓库', 20)) })
+/**
+ * `wh` is the store that gives it all; without it, each material comes from whichever has it. With `part`, what is short is picked as far
+ * as it is there, and the rest another time.
+ */
+export const RecipePick = Type.Object({
+  ...ByNumber.properties,
+  wh: Type.Optional(Text('仓库', 20)),
+  part: Type.Optional(Type.Boolean({ title: '先领现有的' })),
+})
 
 export interface RecipesApi {
   'GET /bom/recipes': { data: ListedRecipe[] }
@@ -48,7 +55,7 @@ export interface RecipesApi {
       needs: PickNeed[]
     } | null
   }
-  /** Moves all that the work order still needs by its recipe from the raw store to the line-side store, or nothing. */
+  /** Moves what the work order still needs by its recipe from the stores to the line-side store: all of it, without `part`. */
   'POST /bom/pick': {
     body: Static<typeof RecipePick>
     data: { pick: MaterialPick & Stamps; st: WorkOrder['st'] }

@@ -1,6 +1,7 @@
 /** What a recipe needs and costs, losses included. */
 import { round, sum } from '../../../money'
 import { handedOut } from '../../../warehouse/units'
+import type { MaterialPick } from '../../orders/work-orders'
 import type { PickNeed, Recipe, RecipeItem } from './recipes'
 
 const KEYS = [
@@ -33,6 +34,10 @@ export function pickNeeds(
     return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
   })
 }
+
+/** What was picked of a material, or in its place. */
+export const pickedOf = (items: MaterialPick['items'], sku: string): { qty: number; unit?: string }[] =>
+  items.flatMap((item) => (item.sku === sku ? item : item.instead?.sku === sku ? { qty: item.instead.qty } : []))
 
 export function shortages(needs: readonly PickNeed[]) {
   const lacking = needs.filter(({ short }) => short)

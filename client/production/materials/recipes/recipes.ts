@@ -1,22 +1,25 @@
 /** The recipes with their costs, and the pick of all that a work order's recipe needs. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
-import { button, callout, card, panel, empty, notes } from '../../../kit/page'
-import { ask, say } from '../../../kit/dialogs'
+import { button, callout, card, link, panel, empty, notes } from '../../../kit/page'
+import { ask, say, sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/records'
+import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/session/user'
+import { newestIn } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
+import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { whOf } from '../../../warehouse/stock/records'
+import { keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/pieces'
 import {
   costText,
@@ -124,13 +127,14 @@ export async function vPickBOM(no: string) {
   const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
   if (reply.data && !reply.data.recipe)
     return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
-  const [match] = await ready([], Promise.resolve(reply))
+  const [match, newest] = await ready([WSTOCK, WAREHOUSES], Promise.resolve(reply), newestIn('picks'))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
   if (!match?.recipe) return drawPage(head, panel(empty('工单不存在')))
 
   const { workOrder: order, recipe, needs } = match
   const gaps = shortages(needs)
   const left = needs.filter(({ need }) => need).length
+  const there = needs.filter(({ need, stock }) => need && stock)
   const byHand = ifMay(
     'mes.edit',
     button('改为手工单项领料', () => show('vPickNew', no)),
@@ -154,11 +158,24 @@ export async function vPickBOM(no: string) {
           'n',
         ],
         ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-        ['缺口', ({ short }) => lacking(short), 'state'],
+        [
+          '缺口',
+          (need) => (need.short ? shortCell(need, () => pickInstead(no, need, newest)) : lacking(0)),
+          'state',
+        ],
       ]),
     ),
     gaps
-      ? [callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'), byHand]
+      ? [
+          callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'),
+          there.length
+            ? ifMay(
+                'mes.edit',
+                button(`先领现有的（${there.length} 项）`, () => pickAll(no, there, true), 'main'),
+              )
+            : nothing,
+          byHand,
+        ]
       : left
         ? ifMay(
             'mes.edit',
@@ -175,7 +192,32 @@ export async function vPickBOM(no: string) {
   )
 }
 
-async function pickAll(no: string, needs: readonly PickNeed[]) {
+const shortCell = ({ short }: PickNeed, replace: () => void) =>
+  html`${lacking(short)} ${ifMay('mes.edit', link('领替代料', replace))}`
+
+/** Another material takes the place of what is short. */
+function pickInstead(no: string, { sku, name, short, unit }: PickNeed, newest: { newest: number }) {
+  const rows = WSTOCK.filter((row) => row.qty > 0 && row.sku !== sku && row.wh !== LINE_STORE)
+  const choices = rows.map(
+    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
+  )
+  const entry = form({
+    key: field.select('替代料', choices, { none: '— 选择物料 —', required: '请选择物料' }),
+    qty: field.number('领用数量', { value: short, required: '请输入领用数量', above: 0 }),
+  })
+  sheet(`代替 ${name}，还缺 ${fmt(short)} ${unit}`, (box) =>
+    entry.view('确认领料 · 扣减库存', ({ key, qty }) => {
+      const { sku: other, wh, name: what, unit: own } = stockByKey(key)!
+      const pick = { no, sku: other, wh, qty, by: '', instead: sku }
+      return saved(apiPost('/prod/wo/pick', { ...pick, seen: seenOf(newest, 'newest') }), {
+        done: `已领 ${what} ${fmt(qty)} ${own}，代替 ${name}`,
+        next: () => (box.close(), redraw()),
+      })
+    }),
+  )
+}
+
+async function pickAll(no: string, needs: readonly PickNeed[], part?: true) {
   const open = needs.filter(({ need }) => need)
   const skus = open.map(({ sku }) => sku)
   const wh = await askStoreOf(skus)
@@ -183,7 +225,7 @@ async function pickAll(no: string, needs: readonly PickNeed[]) {
   const stores = (wh ? [wh] : storesOf(skus)).map((id) => whOf(id).name).join('、')
   if (!(await ask(`按 BOM 领料 ${open.length} 项？\n将扣减${stores}库存并生成领料单`))) return
   const isPicked = await here(
-    saved(apiPost('/bom/pick', { no, wh }), {
+    saved(apiPost('/bom/pick', { no, wh, part }), {
       alert: true,
       done({ pick, st }) {
         const lines = pick.items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)

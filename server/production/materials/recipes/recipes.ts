@@ -1,6 +1,6 @@
 /** The recipes, and the pick of all that a work order's products need. */
 import { round, sum } from '../../../../api/money'
-import { pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
+import { pickedOf, pickNeeds, shortages } from '../../../../api/production/materials/recipes/rules'
 import {
   type PickNeed,
   type Recipe,
@@ -62,13 +62,15 @@ export const recipes: Endpoints<RecipesApi> = {
     right: edit,
     body: RecipePick,
     async run(change) {
-      const { wh } = change.body
+      const { wh, part } = change.body
       const workOrder = await workOrderOf(change, change.body.no)
       await refuseStopped(change, { order: workOrder })
       const { no, order } = workOrder
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
-      const needs = (await needsOf(change, recipe, workOrder, wh)).filter(({ need }) => need)
-      if (!needs.length) refuse('该工单所需的物料已领齐')
+      const open = (await needsOf(change, recipe, workOrder, wh)).filter(({ need }) => need)
+      if (!open.length) refuse('该工单所需的物料已领齐')
+      const there = part ? open.flatMap((each) => (each.stock ? { ...each, ...asFarAsThere(each) } : [])) : []
+      const needs = there.length ? there : open
       const storeName = await warehouseNames(change)
       const place = wh ? `「${storeName(wh)}」` : ''
       if (shortages(needs)) refuse(`${place}部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
@@ -108,6 +110,8 @@ export const recipes: Endpoints<RecipesApi> = {
   },
 }
 
+const asFarAsThere = ({ need, stock }: PickNeed) => ({ need: Math.min(need, stock), short: 0 })
+
 /** What a work order still needs of each material, after all that was picked for it. */
 export async function needsOf(
   reading: InCompany,
@@ -121,9 +125,8 @@ export async function needsOf(
   const amounts = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
   for (const item of recipe.items) {
     const { sku } = item
-    const own = picks.filter((each) => each.sku === sku)
     amounts.set(sku, {
-      picked: await totalIn(reading, item, own),
+      picked: await totalIn(reading, item, pickedOf(picks, sku)),
       stock: await totalIn(reading, item, rows.get(sku)),
     })
   }
@@ -145,7 +148,7 @@ const storedRows = async (reading: InCompany, sku: string, only?: string) =>
 async function totalIn(
   reading: InCompany,
   { sku, unit }: RecipeItem,
-  amounts: readonly { qty: number; unit: string }[] = [],
+  amounts: readonly { qty: number; unit?: string }[] = [],
 ) {
   let total = 0
   for (const each of amounts) total += (await inStockUnitIfKnown(reading, each, { sku, unit })) ?? 0

@@ -126,7 +126,11 @@ async function pickedGoods(reading: InCompany) {
   const byWork = groupBy(await PICKS.all(reading), ({ wo }) => wo)
   const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
   return {
-    of: (wo: string) => (byWork.get(wo) ?? []).flatMap(({ items }) => items),
+    /** What stands for another material counts as that. */
+    of: (wo: string) =>
+      (byWork.get(wo) ?? []).flatMap(({ items }) =>
+        items.map(({ instead, ...item }) => (instead ? { name: '', unit: '', ...instead } : item)),
+      ),
     inStock: async (item: MaterialPick['items'][number]) =>
       (await inStockUnitIfKnown(reading, item, stock.get(item.sku) ?? {})) ?? 0,
   }

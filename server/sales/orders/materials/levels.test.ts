@@ -153,6 +153,26 @@ test.each(['chain', 'production'])(
   },
 )
 
+test('what is there is picked first, another material closes a gap, and only what is chosen is bought', async () => {
+  const { post, get, order, put, toBuy, chip, resistor, shell, board } = await openFactory(736)
+  const { order_no } = await order(board, 10, '片')
+  const plan = await post('/mrp/from-so')
+  expect(await post('/mrp/to-po', { plan_id: plan.plan_id, skus: [chip] })).toMatchObject({ waits: false })
+  expect(await toBuy()).toEqual({ 电阻: 100 })
+  await put(resistor, 60)
+  await put(chip, 10)
+  await put(shell, 40)
+  const work = { order: order_no, qty: 10, unit: '片', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', work)
+  await expect(post('/bom/pick', { no })).rejects.toThrow('电阻 缺 40个')
+  const { pick } = await post('/bom/pick', { no, part: true })
+  expect(pick.items).toMatchObject([{ qty: 10 }, { qty: 60 }])
+  await post('/prod/wo/pick', { no, sku: shell, wh: 'WH-01', qty: 40, by: '', instead: resistor })
+  const { needs } = await get(`/bom/match?no=${no}`)
+  expect(needs).toMatchObject([{ need: 0 }, { need: 0, picked: 100 }])
+  await expect(toBuy()).rejects.toThrow('没有待备料的销售订单')
+})
+
 test('a plan buys what somebody buys who makes one piece after the other', async () => {
   const { inside, post } = await openCompany(app, 735)
   const random = (most: number) => Math.floor(Math.random() * most)

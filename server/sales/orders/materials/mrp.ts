@@ -5,11 +5,11 @@ import { round, sum, figureText } from '../../../../api/money'
 import { BUYERS, MRP, MRP_EDIT, ORDERING } from '../../../../api/purchasing/duties'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import {
-  ByPlan,
   Demand as TypedDemand,
   type MaterialRow,
   type NamedLine,
   NewPlan,
+  PlanPurchase,
   type Plan,
   type PlansApi,
   type Reckoning,
@@ -86,11 +86,12 @@ export const mrp: Endpoints<PlansApi> = {
 
   'POST /mrp/to-po': {
     right: ORDERING,
-    body: ByPlan,
+    body: PlanPurchase,
     async run(change) {
-      const { plan, po_no, of_orders, items, rows, safe } = await planOf(change, change.body.plan_id)
+      const { plan_id, skus } = change.body
+      const { plan, po_no, of_orders, items, rows, safe } = await planOf(change, plan_id)
       if (po_no) refuse(`该计划已生成采购单 ${po_no}`)
-      const short = rows.filter(isShort)
+      const short = rows.filter((row) => isShort(row) && (!skus || skus.includes(row.sku)))
       if (!short.length) refuse('库存充足，无需采购')
       // Since the plan was reckoned, the shortage may have been ordered by another one, or come in and been used.
       const demand = of_orders ? await openDemand(change) : await typedDemand(change, items)
