@@ -33,7 +33,13 @@ import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
 export async function issueFor(
   change: Acting,
   no: string,
-  { row, qty, by, short, instead }: Handed & Pick<StockLine, 'short'> & Pick<MaterialPick['items'][number], 'instead'>,
+  {
+    row,
+    qty,
+    by,
+    short,
+    instead,
+  }: Handed & Pick<StockLine, 'short'> & Pick<MaterialPick['items'][number], 'instead'>,
 ) {
   const { sku, wh, name, unit } = row
   const { order } = (await eitherWorkOrder(change, no)) ?? refuse('工单不存在')

@@ -286,8 +286,9 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
     stored: stored && withStored(stored, wrongly),
   })
   const store = await warehouseOf(change, wh)
-  const text = `${mat} ${qty} ${unit} · ${store.name} · ${no} 请按实际数量重新入库`
-  await notifyThoseWho(change, PLANNING, '↩ 成品入库登记有误，已撤回', text, '生产', no)
+  const [how, what, next] = left ? ['已更正', `实际 ${left}`, ''] : ['已撤回', qty, ' 请按实际数量重新入库']
+  const text = `${mat} ${what} ${unit} · ${store.name} · ${no}${next}`
+  await notifyThoseWho(change, PLANNING, `↩ 成品入库登记有误，${how}`, text, '生产', no)
 })
 
 /** The demonstration's goods go by the first word of their product. Elsewhere that would hide their size and colour. */

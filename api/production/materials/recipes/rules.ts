@@ -37,7 +37,9 @@ export function pickNeeds(
 
 /** What was picked of a material, or in its place. */
 export const pickedOf = (items: MaterialPick['items'], sku: string): { qty: number; unit?: string }[] =>
-  items.flatMap((item) => (item.sku === sku ? item : item.instead?.sku === sku ? { qty: item.instead.qty } : []))
+  items.flatMap((item) =>
+    item.sku === sku ? item : item.instead?.sku === sku ? { qty: item.instead.qty } : [],
+  )
 
 export function shortages(needs: readonly PickNeed[]) {
   const lacking = needs.filter(({ short }) => short)

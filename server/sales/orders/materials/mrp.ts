@@ -183,8 +183,7 @@ async function placeOrders(change: Acting, short: readonly MaterialRow[]) {
   const lines = short.map(({ sku, mat_name: mat, unit, suggest_qty: qty }) => {
     return { sku, mat, unit, qty, price: materials.get(sku)?.price ?? 0 }
   })
-  // Dividing a purchase among suppliers doesn't take it below the limit.
-  const waits = needsApproval(lines)
+  const [priced, unpriced] = [lines.filter(({ price }) => price), lines.filter(({ price }) => !price)]
   const orders = []
   const vendors = await VENDORS.all(change)
   /** The material's own supplier, or else the only one that delivers it. */
@@ -192,8 +191,13 @@ async function placeOrders(change: Acting, short: readonly MaterialRow[]) {
     const [vendor, other] = vendors.filter(({ mats }) => mats.includes(sku))
     return materials.get(sku)?.vid || (other ? undefined : vendor?.id)
   }
-  for (const [vid, own] of groupBy(lines, supplierOf))
-    orders.push(await raisePurchase(change, { vid, lines: own, waits }))
+  // Dividing a purchase among suppliers doesn't take it below the limit. What has no price yet waits for that by itself.
+  for (const [some, waits] of [
+    [priced, needsApproval(priced)],
+    [unpriced, true],
+  ] as const)
+    for (const [vid, own] of groupBy(some, supplierOf))
+      orders.push(await raisePurchase(change, { vid, lines: own, waits }))
   return orders
 }
 
