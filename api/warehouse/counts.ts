@@ -16,8 +16,11 @@ export interface StockCount {
   /** The net difference with its sign. */
   diff: string
   st: CountState
-  /** `sys` is what the system showed when the count began, `real` what was found. */
-  diffs: { sku: string; wh: string; sys: number; real: number; diff: number }[]
+  /**
+   * `sys` is what the system showed when the count began, `real` what was found. `opening` is the document of the company's first count
+   * of these goods, which was mistyped.
+   */
+  diffs: { sku: string; wh: string; sys: number; real: number; diff: number; opening?: number }[]
   /** The instant of the submission. Unknown of the oldest. */
   since?: number
 }

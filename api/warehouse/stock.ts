@@ -70,8 +70,8 @@ export interface StockDocument {
   rel: string
   at: string
   st: string
-  /** It can be taken back, as when its quantity was mistyped. */
-  undoable?: true
+  /** It can be taken back, as when its quantity was mistyped: only as a whole, or by saying how much has really come. */
+  undoable?: 'whole' | 'quantity'
   /** What one was priced at when it came in by hand. Only for who may see prices. */
   price?: number
 }

@@ -28,6 +28,7 @@ import {
 import { market } from './market'
 import { keepRequested } from './upgrades'
 import { vendors } from './vendors'
+import { reweigh } from './weighed'
 
 export const purchasing: Subsystem<PurchasingApi> = {
   endpoints: joined(
@@ -64,5 +65,6 @@ export const purchasing: Subsystem<PurchasingApi> = {
     documents: [replenishDocuments, purchaseDocuments],
     undo: [returnedUndo, arrivalUndo, sentBackUndo, receiptUndo],
     wanted: [purchaseReturns, hubReturns],
+    weighed: [reweigh],
   },
 }

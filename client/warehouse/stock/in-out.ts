@@ -44,7 +44,7 @@ import {
 } from './records'
 import { askForOrder, askWhoReturns, goodsStoreFor } from './wanted'
 import { seenOf } from '../../kit/edits'
-import { askText, askWhich, say } from '../../kit/dialogs'
+import { askText, askWhich, isMeant, say } from '../../kit/dialogs'
 import { ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 
@@ -79,15 +79,22 @@ export async function vWInOut() {
       .map((each) => `${each.mat} ${movedAmount(each)}`)
       .join('、')
 
-  const undoLink = ({ id, no, kind, mat, qty, unit }: StockDocument) => {
+  const undoLink = ({ id, no, mat, qty, unit, undoable }: StockDocument) => {
     const paper = `${no} ${goodsOf(no)}`
-    if (!DOCUMENT_KINDS[kind].in) return takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${paper}`)
+    if (undoable === 'whole') return takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${paper}`)
     // Some of what has come may be used by now, so its quantity is put right where it stands.
     return link('撤回', async () => {
-      const answer = await askText(`${paper}\n${mat} 实际是多少${unit}？填 0，整张撤回`, String(qty))
+      const answer = await askText(
+        `${paper}\n${mat} 实际是多少${unit}？没有来过的，留空即可撤回`,
+        String(qty),
+      )
       if (answer === null) return
-      const right = answer.trim() ? typedNumber(answer) : NaN
+      const right = answer.trim() ? typedNumber(answer) : 0
       if (!(right >= 0)) return say('请输入有效数量')
+      if (right === qty) return toast('没有变化', false)
+      // The finger may have slipped again, and typed a digit too many.
+      const far = `原来登记的是 ${fmt(qty)} ${unit}\n确认更正为 ${fmt(right)} ${unit}？`
+      if (!(await isMeant(right, 5 * qty, far))) return
       const done = right ? '已更正' : '已撤回'
       await saved(apiPost('/wms/doc/undo', { id, qty: right || undefined }), { done, next: redraw })
     })
@@ -138,12 +145,14 @@ export async function vWInOut() {
             may('wms.edit') &&
               documents.list.some(({ undoable, price }) => undoable || price !== undefined) && [
                 '操作',
-                ({ undoable, price, ...paper }) =>
+                (paper) =>
                   links(
-                    undoable && undoLink(paper),
-                    price !== undefined &&
+                    paper.undoable && undoLink(paper),
+                    paper.price !== undefined &&
                       link('更正单价', () =>
-                        correctPrice(price, (edit) => apiPost('/wms/doc/price', { id: paper.id, ...edit })),
+                        correctPrice(paper.price!, (edit) =>
+                          apiPost('/wms/doc/price', { id: paper.id, ...edit }),
+                        ),
                       ),
                   ),
               ],

@@ -191,7 +191,7 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   const goods = toldOf(before, mat, { qty, unit })
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
-  const title = '↩ 客户退货登记有误，已撤回'
+  const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
   const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
   await notifyThoseWho(change, BOOKKEEPING, title, `${goods}，${bill}`, '应收', order)
   await notifyThoseWho(change, SELLING, title, goods, '订单', order)

@@ -1,5 +1,5 @@
 /** The stock documents of a movement, and all that tells what goods have cost and who has got them. */
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { dayText, instantOf } from '../../../api/times'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { newId } from '../../base/database'
@@ -51,6 +51,11 @@ export interface Paper
 
 /** The documents of one movement, one for each of the goods. */
 export type Papers = readonly [Paper, ...Paper[]]
+
+/** Of its goods, so many have really come. */
+export const putRight = (paper: Paper, left: number): Paper => {
+  return { ...paper, qty: round(paper.qty - left, 6), left }
+}
 
 /** Which share of a record stands once these papers of it are put right, or of one of its goods: 0 where it never was. */
 export function standing(papers: readonly Paper[], sku?: string) {

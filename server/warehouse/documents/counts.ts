@@ -1,7 +1,7 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
-import { round, signed, sum } from '../../../api/money'
+import { figureText, round, signed, sum } from '../../../api/money'
 import { ByNumber } from '../../../api/schemas'
-import { instantOf } from '../../../api/times'
+import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import {
   type CountsApi,
   MOST_IN_COUNT,
@@ -16,16 +16,17 @@ import { mayDecideOn } from '../../base/caller'
 import { states } from '../../base/database'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
-import { countOn, dayOf } from '../../base/twins'
+import { countOn, dayOf, isSame } from '../../base/twins'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { dayInBooks } from '../../finance/ledger/balances'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberByName, membersWho } from '../../org/people'
 import { demoCounts } from '../demo'
 import { freeAtLine } from '../stock/line-store'
-import { addDocument } from './document-log'
+import { addDocument, undoOf } from './document-log'
 import { type Booked, bookStock } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
+import { type Paper, putRight } from '../costs/document-costs'
 import { everHeld } from '../costs/values'
 import { keepersOf, warehouseOf, WAREHOUSES } from '../masters/warehouses'
 
@@ -73,10 +74,12 @@ export const counts: Endpoints<CountsApi> = {
       if (new Set(diffs.map(({ sku }) => sku)).size < diffs.length) refuse('同一物料只能盘点一次')
       await refuseStale(change, diffs)
       await refuseTwice(change, diffs)
+      const openings = await mistypedOpenings(change, diffs)
+      const found = diffs.map((diff) => ({ ...diff, opening: openings.get(diff.sku) }))
 
       const counts: StockCount[] = []
-      for (let from = 0; from < diffs.length; from += MOST_IN_COUNT)
-        counts.push(await submitted(change, warehouse, by, diffs.slice(from, from + MOST_IN_COUNT)))
+      for (let from = 0; from < found.length; from += MOST_IN_COUNT)
+        counts.push(await submitted(change, warehouse, by, found.slice(from, from + MOST_IN_COUNT)))
       const [count, ...others] = counts
       const approvers = await approversOf(change, count!)
       const names = (await activeMembers(change)).flatMap(({ id, name }) =>
@@ -99,6 +102,8 @@ export const counts: Endpoints<CountsApi> = {
       if (!count.diffs.length) refuse('该盘点单无差异明细')
       // What was missing then is a loss of that month, whenever somebody approves the count.
       const date = await dayInBooks(change, count.at)
+      // From now on, its goods may be moved back.
+      await STOCK_COUNTS.put(change, { ...count, st: '已完成' })
       const booked = await bookDifferences(change, count, date)
       const { name } = await warehouseOf(change, count.wh)
       await addDocument(change, countDocument(count, name, booked))
@@ -125,8 +130,12 @@ export const counts: Endpoints<CountsApi> = {
 }
 
 async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCount, date: string) {
+  const rightened = []
+  for (const diff of diffs) if (diff.opening) rightened.push(await correctOpening(change, diff))
   // The difference is booked, not the counted figure: goods may have moved since the count.
-  const corrections = diffs.map(({ sku, wh, diff: qty }) => ({ sku, wh, qty, short: 'takeAll' as const }))
+  const corrections = diffs
+    .filter(({ opening }) => !opening)
+    .map(({ sku, wh, diff: qty }) => ({ sku, wh, qty, short: 'takeAll' as const }))
   for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
   // A company's first count takes in what it has brought along. That is no gain: its opening balances hold it.
   const held = await everHeld(change)
@@ -137,10 +146,48 @@ async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCo
   const serves = { kind: 'count', no, ends: true, from: since } as const
   const paper = { as: 'count', no, by, rel: '盘点调整（已审批）', st: '已完成', date, serves } as const
   return [
-    ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈' })).lines,
+    ...rightened,
+    ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈', undo: `brought ${no}` }))
+      .lines,
     ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
     ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
   ]
+}
+
+type Diff = StockCount['diffs'][number]
+
+/**
+ * Which first counts have told these goods wrongly, by code. Only who counts knows whether that is so or some have gone since, and is asked
+ * where the first count was of this month or the last one.
+ */
+async function mistypedOpenings(change: Acting, diffs: readonly Diff[]) {
+  const { sql, session } = change
+  const papers = await sql<Paper>`select * from stock_docs as own
+    where company = ${session.company} and at >= ${monthBefore(thisMonth())} and undo like 'brought %' and qty > 0
+      and not exists (select 1 from stock_docs as later where later.company = own.company and later.sku = own.sku
+        and later.wh = own.wh and later.kind in ${states(DOCUMENT_KINDS, 'counted')} and later.id > own.id and later.qty > 0)`
+  const found = papers.filter((paper) =>
+    diffs.some(({ sku, wh, diff }) => sku === paper.sku && wh === paper.wh && paper.qty + diff >= 0),
+  )
+  if (!found.length) return new Map<string, number>()
+  const goods = found.slice(0, 5).map(({ mat, qty, unit }) => `「${mat}」${figureText(qty)} ${unit}`)
+  const isWrong = await isSame(change, {
+    id: 'opening',
+    question: `期初盘点为 ${goods.join('、')}${found.length > 5 ? ` 等 ${found.length} 项` : ''}，与实盘不符。是期初就盘错了吗？`,
+    same: '期初就盘错了（更正期初）',
+    other: '期初没错，是后来的盘盈盘亏',
+    again: true,
+  })
+  return new Map(isWrong ? found.map(({ sku, id }) => [sku, id]) : [])
+}
+
+async function correctOpening(change: Acting, { sku, wh, diff, opening }: Diff): Promise<Booked> {
+  const { sql, session } = change
+  const [paper] =
+    await sql<Paper>`select * from stock_docs where company = ${session.company} and id = ${opening!}`
+  const own = { ...change, entry: undefined }
+  await undoOf('brought')!(own, '', [putRight(paper!, round(paper!.qty + diff, 6))])
+  return { row: await stockAt(change, sku, wh), moved: diff, converted: diff }
 }
 
 /** The first count of these goods after that document, unless it was rejected. It has found what there really was. */

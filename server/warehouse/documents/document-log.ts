@@ -10,9 +10,17 @@ import { nextCount } from '../../base/numbers'
 import { type Costing, NO_COST } from '../costs/document-costs'
 
 /** How a movement is taken back, by the name with which its `undo` begins. */
-export function undoOf(undo: string) {
+export const undoOf = (undo: string) => ruleOf(undo)?.undo
+
+function ruleOf(undo: string) {
   const [called] = undo.split(' ')
-  return heard('undo').find(({ name }) => name === called)?.undo
+  return heard('undo').find(({ name }) => name === called)
+}
+
+/** Of what has come, some may be used by then, so its quantity is put right. What has left is taken back, and entered anew. */
+export function undoableAs({ kind, undo }: Pick<StockDocument, 'kind'> & { undo: string }) {
+  const rule = ruleOf(undo)
+  return rule && (DOCUMENT_KINDS[kind].in && !rule.isWhole ? 'quantity' : 'whole')
 }
 
 interface Writing extends InCompany {

@@ -23,7 +23,7 @@ import { levelOf } from '../stock/levels'
 import { freeAtLine } from '../stock/line-store'
 import type { Costing } from '../costs/document-costs'
 import { VENDORS } from '../masters/vendors'
-import { addDocument, documentNumber } from './document-log'
+import { addDocument, documentNumber, undoableAs } from './document-log'
 import { bookStock, type Movement } from '../stock/stock'
 import { stockAt, stockRowOf } from '../stock/rows'
 import { moveBack, onUndo } from './undoing'
@@ -245,7 +245,7 @@ const documentFor =
     const { id, no, kind, mat, sku, qty, unit, loc, wh, handler: by, rel, at, st } = row
     const shown = { id, no, kind, mat, sku, qty, unit, loc, wh, by, rel, at, st }
     const price = seesPrices ? typedPrice(row) : undefined
-    return { ...shown, undoable: row.undo ? true : undefined, price }
+    return { ...shown, undoable: undoableAs(row), price }
   }
 
 const typedPrice = ({ reason, priced, moved, cost, qty }: Columns) =>

@@ -1,7 +1,7 @@
 /** A mistyped quantity is put right where it stands, and everything is as if it had been typed so at once. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../../testing/app'
-import { openBooks } from '../../testing/hand-kept'
+import { on, openBooks } from '../../testing/hand-kept'
 import { material } from '../../testing/materials'
 import { valueOf } from '../costs/values'
 
@@ -88,6 +88,35 @@ test('an invoice that has told the true price of the goods that came is for thes
     ends.push([(await trial())['2202'], cents, causes])
   }
   expect(ends[0]!.slice(0, 2)).toEqual([1695, 90_000])
+  expect(ends[1]).toEqual(ends[0])
+  expect(ends[2]).toEqual(ends[0])
+})
+
+test('what a company has brought along is counted ten times too high, and again once some is used and more has come', async () => {
+  const ends = []
+  for (const [at, first] of [100, 1000, 10].entries()) {
+    const { sku, order, use, post, get, held, inside, trial, months } = await openStore(9100 + at)
+    const count = async (real: number, isWrong: boolean) => {
+      const sys = await held()
+      const twins = { opening: isWrong ? 'same' : 'other' }
+      const { count } = await post('/wms/count/submit', {
+        wh: 'WH-01',
+        by: '',
+        lines: [{ sku, sys, real }],
+        twins,
+      })
+      await post('/wms/count/approve', { no: count.no })
+    }
+    await count(first, false)
+    await (await order(100, 30)).arrive(100)
+    await use(5)
+    on(`${months[1]}-02`)
+    if (first !== 100) await count(195, true)
+    // From then on, what lacks is a loss.
+    await count(190, false)
+    const { causes } = await get('/fin/stock/gap')
+    ends.push([await held(), (await inside((change) => valueOf(change, sku))).cents, causes, await trial()])
+  }
   expect(ends[1]).toEqual(ends[0])
   expect(ends[2]).toEqual(ends[0])
 })

@@ -285,7 +285,7 @@ test.each(Object.entries(roads))('%s', async (_, [begin, enter, undoOf = undoNew
   await enter(begun)
 })
 
-test.each(['入库单', '到货质检', '验收', '成品入库', '完工'])(
+test.each(['入库单', '到货质检', '验收', '成品入库', '完工', '客户退货'])(
   '%s, put right to fewer, and back again',
   async (road) => {
     const [begin, enter] = roads[road]!

@@ -3,7 +3,6 @@
  * some may be used by then, so its quantity is put right where it stands. Each subsystem that books goods says here how the record follows
  * for which they moved.
  */
-import type { Static } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { figureText, round, toCents, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
@@ -20,10 +19,10 @@ import { correctCosts } from '../../finance/ledger/later-costs'
 import { batchOf, returnToBatches } from '../stock/batches'
 import { notify } from '../../messaging/notices'
 import { countedSince } from './counts'
-import { undoOf } from './document-log'
+import { undoableAs, undoOf } from './document-log'
 import { forgetMoved } from '../stock/moved-lately'
 import { nameReturned } from '../stock/origins'
-import { type Paper, type Papers, papersOf, standing } from '../costs/document-costs'
+import { type Paper, type Papers, papersOf, putRight, standing } from '../costs/document-costs'
 import { bookStock, type Movement, type StockLine } from '../stock/stock'
 import { correctDelivered } from '../costs/bought'
 
@@ -33,7 +32,10 @@ const TAKEN_BACK = '已撤回'
 export type Undo = (change: Acting, record: string, papers: Papers) => Promise<unknown>
 
 /** Says how a movement is taken back whose `undo` begins with this name. It refuses what the record doesn't allow any more. */
-export const onUndo = (name: string, undo: Undo) => ({ name, undo })
+export const onUndo = (name: string, undo: Undo, isWhole = false) => ({ name, undo, isWhole })
+
+/** The same where the quantity of what has come can't be put right by itself. */
+export const onWholeUndo = (name: string, undo: Undo) => onUndo(name, undo, true)
 
 declare module '../../base/hears' {
   interface Hears {
@@ -50,29 +52,28 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
       const { sql, session, body } = change
       const [meant] = await sql<Paper>`
         select * from stock_docs where company = ${session.company} and id = ${body.id}`
-      const { no, at, undo, st, kind, user_id: by } = meant ?? refuse('单据不存在')
+      const { no, at, undo, st, unit, user_id: by } = meant ?? refuse('单据不存在')
+      const { id, qty } = body
       if (st === TAKEN_BACK) refuse(`${no} 已经撤回`)
-      if (body.qty && hadLeft(kind)) refuse('出库填错的，请撤回后重新登记')
       const day = at.slice(0, 10)
       const takeBack = undoOf(undo) ?? refuse('这张单据不能撤回\n数量有误的，请按差额补一张入库单或出库单')
+      if (qty && undoableAs(meant!) === 'whole') refuse('这张单据只能整张撤回，再重新登记')
       const all = (await papersOf(change, undo, day))!.filter((paper) => paper.no === no)
-      const [first, ...others] = body.qty ? all.map((paper) => rightened(paper, body)) : all
+      // The other papers of its number stand as they are.
+      const right = (paper: Paper) => putRight(paper, paper.id === id ? qty! : paper.qty)
+      const [first, ...others] = qty ? all.map(right) : all
       // Nobody is asked whether it is the same as what a colleague has entered.
       const own = { ...change, entry: undefined }
       await takeBack(own, undo.split(' ')[1] ?? '', [first!, ...others])
-      const goods = all.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)}${unit}`).join('、')
-      if (body.qty)
-        await audit(change, '更正单据', `${no} ${goods}：${meant!.mat} ${figureText(body.qty)}${meant!.unit}`)
-      else await audit(change, '撤回单据', `${no} ${goods}`, { day, by })
+      const told = (paper: Paper) => `${paper.mat} ${figureText(paper.qty)}${paper.unit}`
+      if (qty) await audit(change, '更正单据', `${no} ${told(meant!)} → ${figureText(qty)}${unit}`)
+      else await audit(change, '撤回单据', `${no} ${all.map(told).join('、')}`, { day, by })
     },
   },
 }
 
-/** The other papers of its number stand as they are. */
-function rightened(paper: Paper, { id, qty = 0 }: Static<typeof RightQuantity>): Paper {
-  const left = paper.id === id ? qty : paper.qty
-  return { ...paper, qty: round(paper.qty - left, 6), left }
-}
+/** What a company had brought along was mistyped in its first count: no loss, and no gain. */
+export const broughtUndo = onUndo('brought', (change, _, papers) => moveBack(change, papers, { as: 'other' }))
 
 /**
  * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put

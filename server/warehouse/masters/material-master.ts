@@ -19,7 +19,7 @@ import { MATERIALS } from './materials'
 import { storePriced } from '../costs/prices'
 import { bookStock } from '../stock/stock'
 import { rowsOf, storeRow } from '../stock/rows'
-import { WEIGHTS } from '../stock/weights'
+import { keepWeight } from '../stock/weights'
 
 const right = { module: 'wms', edit: true } as const
 
@@ -36,7 +36,7 @@ export const materials: Endpoints<MaterialsApi> = {
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
       const { loc } = await MATERIALS.put(change, { ...trimmed(body), sku, name, cat, vendor })
-      await keepWeight(change, { sku, name, unit }, kg)
+      if (kg) await keepWeight(change, weighing({ sku, name, unit }, kg))
       // Only the demonstration makes up stock for a new material.
       const qty = isDemoCompany(change) ? 2 * min : 0
       const line = { sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }
@@ -63,7 +63,7 @@ export const materials: Endpoints<MaterialsApi> = {
       if (edited.unit !== before.unit) await refuseIfMoved(change, before)
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await storePriced(change, edited)
-      await keepWeight(change, edited, kg)
+      if (kg !== undefined) await keepWeight(change, weighing(edited, kg))
       await followMaster(change, sku, before, edited)
       await audit(change, '编辑原料档案', sku)
       return { name: edited.name }
@@ -71,14 +71,9 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
-/** Keeps the weight of one unit, by which paper in sheets can be bought by the ton. 0 forgets it. */
-async function keepWeight(
-  change: InCompany,
-  { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
-  kg?: number,
-) {
-  if (kg) await WEIGHTS.put(change, { sku, name, kg, desc: `${kg} kg/${unit}` })
-  else if (kg === 0) await WEIGHTS.remove(change, sku)
+/** By its weight, paper in sheets can be bought by the ton. */
+const weighing = ({ sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>, kg: number) => {
+  return { sku, name, kg, desc: `${kg} kg/${unit}` }
 }
 
 /** What has moved was counted in that unit. */

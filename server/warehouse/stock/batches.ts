@@ -243,11 +243,17 @@ export async function takeOffBatch(
   return takeFrom(change, own, qty, cause)
 }
 
-/** The batch that a paper has brought, for what has come with it besides. */
-export async function batchOf({ sql, session }: InCompany, { no, sku }: { no: string; sku: string }) {
-  const [batch] = await sql<NewBatch>`select batch_no, price, prod_date, exp_date from batches
-    where company = ${session.company} and sku = ${sku} and batch_no in (select batch_no from batch_moves
-      where company = ${session.company} and sku = ${sku} and rel like ${`${no} %`} and qty > 0) limit 1`
+/** The batch that a paper has brought, or brought back, for what has come with it besides. */
+export async function batchOf(
+  { sql, session }: InCompany,
+  { no, sku, record }: Record<'no' | 'sku' | 'record', string>,
+) {
+  const [batch] = await sql<NewBatch>`
+    select own.batch_no, own.price, prod_date, exp_date from batches as own
+    join batch_moves as move on move.company = own.company and move.sku = own.sku and move.batch_no = own.batch_no
+    where own.company = ${session.company} and own.sku = ${sku} and move.qty > 0
+      and (rel like ${`${no} %`} or (record = ${record} and record <> ''))
+    order by case when rel like ${`${no} %`} then 0 else 1 end, move.id desc limit 1`
   return batch
 }
 

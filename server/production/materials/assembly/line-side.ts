@@ -37,7 +37,7 @@ import { lineStock, rowsOf, stockAt, stockRowOf } from '../../../warehouse/stock
 import { inStockUnit } from '../../../warehouse/stock/units'
 import { usableStock } from '../../../warehouse/stock/usable'
 import { lineUseOf, NO_COST, type Papers, papersOf } from '../../../warehouse/costs/document-costs'
-import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
+import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { warehouseOf } from '../../../warehouse/masters/warehouses'
 import { WEIGHTS } from '../../../warehouse/stock/weights'
 import { workOrderOf } from '../../orders/records'
@@ -288,13 +288,12 @@ const assemblyOf = async (change: Acting, id: number) =>
 
 /** What it has used lies where it did. */
 async function takeBackAssembly(change: Acting, id: number, papers: Papers) {
-  if (papers[0].left) refuse('成品组装只能整张撤回，再重新登记')
   const assembly = await assemblyOf(change, id)
   const semis = outflowsOf(assembly).map(({ sku, qty, unit }) => ({ sku, wh: LINE_STORE, qty, unit }))
   await moveBack(change, papers, { as: 'other' }, semis)
   await dropAssembly(change, assembly)
 }
-export const assemblyUndo = onUndo('assembled', (change, id, papers) =>
+export const assemblyUndo = onWholeUndo('assembled', (change, id, papers) =>
   takeBackAssembly(change, Number(id), papers),
 )
 

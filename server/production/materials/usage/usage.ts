@@ -12,7 +12,7 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import { type InCompany, list } from '../../../base/lists'
-import { WEIGHTS } from '../../../warehouse/stock/weights'
+import { keepWeight, WEIGHTS } from '../../../warehouse/stock/weights'
 import { stockRows } from '../../../warehouse/stock/rows'
 import { demoAudits } from '../running/demo'
 import { fedLines } from '../running/feeds'
@@ -51,7 +51,7 @@ export const usage: Endpoints<UsageApi> = {
       if (kg <= 0) refuse('请填写每单位重量')
       const { name } = (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await WEIGHTS.put(change, { sku: mat, name, kg, desc })
+      await keepWeight(change, { sku: mat, name, kg, desc })
       await audit(change, '物料规格维护', `${name} ${desc}`)
       return { desc }
     },

@@ -10,7 +10,7 @@ import { notify, settleNoticesOf } from '../../../messaging/notices'
 import type { InCompany } from '../../../base/lists'
 import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { papersOf } from '../../../warehouse/costs/document-costs'
-import { moveBack, onUndo } from '../../../warehouse/documents/undoing'
+import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
 import { type Booker, bookStock } from '../../../warehouse/stock/stock'
 import { asInStock } from './deliver-order'
 import { goodsOf, productOf, storeOrder, withProduced } from './store'
@@ -153,8 +153,7 @@ export const goodsOutside: Hears['handedOut'] = {
 }
 
 /** They hadn't come back after all, and are out by the paper `no` again, not by the one that is taken back. */
-export const outsideUndo = onUndo('outside', async (change, no, papers) => {
-  if (papers[0].left) refuse('这张单据只能整张撤回，再重新登记')
+export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => {
   await moveBack(change, papers, { as: 'hand' })
   const { sql, session } = change
   const [left] = await sql<{ at: string; rel: string }>`

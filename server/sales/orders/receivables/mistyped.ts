@@ -1,4 +1,4 @@
-/** A sales price that was mistyped shows on the first bill. Once that is put right, the order's later deliveries have the right one, too. */
+/** A sales price that was mistyped shows on the first bill. Once that is put right, its order has the right one, too, and so have later deliveries. */
 import { figureText, round, toCents, yuan } from '../../../../api/money'
 import { unsentOf } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
@@ -15,19 +15,20 @@ export async function correctPrice(change: Acting, before: Bill, { amount }: Pic
   const { party, order_no } = before
   const order = await chainOrderOf(change, { id: order_no, party })
   const [line, ...others] = order?.items ?? []
-  if (!order || !line || others.length || !SO_STATES[order.status].open) return
+  if (!order || !line || others.length) return
   const { billed = 0, credited = 0 } = order
   const { price: was, qty, replaced = 0, billed_qty = 0, returned, unit } = line
   const left = unsentOf(line)
   // Where anything else has changed the bills, this one's amount doesn't tell its price.
-  if (!left || returned || toCents(credited) !== before.amount - amount) return
+  if (returned || toCents(credited) !== before.amount - amount) return
   const price = round((was * amount) / before.amount, 4)
-  const goods = `${productOf(line)} ${figureText(left)} ${unit}`
+  const isOpen = left && SO_STATES[order.status].open
+  const goods = `还有${productOf(line)} ${figureText(left)} ${unit}未发，`
   const isRight = await isSame(change, {
     id: `price ${order_no}`,
-    question: `${order_no} 还有${goods}未发，单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。未发的按哪个单价？`,
-    same: `也按 ${yuan(price)}（更正订单单价）`,
-    other: `仍按 ${yuan(was)}`,
+    question: `${order_no} ${isOpen ? goods : ''}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`,
+    same: `${isOpen ? '也按' : '是，应为'} ${yuan(price)}（更正订单单价）`,
+    other: isOpen ? `仍按 ${yuan(was)}` : '没有填错，只改应收',
     again: true,
   })
   if (!isRight) return

@@ -1,0 +1,159 @@
+/** A month in which figures are mistyped, and put right at once, days later or after its end, reads like one without any errors. */
+import { afterAll, expect, test, vi } from 'vitest'
+import { dayText, instantOf } from '../api/times'
+import { valueOf } from './warehouse/costs/values'
+import { shareTestApp } from './testing/app'
+import { material, newSupplier } from './testing/materials'
+import { openPlant, WORKER } from './testing/plant'
+
+const setClock = (day: number) =>
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf('2026-12-14 09:00') + day * 864e5 })
+setClock(0)
+afterAll(() => vi.useRealTimers())
+const app = await shareTestApp()
+
+type Plant = Awaited<ReturnType<typeof opened>>
+type Send = Plant['post']
+
+async function opened(company: number) {
+  const plant = await openPlant(app, company)
+  const { post, inside } = plant
+  const { id: vendor } = await post('/pur/vendor/save', newSupplier({ name: '立方元件' }))
+  const archived = { kind: 'supplier', name: '宝山', contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = await post('/archive/add', archived)
+  const goods = { sku: 'X', name: '端子', unit: '件', price: 10 }
+  const { sku } = await post('/mat/save', material(goods))
+  const wo = await plant.dispatch('货架', 5000, '裁切', '装配')
+  const worth = async () => {
+    const found = []
+    for (const each of ['M-1', sku]) found.push(await inside((change) => valueOf(change, each)))
+    return found.map(({ qty, cents }) => [qty, cents])
+  }
+  return { ...plant, vendor: vendor as number, supId: supId as string, sku: sku as string, wo, worth }
+}
+
+const image = 'data:image/png;base64,AAAA'
+const signed = { name: '王', img: image }
+const proof = {
+  photos: { delivery: [image], receipt: [image] },
+  signs: { delivery: signed, receiver: signed, reviewer: signed },
+}
+const paper = { wh: 'WH-01', loc: '', rel: '', by: '' }
+
+/** Each begins something whose quantity is typed then. Steel has one price: whoever enters its use anew takes that of its day. */
+const KINDS: Record<
+  string,
+  (plant: Plant, price: number) => Promise<(send: Send, qty: number) => Promise<unknown>>
+> = {
+  async 到货质检({ post, get, vendor, sku }, price) {
+    const order = { supplier_id: vendor, expect_date: '', wh: 'WH-01', items: [{ sku, qty: 300, price }] }
+    const { id } = await post('/pur/order/save', order)
+    const [{ iid }] = (await get(`/lists/window?list=purchases&of=${id}`)).rows
+    return (send, qty) =>
+      send('/pur/receipt/create', { iid, total: qty + 5, good: qty, why: '其他', wh: 'WH-01', loc: '' })
+  },
+  async 验收({ post, supId, sku }, price) {
+    const terms = { contractNo: '', payTerm: '', terms: '', expectDate: dayText(), supId, unit: '件' }
+    const { no: po } = await post('/pur/po/save', { ...terms, name: '端子', sku, qty: 300, price })
+    return (send, ok) =>
+      send('/pur/po/receive', { po, date: '', whId: 'WH-01', bin: 'A', counts: [{ ok, bad: 2 }], ...proof })
+  },
+  入库单:
+    async ({ sku }) =>
+    (send, qty) =>
+      send('/wms/doc/book', { ...paper, kind: '入库', sku, qty }),
+  出库单: async () => (send, qty) => send('/wms/doc/book', { ...paper, kind: '出库', sku: 'M-1', qty }),
+  领料:
+    async ({ wo: no }) =>
+    (send, qty) =>
+      send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' }),
+  工序报工:
+    async ({ rt, wo }) =>
+    (send, qty) =>
+      send('/proc/report', { rt, step: 2, qty, wo, by: WORKER }),
+  async 成品入库({ post, dispatch, pick }, price) {
+    const no = await dispatch(`托盘${dayText()} ${price}`, 100)
+    await pick(no)
+    await post('/prod/wo/report', { no, qty: 100 })
+    return (send, qty) => send('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+  },
+  async 完工({ post, chain }) {
+    const { wo_id } = await chain()
+    await post('/wo/issue', { wo_id }).catch(() => undefined)
+    return (send, good_qty) => send('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
+  },
+}
+
+async function play(company: number, seed: number, mistyped: boolean) {
+  setClock(0)
+  const plant = await opened(company)
+  const { post, postAnew, get, sku, wo } = plant
+  let last = seed * 7919 + 13
+  const below = (most: number) => (last = (last * 48_271) % 2_147_483_647) % most
+  const due: { day: number; correct: () => Promise<unknown> }[] = []
+  const correctUntil = async (day: number) => {
+    for (const each of due.splice(0)) await (each.day <= day ? each.correct() : due.push(each))
+  }
+  const names = Object.keys(KINDS)
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku, qty: 500 })
+  for (let day = 1; day <= 14; day++) {
+    setClock(day)
+    await correctUntil(day)
+    const [name, price, qty, wrong, later] = [
+      names[below(names.length)]!,
+      5 + below(40),
+      20 + below(40),
+      1 + below(15),
+      below(3),
+    ]
+    const enter = await KINDS[name]!(plant, price)
+    const typed = below(2) && mistyped ? qty + wrong : qty
+    await enter(post, typed)
+    const [[report], [{ id, undoable }]] = [
+      name === '工序报工' ? (await get('/lists/window?list=procLogs')).rows : [],
+      (await get('/wms/docs')).list.filter((each: any) => each.undoable),
+    ]
+    const correct = async () => {
+      if (report) return post('/proc/undo', { no: report.no, qty })
+      if (undoable === 'quantity') return post('/wms/doc/undo', { id, qty })
+      await post('/wms/doc/undo', { id })
+      return enter(postAnew, qty)
+    }
+    if (typed !== qty) due.push({ day: [day, day + 3, 20][later]!, correct })
+    await correctUntil(day)
+    // Somebody uses what has come.
+    const used = 1 + below(20)
+    await post('/prod/wo/pick', { no: wo, sku, wh: 'WH-01', qty: used, by: '' })
+  }
+  setClock(20)
+  await correctUntil(20)
+  const months = []
+  for (const month of ['2026-12', '2027-01'])
+    months.push({
+      // A cost that goes up and down again leaves its trace in the turnover.
+      trial: (await get(`/fin/trial?period=${month}`)).list.map(({ code, open, end }: any) => [
+        code,
+        open,
+        end,
+      ]),
+      slips: (await get(`/hr/pay/sheet?month=${month}`)).slips,
+    })
+  const { causes } = await get('/fin/stock/gap')
+  const stock = (await get('/stock/list')).list.map((row: any) => [row.name, row.wh, row.qty]).toSorted()
+  const { cost } = await get(`/prod/wo/cost?no=${wo}`)
+  return { months, causes, stock, worth: await plant.worth(), cost, wages: await plant.wages() }
+}
+
+const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, at) => at + 1)
+test.each(SEEDS)('at random: %i', async (seed) => {
+  const [{ worth, ...corrected }, { worth: right, ...without }] = [
+    await play(9400 + seed, seed, true),
+    await play(9450 + seed, seed, false),
+  ]
+  expect(corrected).toEqual(without)
+  // A quantity that is put right takes its share of a cost, which may be rounded.
+  for (const [at, [qty, cents]] of worth.entries()) {
+    expect(qty).toBe(right[at]![0])
+    expect(Math.abs(cents! - right[at]![1]!)).toBeLessThan(3)
+  }
+})
