@@ -65,6 +65,7 @@ export const LACKS = {
   untimed: '有计时报工没填工时，未计工资，请在报工汇总里更正',
   /** Their pieces are worth more than half of it: whoever is paid by the piece has no salary on record. */
   salaried: '按月薪计，括号内的报工工资不另发；应按计件发放的，请在员工档案清空月薪',
+  overtime: '按计件发放，已批准的加班没有加班费，应付的请在工资条填写',
   waiting: '还有报工待确认，确认后计入',
 }
 /** Whom that concerns. Where it isn't plain why, that follows the name: "李小满（2 天）". */

@@ -289,6 +289,17 @@ test('machines that stand still on a day of two shifts shorten their hours, and 
   // A third machine works at the same step.
   await post('/oee/save', { ...stop, machine: '磨床三', down_min: 60 })
   expect(await hours()).toEqual([11, 16])
+  // Drying makes nothing of its own, but runs all the same.
+  const drying = {
+    ...shift,
+    id: 3,
+    step: '烘干',
+    code: 'RTS-RT-1-2',
+    in: `${dayText()} 08:00:00`,
+    outQty: undefined,
+  }
+  await inside((change) => keepShift(change, drying as Shift))
+  expect(await hours()).toEqual([18, 24])
 })
 
 test('a meter or a standstill that two people write down with slightly different figures counts once', async () => {

@@ -7,7 +7,7 @@ import { minuteOfDay } from '../../../api/production/materials/running/rules'
 import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
-import { dayOf, shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
+import { dayOf, reportedShifts, shiftsOver } from '../../production/floor/shifts'
 import { countedHours, madeSince } from '../../production/work-done/daily-output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
@@ -63,10 +63,10 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
   return [...pieces, ...shifts, ...segments]
 }
 
-/** One for each operation and day with a closed shift that made something. */
+/** One for each operation and day with a closed shift. */
 async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
-  const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
+  const shifts = (await reportedShifts(reading, from)).map((shift) => {
     const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, unit } = shift
     // An older shift doesn't say how long its step should have taken then.
     const at = stepOfCode(code, (rt) => routings.get(rt))

@@ -41,7 +41,7 @@ export async function lacksOf(
   const logsOf = await ownOf(reading, await PROCESS_LOGS.all(reading, { during: month }))
   const daysOf = await daysIn(reading, month)
   const byNo = new Map(people.map((each) => [each.no, each]))
-  const slips = open.map(({ no, name, typed }) => ({ no, name, ...workOf(byNo.get(no)!, typed) }))
+  const slips = open.map(({ no, name, typed }) => ({ no, name, typed, ...workOf(byNo.get(no)!, typed) }))
   // Whoever has left, or owns the company, gets a slip only once their reports earn something.
   const seen = people.filter((each) => inScope(scope, each))
   const byPiece = seen.filter((each) => isPieceWorker(each, 1) || termsIn(each, month).length)
@@ -81,6 +81,9 @@ export async function lacksOf(
       !isPaidByPiece && reported > salaryDue(salary, tally) / 2 ? `${name}（${money(reported)}）` : [],
     ),
     absent: named(({ absent }) => absent > 0),
+    overtime: slips.flatMap(({ name, wages, otH, typed }) =>
+      wages !== undefined && otH && typed?.ot === undefined ? `${name}（${figureText(otH)} 小时）` : [],
+    ),
     waiting: seen.flatMap(({ no, name }) => (waiting.has(no) ? name : [])),
   }
 }

@@ -140,11 +140,11 @@ export async function energyReported({ sql, session }: InCompany, code: string, 
   return rows.map(shiftOf).flatMap(({ in: begun, out }): Span[] => (out ? [{ in: begun, out }] : []))
 }
 
-/** The shifts since that day that are over and made something. */
-export async function shiftsWithOutput({ sql, session }: InCompany, from: string) {
+/** The shifts since that day that are over and were reported. Some steps only work on what others make, and have no output. */
+export async function reportedShifts({ sql, session }: InCompany, from: string) {
   const rows = await sql<Row>`
-    select data, unit from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
-  return rows.map(shiftOf)
+    select data, unit from shifts where company = ${session.company} and day >= ${from} and is_open = 0`
+  return rows.map(shiftOf).filter(({ outQty, bad }) => outQty || (outQty === undefined && bad !== undefined))
 }
 
 /** The shifts since that day that are over. */

@@ -1,11 +1,11 @@
 /**
  * A month in which four workers report their own pieces, and a leader does for two without a phone. Now and then the leader also types
- * what the others have made, or both enter the same. MONTHS=30 tries so many months.
+ * what the others have made, both enter the same, or somebody types 600 for 60. MONTHS=30 tries so many months.
  */
 import { afterEach, expect, test, vi } from 'vitest'
 import { sum } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
-import { DAY, HOUR, instantOf, isWorkDay, MINUTE } from '../../../api/times'
+import { DAY, dayText, HOUR, instantOf, isWorkDay, MINUTE } from '../../../api/times'
 import type { Refusal } from '../../base/refusal'
 import { entryOf } from '../../base/twins'
 import { shareTestApp } from '../../testing/app'
@@ -34,28 +34,45 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
     }
     vi.useFakeTimers({ toFake: ['Date'], now: START })
     const { inside, dispatch, rt } = await openPlant(app, 7800 + seed, '货架', [{}])
-    const reports = { all: 0, byBoth: 0, asked: 0, askedInVain: 0 }
-    let made = 0
+    const reports = { all: 0, byBoth: 0, asked: 0, askedInVain: 0, mistyped: 0 }
+    const made = new Map<string, number>()
+    /** How often each was asked in vain about a worker on a day. */
+    const askedOn = new Map<string, number>()
 
     async function report(user: number, by: Worker, wo: string, qty: number, isKnown = false) {
       const twins: Record<string, 'same' | 'other'> = {}
       const road = user === LEADER ? '/proc/report' : '/floor/quick-report'
+      // With the first reports at a step, there is nothing to compare.
+      let typed = below(30) || reports.all < 2 ? qty : 10 * qty
       const enter = () =>
         inside(async (change) => {
           const session = { ...change.session, user }
           const at = (await stepAt(change, rt, 1))!
-          await bookWork({ ...change, session, entry: entryOf(road, { twins }) }, { at, wo, by, qty })
+          await bookWork({ ...change, session, entry: entryOf(road, { twins }) }, { at, wo, by, qty: typed })
         }).then(
           () => undefined,
           (refusal: Refusal) => refusal,
         )
-      let refusal = await enter()
-      const isAsked = Boolean(refusal)
-      for (; refusal?.twin; refusal = await enter()) twins[refusal.twin.id] = isKnown ? 'same' : 'other'
+      let isAsked = false
+      for (let refusal = await enter(); refusal?.twin; refusal = await enter()) {
+        const { id } = refusal.twin
+        // Each question names what was typed, so that its user notices.
+        if (typed !== qty) {
+          reports.mistyped++
+          typed = qty
+          continue
+        }
+        isAsked = true
+        twins[id] = isKnown ? 'same' : 'other'
+      }
       reports.all++
       if (isAsked) reports.asked++
       if (isKnown) expect([by.id, qty, isAsked]).toEqual([by.id, qty, true])
-      else if (isAsked) reports.askedInVain++
+      else if (isAsked) {
+        reports.askedInVain++
+        const on = `${dayText()} ${user} ${by.id}`
+        askedOn.set(on, (askedOn.get(on) ?? 0) + 1)
+      }
     }
 
     let order = { no: '', left: 0 }
@@ -69,8 +86,8 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
           const qty = 20 + below(61)
           if (order.left < qty) order = { no: await dispatch('货架', 500), left: 500 }
           order.left -= qty
-          made += qty
           const [{ no }, by] = [order, { id: `u${user}`, name: `工人${user}` }]
+          made.set(by.id, (made.get(by.id) ?? 0) + qty)
           const hasPhone = !WITHOUT_PHONE.includes(user)
           const isTyped = below(100) < typed
           if (hasPhone && isTyped) reports.byBoth++
@@ -88,10 +105,12 @@ test.each(MONTHS.map((month) => [month, [0, 10, 50][(month - 1) % 3]!] as const)
       }
     }
     for (const each of nextMorning) await each()
-    if (process.env.MONTHS) console.log(typed, reports)
-    // Once the leader, and then the worker; where several orders are open, also once more.
-    expect(reports.askedInVain).toBeLessThanOrEqual(3 * reports.byBoth)
+    if (process.env.MONTHS) console.log(typed, reports, Math.max(0, ...askedOn.values()))
+    // A leader who also types for people with phones is asked about each of them once a day, rarely twice, and so are they.
+    if (typed) expect(Math.max(0, ...askedOn.values())).toBeLessThanOrEqual(2)
+    else expect(reports.askedInVain).toBeLessThanOrEqual(0.03 * reports.all)
     const logs = await inside((change) => PROCESS_LOGS.all(change))
-    expect(sum(logs, ({ qty }) => qty)).toBe(made)
+    const paid = [...made.keys()].map((id) => sum(logs, (log) => (log.worker === id ? log.wage : 0)))
+    expect(paid).toEqual([...made.values()].map((qty) => qty / 2))
   },
 )

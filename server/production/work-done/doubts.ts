@@ -9,7 +9,7 @@ import { isSame } from '../../base/twins'
 import type { Booker } from '../../warehouse/stock/stock'
 import { plannedIn } from './count-on-order'
 import type { Entered, Target } from './target'
-import { piecesLately } from './work-moves'
+import { mostLately } from './work-moves'
 
 /** Nobody works for more hours on a day. */
 const LONGEST_DAY = 16
@@ -34,10 +34,10 @@ async function doubtAbout(reading: InCompany, { order, key, ...place }: Target, 
   const { by, qty, unit, hours = 0 } = entered
   const pieces = (count: number) => figureText(count) + unit
   const planned = order && plannedIn(order, place, unit)
-  const most = by?.id ? await piecesLately(reading, { step: key, worker: by.id }) : undefined
+  const most = by?.id ? await mostLately(reading, { step: key, worker: by.id }) : undefined
   const why = [
     planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,
-    most && qty > USUAL * most && `${by!.name} 最近一次最多报 ${pieces(most)}`,
+    most && qty > USUAL * most && `最近每次最多报 ${pieces(most)}`,
   ].filter(Boolean)
   const doubts = [
     why.length && `本次报 ${pieces(qty)}，${why.join('，')}`,

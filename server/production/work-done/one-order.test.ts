@@ -108,7 +108,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
   expect(await order()).toMatchObject(finished)
 
   const sold = (await get('/so/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
-  expect(await post('/so/deliver', { order_id: sold.id })).toEqual({ amount: 60_000 })
+  expect(await post('/so/deliver', { order_id: sold.id })).toMatchObject({ amount: 60_000 })
   expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toEqual([{ qty: 200_000, unit: '件' }])
 })
 

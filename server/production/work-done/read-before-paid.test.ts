@@ -41,7 +41,7 @@ test('ten times as many as a worker makes at other times are asked about, and so
   const no = await dispatch('货架', 9000, '裁切')
   for (const qty of [40, 60, 50]) await ways.扫码报工(qty, no, 1)
   await ways.工序报工(600, no, 1)
-  expect(asked.at(-1)).toBe('本次报 600件，李小满 最近一次最多报 60件。数量填对了吗？')
+  expect(asked.at(-1)).toBe('本次报 600件，最近每次最多报 60件。数量填对了吗？')
   const [op] = (await get(`/prod/wo?no=${no}`)).ops
   const report = { wo_no: no, op_id: op.id, op_seq: 1, op_name: '裁切', good_qty: 8, bad_qty: 0, remark: '' }
   await post('/prodreport/save', { ...report, hours: 80 }, 'staff')

@@ -31,8 +31,9 @@ test.each(plays)('pieces of which several have told count once, and are paid onc
     for (;;) {
       const reply: Reply = await app.call(key, { ...given, body: { ...(given!.body as object), twins } })
       if (reply.ok || !reply.twin) return reply as never
+      const isDoubt = reply.twin.id.startsWith('doubt')
       const isSame = reply.msg!.includes('整单报工') ? among.counted : among.paid
-      twins[reply.twin.id] = isSame ? 'same' : 'other'
+      twins[reply.twin.id] = isSame && !isDoubt ? 'same' : 'other'
     }
   }
   const { ways, dispatch, pick, post, inside, order, wages } = await openPlant(

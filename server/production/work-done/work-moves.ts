@@ -85,14 +85,19 @@ export async function workMovesSince(
   return rows.map(movesIn)
 }
 
-/** The most pieces that one of the worker's newest reports at the step has told of. The first ones tell little. */
-export async function piecesLately(
+/** The most pieces that one of the newest reports at the step has told of: the worker's own, or else anybody's. The first ones tell little. */
+export async function mostLately(
   { sql, session }: InCompany,
   { step, worker }: Pick<KeptMoves, 'step' | 'worker'>,
 ) {
-  const rows = await sql<Row>`select id, report, data from work_moves
-    where company = ${session.company} and step = ${step} and worker = ${worker} order by id desc limit 12`
-  return rows.length < 3 ? undefined : Math.max(...rows.map((row) => movesIn(row).pieces))
+  for (const anybody of [0, 1]) {
+    const rows =
+      await sql<Row>`select id, report, data from work_moves where company = ${session.company} and id in (
+      select id from work_moves where company = ${session.company} and step = ${step}
+        and (worker = ${worker} or ${anybody} = 1) order by id desc limit 12)`
+    if (rows.length > 1) return Math.max(...rows.map((row) => movesIn(row).pieces))
+  }
+  return undefined
 }
 
 /** What was reported since as it stands in the log. */
