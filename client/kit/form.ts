@@ -22,6 +22,8 @@ export { field } from './fields'
 export type { Draft, Values } from './fieldset'
 
 interface Around<F extends Fields> {
+  /** The fields as this form arranges them, with what stands between them. Otherwise they stand one below the other. */
+  laidOut?: () => View
   /** Drawn between the fields and the buttons, anew at each change: a total, a preview. */
   live?: (draft: Draft<F>) => View
   /** Buttons before the main one, such as "取消". */
@@ -112,13 +114,13 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
     filledIn ? html`<p class="note">${filledIn} ${link('清空重填', self.reset)}</p>` : nothing
 
   const self: Form<F> = {
-    view: (button, submit, { live, beside } = {}) => {
+    view: (button, submit, { laidOut = self.fields, live, beside } = {}) => {
       const send = (event: SubmitEvent) => {
         event.preventDefault()
         void busy(event.submitter, () => self.submit(submit))
       }
       return html`<form class="form" novalidate autocomplete="off" @submit=${send}>
-        ${self.fields()} ${live ? part(() => live(self.draft), parts) : nothing}
+        ${laidOut()} ${live ? part(() => live(self.draft), parts) : nothing}
         <div class="actions">${beside}<button class="btn main">${button}</button></div>
       </form>`
     },

@@ -151,7 +151,6 @@ function newRequest(book: BudgetBook, depts: string[], filed: Reload, raise?: Pl
         ({ scope, month, dept, item, newV, memo }) =>
           saved(apiPost('/expense/request', { scope, month, dept, item, newV, memo }), {
             next({ excess }) {
-              box.close()
               if (excess)
                 return offerRaise(item, excess, () =>
                   newRequest(book, depts, filed, { dept, item, newV: excess.months }),

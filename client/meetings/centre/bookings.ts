@@ -6,8 +6,8 @@ import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { BOOKING } from '../../../api/meetings/states'
-import { actionBar, button, decision, card, panel, empty, note, dotted } from '../../kit/page'
-import { ask, type Layer, sheet } from '../../kit/dialogs'
+import { button, decision, card, panel, empty, note, dotted } from '../../kit/page'
+import { ask, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { countTodos } from '../../messaging/notices/badges'
@@ -18,6 +18,7 @@ import { controlDevices } from './devices'
 import { thumbnails } from './photos'
 import { type Centre, line, names } from './pieces'
 import { addSampleRooms } from './rooms'
+import { redraw } from '../../shell/routing/routing'
 
 export function roomsToBook(centre: Centre) {
   if (!centre.rooms.length) {
@@ -25,7 +26,7 @@ export function roomsToBook(centre: Centre) {
       begunBy('office.edit', note('去「会议室管理」添加，或点下面生成演示数据')),
       ifMay(
         'office.edit',
-        button('生成演示会议室', () => addSampleRooms(centre)),
+        button('生成演示会议室', () => addSampleRooms()),
       ),
     ]
     return panel(empty('还没有会议室', next, '🏛'))
@@ -95,21 +96,23 @@ function bookRoom(centre: Centre, room: Room) {
     ),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
-  const send = (box: Layer) =>
-    booking.submit(({ end = '', ...values }) =>
-      saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
-        done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
-        failed: '预约失败',
-        next: () => (box.close(), changed(centre)),
-      }),
-    )
   sheet(
     `预约 ${room.name}`,
-    (box) =>
-      html`<div class="form coloured" .style=${`--room: ${room.color}`}>
-        ${booking.fields()}
-        ${note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`)}
-        ${actionBar(button('确认预约', () => send(box), 'main'))}
+    () =>
+      html`<div class="coloured" .style=${`--room: ${room.color}`}>
+        ${booking.view(
+          '确认预约',
+          ({ end = '', ...values }) =>
+            saved(apiPost('/meet/book', { ...values, room_id: room.id, end }), {
+              done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
+              failed: '预约失败',
+              next: changed,
+            }),
+          {
+            live: () =>
+              note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
+          },
+        )}
       </div>`,
     { id: 'meetBook' },
   )
@@ -133,7 +136,7 @@ export function ownBookings(centre: Centre) {
 function bookingRow(centre: Centre, booking: Booking) {
   const { id, title, room_name, date, start, end, attendees, user_name } = booking
   const about = dotted(room_name || '会议室', `${start}-${end}`, `${attendees} 人`, user_name)
-  const cancel = button('取消预约', () => cancelBooking(centre, id), 'small')
+  const cancel = button('取消预约', () => cancelBooking(id), 'small')
   if (booking.status === BOOKING.waiting) {
     return row({
       key: id,
@@ -156,24 +159,24 @@ function bookingRow(centre: Centre, booking: Booking) {
 
 export function approvalButtons(centre: Centre, { id, room_id }: Booking) {
   const decide = (action: 'ok' | 'no', done: string) =>
-    saved(apiPost('/meet/approve', { id, action }), { done, next: () => changed(centre) })
+    saved(apiPost('/meet/approve', { id, action }), { done, next: changed })
   const refuse = () => decide('no', '已拒绝')
   // Nobody can use a room that has been deleted.
   if (!centre.rooms.some((room) => room.id === room_id)) return button('拒绝', refuse, 'small')
   return decision(['拒绝', refuse], ['同意', () => decide('ok', '已通过')], 'small')
 }
 
-async function cancelBooking(centre: Centre, id: number) {
+async function cancelBooking(id: number) {
   if (!(await ask('确认取消这条预约？\n取消后会通知该会议室管理员'))) return
   await saved(apiPost('/meet/cancel', { id }), {
     done: '已取消',
     failed: '取消失败',
-    next: () => changed(centre),
+    next: changed,
   })
 }
 
 /** A booking that waits for approval is counted on the to-do tab too. */
-function changed(centre: Centre) {
+function changed() {
   void countTodos()
-  return centre.reload()
+  return redraw()
 }

@@ -6,7 +6,7 @@ import { button, link, note, page, type View, dotted } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet } from '../../shell/requests/rest'
-import { doNav, show, redraw } from '../../shell/routing/routing'
+import { doNav, show } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
 import { controlDevices } from './devices'
@@ -65,7 +65,6 @@ export function vMeet(wanted?: number | 'bookings') {
         pending: pending.list,
         sessions: list,
         older,
-        reload: redraw,
       }
       banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre, asked)]
       // Only once: this is drawn again after every change.

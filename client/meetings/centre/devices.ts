@@ -7,6 +7,7 @@ import { row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import type { Centre } from './pieces'
+import { redraw } from '../../shell/routing/routing'
 
 const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: '📽', curtain: '🪟', fan: '🌀' }
 
@@ -17,7 +18,7 @@ export function controlDevices(centre: Centre, booking_id: number) {
   const control = (device_id: number, action: DeviceCommand['action']) =>
     saved(apiPost('/meet/ctrl', { booking_id, device_id, action }), {
       done: '已执行',
-      next: () => (box.close(), centre.reload()),
+      next: () => (box.close(), redraw()),
     })
   const box = sheet(
     '🎛 会议室设备',

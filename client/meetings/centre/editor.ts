@@ -11,7 +11,7 @@ import { Editor } from '../../kit/edits'
 import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here } from '../../shell/routing/routing'
+import { here, redraw } from '../../shell/routing/routing'
 import { saved, together } from '../../shell/requests/service'
 import { agendaEditor } from './agenda'
 import { block, type Centre, line, sizeText, removeButton, ticks, upload, whereabouts } from './pieces'
@@ -28,7 +28,7 @@ const SEATING = [
 ] as const
 
 /** Without an id, for a new meeting. `after` runs when the meeting has been saved. */
-export async function editSession(centre: Centre, id = 0, after: () => unknown = centre.reload) {
+export async function editSession(centre: Centre, id = 0, after: () => unknown = redraw) {
   const none = Promise.resolve({ ok: true as const, data: undefined })
   const reply = await here(
     together(apiGet('/meet/users'), apiGet('/meet/mybookings'), id ? apiGet(`/meet/session?id=${id}`) : none),

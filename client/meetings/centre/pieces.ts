@@ -11,7 +11,7 @@ import { apiPost, settled } from '../../shell/requests/rest'
 import { roleName } from '../../shell/session/user'
 import './centre.css'
 
-/** The lists of the last load. Every change is one request, followed by `reload`. */
+/** The lists of the last load. Every change is one request, followed by `redraw`. */
 export interface Centre {
   /** Today in UTC+8, as it was when the screen opened. */
   date: string
@@ -26,7 +26,6 @@ export interface Centre {
   sessions: Session[]
   /** How many past meetings `sessions` leaves out. */
   older: number
-  reload(): Promise<void>
 }
 
 /** A part of a sheet under a small heading; `more` stands at the heading's right. */

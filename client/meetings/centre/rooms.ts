@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { leading } from '../../shell/words/hints'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here } from '../../shell/routing/routing'
+import { here, redraw } from '../../shell/routing/routing'
 import { saved, savedAfterAsking } from '../../shell/requests/service'
 import { addPhotos, thumbnails } from './photos'
 import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
@@ -17,21 +17,21 @@ import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts 
 export function roomsToManage(centre: Centre) {
   return [
     ifMay('office.edit', [
-      adding('＋ 新增会议室', () => editRoom(centre)),
-      centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms(centre)),
+      adding('＋ 新增会议室', () => editRoom()),
+      centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms()),
     ]),
     centre.rooms.length
-      ? html`<div class="two">${centre.rooms.map((room) => roomCard(centre, room))}</div>`
+      ? html`<div class="two">${centre.rooms.map((room) => roomCard(room))}</div>`
       : panel(empty('还没有会议室', nothing, '🏛')),
   ]
 }
 
-function roomCard(centre: Centre, room: Room) {
+function roomCard(room: Room) {
   const { name, location, capacity, open_h, close_h, devices, admins, remind_min, seat_layout } = room
   const tools = ifMay(
     'office.edit',
     html`<span class="buttons">
-      ${link('编辑', () => editRoom(centre, room))}${link('删除', () => deleteRoom(centre, room.id))}
+      ${link('编辑', () => editRoom(room))}${link('删除', () => deleteRoom(room.id))}
     </span>`,
   )
   return html`<section class="card meet-room" data-record=${room.id}>
@@ -46,15 +46,15 @@ function roomCard(centre: Centre, room: Room) {
   </section>`
 }
 
-export function addSampleRooms(centre: Centre) {
-  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', next: centre.reload })
+export function addSampleRooms() {
+  return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', next: redraw })
 }
 
-async function deleteRoom(centre: Centre, id: number) {
+async function deleteRoom(id: number) {
   if (!(await ask('删除这个会议室？相关预约不会删除'))) return
   await savedAfterAsking((confirmed) => apiPost('/meet/room/del', { id, confirmed }), {
     done: '已删除',
-    next: centre.reload,
+    next: redraw,
   })
 }
 
@@ -96,7 +96,7 @@ const roomFields = (room?: Room) => ({
   photos: field.custom('会议室照片', room?.photos ?? []),
 })
 
-async function editRoom(centre: Centre, room?: Room) {
+async function editRoom(room?: Room) {
   const [office, members] = await Promise.all([here(apiGet('/home/devices')), here(apiGet('/meet/users'))])
   const refusal = [office, members].find((reply) => !reply.ok)
   if (refusal) return toast((!refusal.offline && refusal.msg) || '设备加载失败', false)
@@ -111,7 +111,7 @@ async function editRoom(centre: Centre, room?: Room) {
     })
     return saved(apiPost('/meet/room/save', body), {
       done: '已保存',
-      next: () => (box.close(), centre.reload()),
+      next: () => (box.close(), redraw()),
     })
   }
   const build = async () => {

@@ -11,7 +11,7 @@ import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { here } from '../../shell/routing/routing'
+import { here, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { checkinBlock, replyBlock } from './attendance'
 import { editSession } from './editor'
@@ -77,7 +77,7 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
   const session = reply.data
   const { title, mtype, mform, start_at, end_at, host_name, online_url, attendees, agenda, materials } =
     session
-  const reopen = () => Promise.all([openSession(centre, id), centre.reload()])
+  const reopen = () => Promise.all([openSession(centre, id), redraw()])
   const replies = replyBlock(session, centre.uid, () => box.redraw(), reopen)
   const checkins = checkinBlock(id, () => box.redraw())
   const box = sheet(
@@ -163,7 +163,7 @@ function openAddress(typed: string) {
 }
 
 function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reopen: () => unknown) {
-  const next = () => (box.close(), centre.reload())
+  const next = () => (box.close(), redraw())
   const statusButton = (text: string, to: Session['status'], done: string) =>
     button(text, () => saved(apiPost('/meet/session/status', { id, status: to }), { done, next }))
   const remove = async () =>

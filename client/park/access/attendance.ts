@@ -7,7 +7,7 @@ import type {
   ClockRow,
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
-import { actions, button, ways, card, empty, toast } from '../../kit/page'
+import { button, ways, card, empty, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, toned } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
@@ -72,14 +72,13 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
       late_min,
       enabled: flag(enabled),
     }))
-  const saveRule = () =>
-    entries.submit(() =>
-      saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: reload }),
-    )
-  return html`<div class="form">
-    <div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>
-    ${entries.fields('enabled')} ${actions(button('保存规则', saveRule, 'main'))}
-  </div>`
+  const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: reload })
+  return entries.view('保存规则', save, {
+    laidOut: () => [
+      html`<div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>`,
+      entries.fields('enabled'),
+    ],
+  })
 }
 
 function openMonth() {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
-import { actions, button, link, callout, card, panel, empty, sideBySide, type View } from '../../kit/page'
+import { link, callout, card, panel, empty, sideBySide, type View, note } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { barRow, kpi, kpisInLine, progress, rateText, tag } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -71,22 +71,16 @@ function editAsset(asset: Asset, reload: () => unknown) {
       warranty_months: String(warranty_months),
       price: String(price),
     }))
-  const homeAssetSave = () =>
-    edit.submit(() =>
-      saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), {
-        done: '台账已保存',
-        next: () => (box.close(), reload()),
-      }),
-    )
-  const box = dialog(
-    `📋 台账登记 · ${asset.name}`,
-    () =>
-      html`<div class="form">
-        ${sideBySide(edit.fields('buy_date', 'warranty_months', 'price', 'vendor'))}
-        ${edit.fields('sn', 'location', 'remark')}
-        <p class="note">保修到期日按「购买日期 + 保修月数」自动计算，到期前 30 天在台账里标黄提醒。</p>
-        ${actions(button('保存', homeAssetSave, 'main'))}
-      </div>`,
+  const save = () =>
+    saved(apiPost('/home/asset/save', { id: asset.id, ...changes() }), { done: '台账已保存', next: reload })
+  dialog(`📋 台账登记 · ${asset.name}`, () =>
+    edit.view('保存', save, {
+      laidOut: () => [
+        sideBySide(edit.fields('buy_date', 'warranty_months', 'price', 'vendor')),
+        edit.fields('sn', 'location', 'remark'),
+        note('保修到期日按「购买日期 + 保修月数」自动计算，到期前 30 天在台账里标黄提醒。'),
+      ],
+    }),
   )
 }
 

@@ -1,8 +1,8 @@
 /** Adding, editing, deleting and unbinding an office device. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
-import { actions, button, callout } from '../../kit/page'
+import { callout, note } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
@@ -57,27 +57,19 @@ export function editDevice(device: OfficeDevice | undefined, mine = false) {
     )
   let entry = deviceForm(device?.protocol ?? 'demo')
 
-  const homeSave = () =>
-    entry.submit(() =>
-      saved(
-        apiPost(
-          '/home/device/save',
-          entry.body(device && { id: device.id }, (values) => ({ ...values, mine })),
-        ),
-        { done: '已保存', next: () => (box.close(), redraw()) },
-      ),
-    )
-
-  const box = dialog(
-    device ? '✎ 编辑设备' : '＋ 添加设备',
-    () =>
-      html`<div class="form">
-        ${entry.fields('name', 'type', 'room', 'protocol')}
-        <p class="note">${PROTOCOLS.find(({ key }) => key === entry.draft.protocol)?.how}</p>
-        ${entry.fields('dev_id', 'dp_map')}
-        ${mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing}
-        ${actions(button('保存', homeSave, 'main'))}
-      </div>`,
+  function save() {
+    const body = entry.body(device && { id: device.id }, (values) => ({ ...values, mine }))
+    return saved(apiPost('/home/device/save', body), { done: '已保存', next: redraw })
+  }
+  const box = dialog(device ? '✎ 编辑设备' : '＋ 添加设备', () =>
+    entry.view('保存', save, {
+      laidOut: () => [
+        entry.fields('name', 'type', 'room', 'protocol'),
+        note(PROTOCOLS.find(({ key }) => key === entry.draft.protocol)?.how),
+        entry.fields('dev_id', 'dp_map'),
+        mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing,
+      ],
+    }),
   )
 }
 

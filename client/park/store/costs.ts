@@ -269,11 +269,11 @@ function openExpenseForm() {
   })
   sheet(
     '新增固定支出',
-    (box) =>
+    () =>
       expense.view('保存', (values) =>
         saved(apiPost('/store/cost/expense/save', values), {
           done: '已记录',
-          next: () => ((shownMonth = values.ymonth), box.close(), reload()),
+          next: () => ((shownMonth = values.ymonth), reload()),
         }),
       ),
     { id: 'store' },

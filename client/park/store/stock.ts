@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round, roundPrice, signed, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
-import { adding, button, empty, page, type View } from '../../kit/page'
+import { adding, button, empty, page, type View, note } from '../../kit/page'
 import { search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpisInLine, tag, row, rows } from '../../kit/records'
@@ -82,12 +82,9 @@ function itemRow(item: StoreItem) {
   })
 }
 
-/** A sheet with a line of text above its form. The form is given what follows a success. */
-function entrySheet(title: string, line: string, view: (next: () => unknown) => View) {
-  sheet(title, (box) => [line && html`<p class="note">${line}</p>`, view(() => (box.close(), redraw()))], {
-    id: 'store',
-  })
-}
+/** A sheet with a line of text above its form. */
+const entrySheet = (title: string, line: string, view: () => View) =>
+  sheet(title, () => [line && note(line), view()], { id: 'store' })
 
 const quantity = (label: string) =>
   field.number(label, { required: '请填写数量', min: 0, check: (qty) => !round(qty, 3) && '请填写数量' })
@@ -98,9 +95,9 @@ function openItemForm() {
     unit: field.text('单位', { value: '斤', max: 10 }),
     warn_qty: field.number('预警线', { hint: '低于此数提醒', min: 0 }),
   })
-  entrySheet('新增库存品类', '', (next) =>
+  entrySheet('新增库存品类', '', () =>
     item.view('保存', ({ name, unit, warn_qty = 0 }) =>
-      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next }),
+      saved(apiPost('/store/stock/save', { name, unit, warn_qty }), { done: '已添加', next: redraw }),
     ),
   )
 }
@@ -112,12 +109,12 @@ function bookIn(item: StoreItem) {
     price: field.number('单价', { min: 0 }),
     note: field.text('备注', { hint: '选填', max: 200 }),
   })
-  entrySheet(`入库 · ${name}`, `单位：${unit}`, (next) =>
+  entrySheet(`入库 · ${name}`, `单位：${unit}`, () =>
     receipt.view('确认入库', ({ qty, price = 0, note }) =>
       saved(apiPost('/store/stock/in', { name, unit, qty, price, note, seen: seenOf(item, 'qty') }), {
         done: '已入库',
         failed: '入库失败',
-        next,
+        next: redraw,
       }),
     ),
   )
@@ -129,11 +126,11 @@ function bookOut(item: StoreItem) {
     qty: quantity('出库数量'),
     note: field.text('用途', { hint: '如：今日备料 / 报损', max: 200 }),
   })
-  entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, (next) =>
+  entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, () =>
     issue.view('确认出库', (values) =>
       saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), {
         done: '已出库',
-        next,
+        next: redraw,
       }),
     ),
   )
@@ -147,12 +144,12 @@ function countItem(item: StoreItem) {
   })
   const done = ({ diff }: { diff: number }) =>
     diff ? `${diff > 0 ? '盘盈' : '盘亏'} ${Math.abs(diff)}` : '账实相符'
-  entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, (next) =>
+  entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, () =>
     count.view('确认盘点', (values) =>
       saved(apiPost('/store/stock/check', { id, ...values, seen: seenOf(item, 'qty') }), {
         done,
         failed: '盘点失败',
-        next,
+        next: redraw,
       }),
     ),
   )
