@@ -10,6 +10,8 @@ export const MaterialFields = Type.Object({
   /** The default supplier, by its id in the supplier master. */
   vid: Type.Optional(Text('默认供应商', 20)),
   price: Figure('参考单价'),
+  /** The customer sends it for what is made of it: nobody buys or pays for it. */
+  supplied: Type.Optional(Type.Boolean({ title: '客户供料' })),
   /** The safety stock. */
   min: Figure('安全库存'),
   /** The shelf life in months. */

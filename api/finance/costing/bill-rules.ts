@@ -40,3 +40,21 @@ export function byProduct<Line extends Pick<BillLine, 'product_code'>>(lines: re
   const place = (code: string) => (/^(0|[1-9]\d*)$/.test(code) ? Number(code) : Number.MAX_VALUE)
   return [...groupBy(lines, ({ product_code }) => product_code)].toSorted(([a], [b]) => place(a) - place(b))
 }
+
+/**
+ * The products that have a bill of their own, and are used in others under another code, or have two bills. Goods of one name are taken
+ * for one thing, as a name is unique among the materials.
+ */
+export function twoCodesIn(products: readonly (readonly [code: string, lines: readonly BillLine[]])[]) {
+  const codes = groupBy(
+    products.flatMap(([code, lines]) => [
+      { name: lines[0]!.product_name.trim(), code, made: true },
+      ...lines.map(({ mat_name, sku }) => ({ name: mat_name.trim(), code: sku, made: false })),
+    ]),
+    ({ name }) => name,
+  )
+  return [...codes].flatMap(([name, own]) => {
+    const different = [...new Set(own.map(({ code }) => code))]
+    return name && different.length > 1 && own.some(({ made }) => made) ? { name, codes: different } : []
+  })
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { billLinesOf, byProduct } from './bill-rules'
+import { billLinesOf, byProduct, twoCodesIn } from './bill-rules'
 import { adviceOf, type CostConfig } from './choices'
 import { costOf, type Job, sharedOverhead, totalsOf } from './cost-rules'
 import { hoursFor, metersIn, piecesOf, ratingOf, segmentsOf } from './segment-rules'
@@ -148,4 +148,17 @@ test('pasted bills part at tabs and commas only, and numbered products come firs
     'A',
     '09',
   ])
+})
+
+test('a product that is used under another code than that of its bill is named', () => {
+  const line = (product_code: string, product_name: string, sku: string, mat_name: string) => {
+    return { product_code, product_name, sku, mat_name, qty: 1, loss_pct: 0 }
+  }
+  const bills = [
+    line('MB', '主板', 'P-01', '芯片'),
+    line('TV', '电视', 'P-02', '主板'),
+    line('TV', '电视', 'P-01', '芯片'),
+  ]
+  expect(twoCodesIn(byProduct(bills))).toEqual([{ name: '主板', codes: ['MB', 'P-02'] }])
+  expect(twoCodesIn(byProduct(bills.with(1, line('TV', '电视', 'MB', '主板'))))).toEqual([])
 })

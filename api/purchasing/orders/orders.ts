@@ -41,11 +41,20 @@ export const NewPurchase = Adding(
     supplier_id: Text('供应商'),
     expect_date: Text('交期', 10),
     wh: Filled('入库仓库'),
-    items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
-      minItems: 1,
-      maxItems: 1,
-      title: '物料',
-    }),
+    /** Without a `unit`, both figures are for the stock's own. */
+    items: Type.Array(
+      Type.Object({
+        sku: Filled('物料'),
+        qty: Signed('数量'),
+        unit: Type.Optional(Text('单位', 20)),
+        price: Signed('单价'),
+      }),
+      {
+        minItems: 1,
+        maxItems: 1,
+        title: '物料',
+      },
+    ),
   }),
 )
 export type NewPurchase = Static<typeof NewPurchase>

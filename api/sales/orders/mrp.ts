@@ -34,6 +34,8 @@ export interface MaterialRow {
   net_qty: number
   /** The material has to be bought when this is above 0. */
   suggest_qty: number
+  /** From where it comes, where nobody buys it: the company makes it itself, or the customer sends it. */
+  from?: '自制' | '客户'
   amount: number
 }
 

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Reply } from '../../../api/contract'
-import { billLinesOf, byProduct } from '../../../api/finance/costing/bill-rules'
+import { billLinesOf, byProduct, twoCodesIn } from '../../../api/finance/costing/bill-rules'
 import type { ListedBill } from '../../../api/finance/costing/sheets'
 import type { BillLine } from '../../../api/sales/orders/mrp'
 import { link, callout, card, stack, toast } from '../../kit/page'
@@ -87,6 +87,7 @@ export function openBill(products: () => Products) {
         pasted.view('导入 BOM', ({ text }) => importBill(text)),
         problem ? callout(problem, 'amber') : nothing,
         unknownIn(products()),
+        calledAlikeIn(products()),
         manyCards(
           products(),
           ([code, lines]) =>
@@ -103,6 +104,17 @@ export function openBill(products: () => Products) {
         ),
       ),
     { id: 'csBom' },
+  )
+}
+
+/** Planning would buy what the company makes itself, as the bill of that has another code. */
+function calledAlikeIn(products: Products) {
+  const twins = twoCodesIn(products)
+  if (!twins.length) return nothing
+  const named = twins.map(({ name, codes }) => `「${name}」（${codes.join('、')}）`).join('、')
+  return callout(
+    `${named} 有不止一个编码：用料和它自己的 BOM 对不上，会被当成外购件。请统一用一个编码。`,
+    'amber',
   )
 }
 

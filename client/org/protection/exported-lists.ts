@@ -149,6 +149,7 @@ export const MODULES = [
       spec: true,
       unit: true,
       price: true,
+      supplied: false,
       min: true,
       shelf: false,
       vid: false,

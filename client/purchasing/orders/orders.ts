@@ -1,6 +1,6 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { inLargeUnit, sum, yuan } from '../../../api/money'
+import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
@@ -10,6 +10,7 @@ import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import {
   adding,
   button,
@@ -24,7 +25,7 @@ import {
   type View,
 } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { ask, askText, say } from '../../kit/dialogs'
+import { ask, askText, isMeant, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
@@ -38,6 +39,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
+import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../../warehouse/stock/records'
@@ -230,13 +232,21 @@ async function reject({ oid, no }: Purchase) {
 }
 
 export async function vPoNew() {
-  const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
+  const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS, WEIGHTS], newestIn('purchases'))
   const materials = goodsChoices()
   // The list of orders is locked for whoever may not see prices.
   const seesOrders = may('prices')
   // Nothing for a material without a price, and for whoever may not see prices.
   const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
+  /** What weighs something can be bought by weight, too. */
+  const inOwn = (sku: string, unit: string) =>
+    inUnit(1, unit, stockRowOf(sku)!.unit, WEIGHTS.by('sku').get(sku)?.kg)
+  const unitsOf = (sku?: string) => {
+    const own = sku && stockRowOf(sku)?.unit
+    return own ? [own, ...['公斤', '吨'].filter((unit) => unit !== own && inOwn(sku, unit))] : []
+  }
   let chosen = materials[0]?.[0]
+  let counted = unitsOf(chosen)[0]
   const fields = {
     vid: field.select('供应商', vendorChoices(), {
       value: VENDORS[0]?.id,
@@ -249,6 +259,10 @@ export async function vPoNew() {
       note: enteredIn('原料档案', 'vMaterials', materials),
     }),
     qty: field.number('数量', { value: 100 }),
+    unit: field.select('单位', () => unitsOf(chosen), {
+      value: counted,
+      when: () => unitsOf(chosen).length > 1,
+    }),
     price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),
     wh: field.select(
       '入库仓库',
@@ -257,19 +271,28 @@ export async function vPoNew() {
     ),
     due: field.date('交期', { value: dayText(7), required: true }),
   }
-  const entry = form(fields, ({ sku }) => {
-    if (sku === chosen) return
+  const usualPrice = () => {
+    const price = priceOf(chosen)
+    return price && counted ? round(price * (inOwn(chosen!, counted) ?? 1), 4) : undefined
+  }
+  const entry = form(fields, ({ sku, unit }) => {
+    if (sku === chosen && unit === counted) return
+    counted = sku === chosen ? unit : unitsOf(sku)[0]
     chosen = sku
-    entry.set({ price: priceOf(sku) })
+    entry.set({ unit: counted, price: usualPrice() })
   })
   const view = entry.view(
     '提交采购单',
-    ({ vid = '', sku, qty = 0, price = 0, wh, due }) => {
+    async ({ vid = '', sku, qty = 0, price = 0, unit: given, wh, due }) => {
       if (!(qty > 0 && price > 0)) return say('请填写有效数量与单价')
-      const { name, unit } = stockRowOf(sku)!
+      const { name, unit: own } = stockRowOf(sku)!
+      const unit = given ?? own
+      const usual = usualPrice()
+      const far = `${name} 平时 ${yuan(usual ?? 0)}/${unit}，这次 ${yuan(price)}/${unit}\n确认单价没有填错？`
+      if (usual && !(await isMeant(price, 3 * usual, far))) return undefined
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
       const message = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
-      const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, unit, price }] }
       const body = { ...order, seen: seenOf(newest, 'newest') }
       return saved(apiPost('/pur/order/save', body), {
         alert: true,

@@ -170,7 +170,13 @@ function planFromOrders(reload: Reload) {
 function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const { plan_id, plan_no, so_count, items, miss, need_amount } = plan
   const short = plan.rows.filter(isShort)
-  const toMake = plan.rows.filter((each) => each.net_qty > 0 && !isShort(each))
+  const lacking = (from: MaterialRow['from']) =>
+    plan.rows
+      .flatMap((each) =>
+        each.from === from && each.net_qty ? `${each.mat_name} ${fmt(each.net_qty)}${each.unit}` : [],
+      )
+      .join('、')
+  const [toMake, toCome] = [lacking('自制'), lacking('客户')]
   /** What the user doesn't want to buy now. */
   const left = new Set<string>()
   const turn = (sku: string, box: Layer) => {
@@ -187,11 +193,8 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
     html`<p class="note">${plan_no} · ${so_count} 张销售订单</p>`,
     panel(facts(...items.map(({ product_name, qty }) => [product_name || '—', `×${fmt(qty)}`] as const))),
     miss.length ? callout(html`缺 BOM：${miss.join('、')}`, 'red') : nothing,
-    toMake.length
-      ? callout(
-          `自制件还缺：${toMake.map(({ mat_name, net_qty, unit }) => `${mat_name} ${fmt(net_qty)}${unit}`).join('、')}。不用采购，订单「转生产」时生成工单`,
-        )
-      : nothing,
+    toMake ? callout(`自制件还缺：${toMake}。不用采购，订单「转生产」时生成工单`) : nothing,
+    toCome ? callout(`客户供料还缺：${toCome}。请客户送来`, 'amber') : nothing,
     card(
       `缺料清单（${short.length} 项 · 建议采购 ${roundedYuan(need_amount)}）`,
       rows(

@@ -46,6 +46,10 @@ function materialFields(held: Partial<Material & { kg: number }>) {
     }),
     vid: field.select('默认供应商', vendorChoices(), { value: held.vid, none }),
     price: field.number('参考单价（元）', { value: held.price, hint: '0.00', min: 0 }),
+    supplied: field.toggle('客户供料', {
+      value: held.supplied,
+      note: '由客户送来，不采购、不付款。到货时由仓库开「入库单」，参考单价留空',
+    }),
     min: field.number('安全库存', { value: held.min, min: 0 }),
     shelf: field.number('保质期（月）', { value: held.shelf, min: 0 }),
     use: field.text('主要用途', { value: held.use, hint: '用于…' }),
@@ -109,8 +113,8 @@ export async function vMatEdit(sku: string) {
     nameUnit(draft, (unit) => entry.set({ unit })),
   )
   const edit = () =>
-    entry.edit(({ name, unit, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
-      return { name, unit, spec, vid, use, loc, price, min, shelf }
+    entry.edit(({ name, unit, spec, vid, supplied, use, loc, price = 0, min = 0, shelf = 0 }) => {
+      return { name, unit, spec, vid, supplied, use, loc, price, min, shelf }
     })
   const changedWeight = () => (entry.draft.kg === weighs ? undefined : (entry.draft.kg ?? 0))
   const detail = () => show('vMatDetail', sku)

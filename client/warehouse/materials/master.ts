@@ -170,6 +170,7 @@ export async function vMatDetail(sku: string) {
           spec: ['规格型号', spec],
           unit: ['计量单位', unit],
           vendor: ['默认供应商', vendorName(material)],
+          supplied: ['客户供料', material.supplied ? '是' : '否'],
           price: ['参考单价', priceText(price, unit)],
           min: ['安全库存', `${fmt(min)} ${unit}`],
           shelf: ['保质期', `${shelf} 个月`],

@@ -265,7 +265,7 @@ function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }:
 export async function materialPrices(reading: InCompany) {
   if (isDemoCompany(reading)) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
-  const prices = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
+  const prices = new Map(masters.map(({ sku, price, supplied }) => [sku, supplied ? 0 : price || undefined]))
   for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))
     prices.set(sku, Math.min(...quotations.map(({ price }) => price)))
   const codes = byOwnName(masters)

@@ -28,6 +28,7 @@ import { memberById, ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/masters/materials'
 import { correctBought } from '../../warehouse/costs/bought'
 import { stockRowOf } from '../../warehouse/stock/rows'
+import { inStockUnit } from '../../warehouse/stock/units'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { vendorName, VENDORS } from '../../warehouse/masters/vendors'
 import { demoPurchases } from '../demo'
@@ -104,9 +105,12 @@ export const orders: Endpoints<OrdersApi> = {
     async run(change) {
       const { supplier_id: vid, expect_date, wh, items } = change.body
       const lines = []
-      for (const { sku, qty, price } of items) {
+      for (const { sku, qty, price, unit: given } of items) {
         if (!(price > 0)) refuse('请填写有效数量与单价')
-        const { name, unit } = (await stockRowOf(change, sku)) ?? refuse('没有这种物料')
+        const row = (await stockRowOf(change, sku)) ?? refuse('没有这种物料')
+        const { name } = row
+        const unit = given || row.unit
+        await inStockUnit(change, { qty, unit }, row)
         lines.push({ sku, mat: name, unit, qty, price })
         await askIfOrdered(change, { sku, name, qty, unit }, await awaitedByHub(change))
       }

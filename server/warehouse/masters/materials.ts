@@ -9,7 +9,7 @@ export const MATERIALS = list('materials', {
   of: ({ name }) => name,
   read: 'member',
   seesAll: ({ seesPrices }) => seesPrices,
-  othersSee: 'sku name cat unit spec std vid vendor min shelf use loc',
+  othersSee: 'sku name cat unit spec std vid vendor supplied min shelf use loc',
   demo: demoMaterials,
 })
 

@@ -173,6 +173,35 @@ test('what is there is picked first, another material closes a gap, and only wha
   await expect(toBuy()).rejects.toThrow('没有待备料的销售订单')
 })
 
+test('what a customer supplies is awaited and used, and neither bought nor paid for', async () => {
+  const { post, order, put, toBuy, bill, board } = await openFactory(737)
+  const { sku: film } = await post(
+    '/mat/save',
+    material({ name: '贴膜', unit: '张', price: 0, supplied: true }),
+  )
+  await bill('TV', board, 1)
+  await bill('TV', film, 2)
+  const { order_no } = await order('TV', 10, '台')
+  const { rows } = await post('/mrp/from-so')
+  expect(rows).toContainEqual(
+    expect.objectContaining({ sku: film, net_qty: 20, suggest_qty: 0, from: '客户' }),
+  )
+  expect(await toBuy()).toEqual({ 芯片: 10, 电阻: 100 })
+  await put(film, 20)
+  await put(board, 10)
+  await expect(toBuy()).resolves.toEqual({})
+  const { no } = await post('/prod/wo/save', {
+    order: order_no,
+    qty: 10,
+    unit: '台',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  })
+  await post('/bom/pick', { no })
+})
+
 test('a plan buys what somebody buys who makes one piece after the other', async () => {
   const { inside, post } = await openCompany(app, 735)
   const random = (most: number) => Math.floor(Math.random() * most)

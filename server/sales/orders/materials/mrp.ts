@@ -230,7 +230,8 @@ export async function reckon(
     const gross_qty = Math.max(0, round(gross + (promised?.get(sku) ?? 0), 6))
     const net_qty = Math.max(0, round(gross - spare(sku), 6))
     const unit = known?.unit ?? ''
-    const suggest_qty = bills.has(sku) ? 0 : buyable(net_qty, unit)
+    const from = bills.has(sku) ? '自制' : materials.get(sku)?.supplied ? '客户' : undefined
+    const suggest_qty = from ? 0 : buyable(net_qty, unit)
     return {
       sku,
       mat_name: known?.name || names.get(sku) || sku,
@@ -239,6 +240,7 @@ export async function reckon(
       ...there(sku),
       net_qty,
       suggest_qty,
+      from,
       amount: round(suggest_qty * (materials.get(sku)?.price ?? 0)),
     }
   })
