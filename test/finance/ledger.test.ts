@@ -59,7 +59,9 @@ test('openings, an asset, an invoice and a voucher make statements that add up',
   await press(phone, '保存')
   await sees(phone, '价税合计 1,130')
   await press(phone, /^入账$/)
-  await press(phone, '确定')
+  // It names neither a seller nor a category.
+  await phone.getByLabel('26332000000012840001').selectOption({ label: '费用 管理费用' })
+  await press(phone, /^入账$/)
   await sees(phone, '已入账 1 张')
 
   const office = await boss.open('', { size: 'desktop' })

@@ -94,6 +94,8 @@ export interface Payment {
   budgetItem: string
   memo: string
   invoice: PurchaseInvoice
+  /** So much of its deliveries' price it doesn't ask for. */
+  left?: number
   /** What of it pays for another order's goods by now. So much of its invoice went with it. */
   moved?: number
   offset: number

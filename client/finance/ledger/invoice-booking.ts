@@ -127,8 +127,10 @@ function purposeOf(invoice: InvoiceToBook, choose: Choose) {
     const keys = deliveries.map((each) => each.key).filter((each) => ticked.includes(each) !== (each === key))
     return choose(keys.length ? `goods ${keys.join(' ')}` : '')
   }
-  const ticks = html`<details>
-    <summary>选了 ${ticked.length} 批到货，共 ${deliveries.length} 批未开票</summary>
+  const ticks = html`<details ?open=${chosen === 'ask'}>
+    <summary>
+      ${ticked.length ? `选了 ${ticked.length} 批到货，共` : '选择到货：'} ${deliveries.length} 批未开票
+    </summary>
     ${deliveries.map(
       ({ key, text }) =>
         html`<label class="tick">

@@ -1,9 +1,9 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
-import { yuan } from '../../../api/money'
+import { sum, yuan } from '../../../api/money'
 import { invoiceLeft, purchaseInvoiceFault, withoutOverpaid } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
-import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
+import { openReceipts } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail } from '../../../api/purchasing/hub/hub'
 import type { Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -13,13 +13,27 @@ import { field, form } from '../../kit/form'
 import { hint } from '../pieces'
 import { evidence, formSheet } from './pieces'
 
-/** `next` gets the invoice as it passed, whatever was typed afterwards, and calls `paid` once the order has it. */
+/** What was checked: the invoice as it passed, whatever was typed afterwards, what is to be paid by it, and for which deliveries. */
+export interface Checked {
+  invoice: PurchaseInvoice
+  amt: number
+  grns: readonly string[]
+}
+
+/** `next` calls `paid` once the order has the payment. */
 export function invoiceForm(
   file: OrderDetail,
   payments: readonly Payment[],
-  next: (invoice: PurchaseInvoice, amt: number, paid: () => void) => unknown,
+  next: (checked: Checked, paid: () => void) => unknown,
 ) {
-  const need = openAmount(orderFigures(file))
+  const open = openReceipts(file)
+  const needFor = (grns: readonly string[]) =>
+    sum(
+      open.filter(({ no }) => grns.includes(no)),
+      ({ amt }) => amt,
+    )
+  let chosen = open.map(({ no }) => no)
+  let need = needFor(chosen)
   // One that was paid in part is likely to be paid on.
   const begun = payments.find(
     ({ invoice, moved }) => !moved && invoiceLeft(payments, invoice.no)[1] > 0,
@@ -56,9 +70,21 @@ export function invoiceForm(
       date: field.date('开票日期', { value: begun?.date ?? dayText(), required: true }),
       amt: field.amount('发票金额', { value: begun?.amt ?? need, required: true }),
       pay: field.amount('本次付款金额', { value: pay, above: 0 }),
+      grns: field.many(
+        '这张发票的到货',
+        open.map(({ no, amt }) => [no, `${no} ${yuan(amt)}`] as const),
+        { value: chosen, when: () => open.length > 1 },
+      ),
       img: evidence('发票照片'),
     },
-    ({ img }): void => check.followPhotos(img),
+    ({ img, grns = [] }): void => {
+      check.followPhotos(img)
+      if (open.length < 2 || grns.join() === chosen.join()) return
+      chosen = grns
+      need = needFor(grns)
+      entry.set({ amt: need, pay: need })
+      box.redraw()
+    },
   )
 
   const box = formSheet(
@@ -71,7 +97,7 @@ export function invoiceForm(
           'amber',
         ),
       ),
-      entry.fields('type', 'code', 'no'),
+      entry.fields('grns', 'type', 'code', 'no'),
       sideBySide(entry.fields('date', 'amt', 'pay')),
       entry.fields('img'),
       check.view(),
@@ -82,7 +108,7 @@ export function invoiceForm(
         '下一步',
         () =>
           check.passed
-            ? next(check.passed, entry.draft.pay ?? need, entry.reset)
+            ? next({ invoice: check.passed, amt: entry.draft.pay ?? need, grns: chosen }, entry.reset)
             : toast('请先完成发票验真', false),
         'main',
       ),

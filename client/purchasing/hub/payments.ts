@@ -7,7 +7,7 @@ import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/check
 import { PAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
 import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail } from '../../../api/purchasing/hub/hub'
-import type { Payment, PurchaseInvoice } from '../../../api/purchasing/hub/records'
+import type { Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { dayText } from '../../../api/times'
 import { button, callout, facts, notes, sideBySide, dotted, toast } from '../../kit/page'
@@ -20,7 +20,7 @@ import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { hint } from '../pieces'
-import { invoiceForm } from './invoice'
+import { type Checked, invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField } from './pieces'
 import { loadOrder, refreshOrder, showHub } from './records'
 
@@ -38,7 +38,7 @@ export async function beginPayment(no: string) {
   return myConfirm('无可付金额', text)
 }
 
-async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: number, paid: () => void) {
+async function paymentForm(file: OrderDetail, { invoice, amt, grns }: Checked, paid: () => void) {
   const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
   const entry = form({
     planDate: field.date('计划付款日期', { value: dayText(7), required: true }),
@@ -53,6 +53,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: num
         po: file.order.no,
         seen: { open: openAmount(orderFigures(file)) },
         amt,
+        grns: [...grns],
         invoice,
       }
       return savedOrRefreshed(
@@ -67,7 +68,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice, amt: num
 
   const summary = (figures = orderFigures(file)) =>
     facts(
-      ['验收单', file.receipts.map(({ no }) => no).join('、')],
+      ['验收单', grns.join('、')],
       ['已验收金额', yuan(figures.payable)],
       ['已付', yuan(figures.paid)],
       ['本次付款', toned(yuan(amt), 'blue')],
@@ -109,7 +110,7 @@ export async function proofForm(no: string) {
     date: field.date('付款日期', { value: dayText(), required: true }),
     way: field.select('付款方式', PAY_WAYS, { value: '银行转账', none: false }),
     serial: serialField(),
-    isFinal: field.toggle('少付的部分不再付款（以发票为准）'),
+    isFinal: field.toggle('少付的部分不再付款（以发票为准）', { value: isLower(payment) }),
     proof: evidence('付款成功截图 / 打款凭证'),
   })
 
@@ -144,6 +145,7 @@ export async function proofForm(no: string) {
         ['预算科目', payment.budgetItem],
       ),
       correctedNote(payment),
+      payment.left ? callout(`发票比到货少 ${yuan(payment.left)}`, 'amber') : nothing,
       payment.offset ? callout(`预付款冲抵 ${yuan(payment.offset)} ｜ 实付 ${yuan(cashLeft())}`) : nothing,
       sideBySide(entry.fields('cash', 'date')),
       entry.fields('way', 'serial', 'isFinal', 'proof'),
@@ -152,6 +154,9 @@ export async function proofForm(no: string) {
     () => button('确认已付款', save, 'main'),
   )
 }
+
+/** Its invoice is a little lower than its goods: that is their price, while the rest of a larger part is paid later. */
+const isLower = ({ amt, left = 0, invoice }: Payment) => left > 0 && left < amt / 5 && invoice.amt === amt
 
 /**
  * The budget subjects that a payment order may name: the items for which the company has a budget, or else the usual one.

@@ -115,6 +115,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         st: '待付款',
         by: change.session.name,
         grns: deliveries.map((delivery) => delivery.no),
+        left: round(open - amt) || undefined,
         budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
         memo: memo.trim(),
         invoice: { ...invoice, img: await keepPictures(change, typed.img) },

@@ -32,7 +32,8 @@ export const invoicedTables = [
   ),
   // What papers have moved of the stock's value, by which price, and who bears that. `owed` is what of a purchase's price has no
   // invoice yet, in cents, and `stock_invoiced` what the vouchers of the others have changed in their cost. `stock_line_uses` holds
-  // what no paper tells, but a report.
+  // what no paper tells, but a report. Older versions had spread each invoice over all that its seller had delivered: what is open is
+  // taken to be the newest.
   `alter table stock_docs add column owed bigint not null default 0;
   alter table stock_docs add column moved double precision not null default 0;
   alter table stock_docs add column priced text not null default '';
@@ -65,10 +66,12 @@ export const invoicedTables = [
   update stock_docs set owed = case when held - newer >= price then price else held - newer end
   from (
     select company, id, price, round(coalesce(sum(price) over (
-        partition by company, vid, sku order by id desc rows between unbounded preceding and 1 preceding), 0)) as newer,
+        partition by company, vid order by id desc rows between unbounded preceding and 1 preceding), 0)) as newer,
       round((select sum(cents) from stock_uninvoiced as own
-        where own.company = bought.company and own.sku = bought.sku and own.vid in (bought.vid, ''))) as held
-    from (select company, id, vid, sku, round(cost * 100) as price from stock_docs where vid <> '' and moved > 0) as bought
+        where own.company = bought.company and (own.vid = bought.vid or (own.vid = '' and exists (
+          select 1 from stock_docs as other where other.company = own.company and other.sku = own.sku
+            and other.vid = bought.vid and other.moved > 0))))) as held
+    from (select company, id, vid, round(cost * 100) as price from stock_docs where vid <> '' and moved > 0) as bought
   ) as purchase
   where purchase.company = stock_docs.company and purchase.id = stock_docs.id and held > newer;
   create index stock_docs_owed on stock_docs (company, id) where owed <> 0;
@@ -85,4 +88,7 @@ export const invoicedTables = [
   // Until this step, it said only whether the invoice has another price than the order.
   `alter table stock_invoiced drop column told;
   alter table stock_invoiced add column told bigint not null default 0`,
+  // Older purchases name their order only in words.
+  `update stock_docs set record = replace(replace(rel, ' 质检合格入库', ''), ' 验收入库', '')
+    where record = '' and vid <> '' and (rel like 'PO-% 质检合格入库' or rel like 'PO-% 验收入库')`,
 ]

@@ -42,7 +42,11 @@ export const invoiceBooking: Endpoints<Pick<FinanceInvoicesApi, Own>> = {
         const { id, number, seller, total } = each.invoice
         // What a claim or 采购付款 has paid needs no choice.
         const isPaid = each.purposes.some((purpose) => purpose.isPaid)
-        const deliveries = (isPaid ? [] : each.seller.offered).map(({ key, text, cents }) => {
+        const { offered, open: own } = each.seller
+        const gapOf = ({ cents }: { cents: number }) => Math.abs(cents - each.cents)
+        // Of everybody's, those that cost about as much come first.
+        const inTurn = own.length ? offered : offered.toSorted((one, other) => gapOf(one) - gapOf(other))
+        const deliveries = (isPaid ? [] : inTurn).map(({ key, text, cents }) => {
           return { key, text: `${text} ${yuan(toYuan(cents))}` }
         })
         const [purposes, chosen] = [each.purposes.map(asChoice), each.purpose.key]

@@ -104,7 +104,7 @@ test('a payment of seven weeks ago is not made again while other goods of the su
   on(`${months[1]}-20`)
   await books.buy(steel, sku, 20, 113)
   const id = await enter('金桥钢材', 1000, 130)
-  expect(await offers()).toEqual([[`${shortDay(`${months[0]}-03`)} 钢板 的货款`, '费用']])
+  expect(await offers()).toEqual([[`${shortDay(`${months[0]}-03`)} 钢板 的货款`, '费用 管理费用']])
   await book([id])
   expect(await ends()).toEqual({ 1403: 3260, 2202: 2260, 2221: -130, 1002: -1130 })
   // Two more for the rest, with one tap. The second finds what the first has left.
@@ -189,7 +189,7 @@ test('what 采购付款 has to pay stays a debt until then, with its tax deducte
   const { post, enter, book, ends, offers } = await opened()
   await orderAtHub(post, '远山包装', 226)
   const ids = [await enter('远山包装', 200, 26), await enter('电信', 100, 13, '办公费')]
-  expect(await offers()).toEqual([[expect.stringContaining('木箱 的货款'), '费用'], ['费用 办公费']])
+  expect(await offers()).toEqual([[expect.stringContaining('木箱 的货款'), '费用 管理费用'], ['费用 办公费']])
   expect(await book(ids)).toMatchObject({ created: 2, pays: 113 })
   expect(await ends()).toEqual({ 1403: 200, 2202: 226, 6602: 100, 2221: -39, 1002: -113 })
 })

@@ -1,6 +1,6 @@
 /** What a received invoice is for, as far as the records tell. The accountant chooses the rest. */
 import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { FIXED_ASSET, MATERIAL } from '../../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, MATERIAL, SUBJECTS } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { roundedYuan, takenInTurn, toCents, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
@@ -116,7 +116,8 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
       isLikely: true,
     }))
   const isExpense = itemId ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
-  const expense = { key: 'expense', text: `费用 ${category}`.trim(), items: [], bookedOn: { code } }
+  const name = category || SUBJECTS.get(code)!.name
+  const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   const [whole, part] = [goods.slice(0, 1), goods.slice(1)]
   const likely = [...whole, ...entered, ...assetsFor(invoice, facts)]
   return [...likely, { ...expense, isLikely: isExpense }, ...part, ...(awaits ? [AWAITED] : []), LATER]
