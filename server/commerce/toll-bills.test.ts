@@ -1,4 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
+import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { on, openBooks } from '../testing/hand-kept'
 
@@ -110,4 +111,27 @@ test('an order that was marked as settled without a bill is offered, and billed 
   const second = await settle(7)
   await post('/oem/bill', { twins: { [second]: 'other' } })
   expect(await left()).toEqual([0, 70])
+})
+
+test('a toll order that was mistyped keeps its month, and one whose material is used up is named at the close', async () => {
+  const { post, postAnew, get } = await openBooks(app, 779)
+  const today = dayText()
+  const enter = async (in_qty: number) => {
+    const order = { customer: '远帆', material: '毛坯', in_qty, price: 5, in_date: null, due_date: null }
+    await post('/oem/orders', order)
+    return (await get('/oem/orders'))[0].id as number
+  }
+  const was = { used_qty: 0, out_qty: 0, status: '待加工' }
+  const done = { used_qty: 100, out_qty: 100, status: '已完成' }
+  const mistyped = await enter(100)
+  await post('/oem/orders/update', { id: mistyped, was, now: { ...done, status: '加工中' } })
+  const check = (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '来料加工费')
+  expect(check.hint).toMatch(/^远帆 OEM-.* 的来料已用完/)
+  await post('/oem/orders/update', { id: mistyped, was: { status: '加工中' }, now: { status: '已完成' } })
+  on(`${dayText(40).slice(0, 7)}-03`)
+  await post('/oem/orders/del', { id: mistyped })
+  await postAnew('/oem/orders/update', { id: await enter(100), was, now: done })
+  await post('/oem/bill')
+  const [bill] = (await get('/ar/list')).list
+  expect(bill.bill_date.slice(0, 7)).toBe(today.slice(0, 7))
 })

@@ -104,8 +104,23 @@ async function unbilledToll(reading: InCompany) {
 
 export const tollCheck: Check = async (reading) => {
   const { fee, orders } = await unbilledToll(reading)
-  const open: Finding = ['part', `${orders.length} 张加工单已完成，加工费 ${fee.toFixed(2)} 还没有登记应收`]
-  return { 来料加工费: orders.length ? open : ['na', '没有待登记的加工费'] }
+  const unmarked = await madeButOpen(reading)
+  const open = [
+    ...(orders.length ? [`${orders.length} 张加工单已完成，加工费 ${fee.toFixed(2)} 还没有登记应收`] : []),
+    ...(unmarked.length
+      ? [`${unmarked.join('、')} 的来料已用完，状态还不是「已完成」，加工费不会计入本月`]
+      : []),
+  ]
+  const found: Finding = ['part', open.join('；')]
+  return { 来料加工费: open.length ? found : ['na', '没有待登记的加工费'] }
+}
+
+/** All their material has become goods, or is lost, and nobody has said that they are done. */
+async function madeButOpen({ sql, session }: InCompany) {
+  const orders = await sql<Pick<Done, 'order_no' | 'customer'>>`select order_no, customer from toll_orders
+    where company = ${session.company} and status not in ${states(TOLL_STATES, 'done')}
+      and out_qty > 0 and used_qty >= in_qty order by id`
+  return orders.map(({ order_no, customer }) => `${customer} ${order_no}`)
 }
 
 /**

@@ -15,6 +15,7 @@ import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import type { Teller } from '../base/subsystem'
+import { dayOf } from '../base/twins'
 import { inUnit } from '../../api/warehouse/units'
 import { madeIn } from '../base/made-in'
 import { notifyThoseWho } from '../messaging/notices'
@@ -138,7 +139,7 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
       const isNewlyDone = now.unbilled && !before.unbilled
       // What is counted again later was done on its own day, unless somebody says that more is done since its bill.
       const isMore = isNewlyDone && out_qty > order.out_qty
-      const done_day = before.done && !isMore ? order.done_day : dayText()
+      const done_day = before.done && !isMore ? order.done_day : now.done ? dayOf(change) : dayText()
       await sql`update toll_orders set used_qty = ${used_qty}, out_qty = ${out_qty}, loss_qty = ${loss_qty},
         price = ${price}, fee = ${fee}, status = ${status}, done_day = ${done_day}
         where company = ${session.company} and id = ${id}`
@@ -163,11 +164,13 @@ export const tollWork: Endpoints<Omit<TollWorkApi, 'GET /oem/unbilled' | 'POST /
     async run(change) {
       const { sql, session, body } = change
       const deleted = mustFind(
-        await sql<TollOrder & { party: string; billed: number }>`delete from toll_orders
-          where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed`,
+        await sql<TollOrder & { party: string; billed: number; done_day: string }>`delete from toll_orders
+          where company = ${session.company} and id = ${body.id} returning order_no, customer, party, billed, status, done_day`,
       )
       if (deleted.billed) await lowerFee(change, deleted, deleted.billed)
-      await audit(change, '删除加工单', deleted.order_no)
+      // Whoever mistyped it enters it anew, and its work was done when it was.
+      const mistake = TOLL_STATES[deleted.status].done ? { day: deleted.done_day } : undefined
+      await audit(change, '删除加工单', deleted.order_no, mistake)
     },
   },
 }

@@ -76,6 +76,8 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'> {
   apart?: string
   /** What of that is left for somebody to be given: no open dispatch names it. */
   left: number
+  /** The caller has a dispatch for it at this step. */
+  isOwn?: boolean
   /** What of the step's materials was picked for it and isn't used yet. */
   picked: Issued
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */

@@ -26,8 +26,10 @@ export function orderField(
   return field.select<string>('关联工单', choices, { value, when, required: '请选择关联工单' })
 }
 
+/** What the worker was given counts, and the others are there for who helps out. */
 export function orderPreset(orders: readonly StepOrder[]) {
-  const [only, another] = orders.filter(({ isByRouting }) => isByRouting)
+  const own = orders.filter(({ isOwn }) => isOwn)
+  const [only, another] = own.length ? own : orders.filter(({ isByRouting }) => isByRouting)
   if (another) return undefined
   return only?.no ?? NONE
 }

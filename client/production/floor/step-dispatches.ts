@@ -53,6 +53,8 @@ function orderRow(order: StepDispatch) {
   const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
     title: stepName,
+    // There somebody can check out who has forgotten it.
+    open: () => show('vStepScan', stepCode(rt, { id: order.stepId })),
     mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
       `${no} · ${rt} · ${line}`,

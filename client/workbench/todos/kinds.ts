@@ -1,5 +1,6 @@
 /** What each kind of waiting thing says on the board, and where it is settled. */
 import { DISPATCHING } from '../../../api/production/duties'
+import { roundedYuan } from '../../../api/money'
 import { shortTime } from '../../../api/times'
 import type { TodoGroup, TodoItems } from '../../../api/workbench/todos'
 import type { Colour } from '../../kit/colours'
@@ -62,12 +63,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   wo: {
     colour: 'pur',
-    open: (item) =>
-      item?.chained
-        ? bringIntoSight(show('vChain', 'wo'), item.no)
-        : item
-          ? show('vWoOps', item.no)
-          : show('vWorkOrders'),
+    open: (item) => bringIntoSight(item?.chained ? show('vChain', 'wo') : show('vWorkOrders'), item?.no),
     text: ({ no = '', name = '', qty = 0, unit = '件', due, status }) => [
       `${no} · ${name}`,
       `数量 ${fmt(qty)} ${unit}`,
@@ -111,7 +107,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   payable: {
     colour: 'amber',
     open: (item) => (item ? show('vPoDetail', item.no) : show('vPurchase')),
-    text: ({ no, sup, amt }) => [`${sup} · ¥${fmt(amt)}`, no],
+    text: ({ no, sup, amt }) => [`${sup} · ${roundedYuan(amt)}`, no],
   },
   overdue: {
     colour: 'red',
@@ -119,7 +115,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
       may('fin.edit') || !mayOpen('vAging')
         ? bringIntoSight(show('vAR', 300), item?.id)
         : bringIntoSight(show('vAging'), item?.party),
-    text: ({ no, customer, amt, due }) => [`${customer} · ¥${fmt(amt)}`, no, `${due} 到期`],
+    text: ({ no, customer, amt, due }) => [`${customer} · ${roundedYuan(amt)}`, no, `${due} 到期`],
   },
   appr: {
     colour: 'amber',
@@ -212,7 +208,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchases'), item?.no),
     text: ({ no, vendor, amt, date }) => [
-      `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
+      `${vendor || '未指定供应商'} · ${amt ? roundedYuan(amt) : '有物料未定价'}`,
       no,
       date,
     ],
@@ -220,12 +216,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   payment: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no),
-    text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, labelled('计划付款', due)],
+    text: ({ no, sup, amt, due }) => [`${sup} · ${roundedYuan(amt)}`, no, labelled('计划付款', due)],
   },
   invoice: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vInvoices'), item?.no),
-    text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
+    text: ({ no, customer, total }) => [`${customer} · ${roundedYuan(total)}`, no],
   },
   count: {
     colour: 'blue',
@@ -339,12 +335,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   expense: {
     colour: 'amber',
     open: (item) => bringIntoSight(show('vCost', '待审批'), item?.no),
-    text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
+    text: ({ no, dept, item, amt, by }) => [`${item} · ${roundedYuan(amt)}`, no, dept, by],
   },
   budget: {
     colour: 'pur',
     open: (item) => bringIntoSight(show('vBudgetReq', '待审批'), item?.id),
-    text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
+    text: ({ dept, item, oldV, newV, by }) => [
+      `${dept} · ${item}`,
+      `${roundedYuan(oldV)} → ${roundedYuan(newV)}`,
+      by,
+    ],
   },
   shop: {
     colour: 'red',
@@ -357,7 +357,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     text: ({ customer, phone, product, qty, quote, time }) => [
       `${customer} · ${product}`,
       qty,
-      quote ? `已报 ¥${fmt(quote)}，请联系客户 ${phone}` : time,
+      quote ? `已报 ${roundedYuan(quote)}，请联系客户 ${phone}` : time,
     ],
   },
   case: {

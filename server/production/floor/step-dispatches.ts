@@ -153,9 +153,16 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     async run(reading) {
       const at = await findStep(reading, reading.query.code ?? '')
       if (!at) return []
+      const me = workerId(reading.session.user)
+      const own = (await STEP_DISPATCHES.open(reading)).filter(
+        ({ rt, stepId, members }) =>
+          rt === at.routing.code && stepId === at.step.id && members.some(({ id }) => id === me),
+      )
       const orders: StepOrder[] = []
-      for (const { isKnown, ...meant } of await allOrdersAt(reading, at))
-        orders.push({ ...(await standingAt(reading, at, meant)), isByRouting: isKnown })
+      for (const { isKnown, ...meant } of await allOrdersAt(reading, at)) {
+        const standing = await standingAt(reading, at, meant)
+        orders.push({ ...standing, isByRouting: isKnown, isOwn: own.some(({ wo }) => wo === standing.no) })
+      }
       return orders
     },
   },
@@ -177,7 +184,9 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   const unpaid = await workersUnpaidAt(change, routing, step)
   for (const { id, name } of members) {
     if (await ON_DUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
-      refuse(`${name} 还在本工序在岗，请等其报完工、下班后再确认完工`)
+      refuse(
+        `${name} 还在本工序在岗，请等其报完工、下班后再确认完工\n忘记下班打卡的，点开这张派工单，在「在岗状态」里其名字旁点「下班」`,
+      )
     if (unpaid.has(id)) refuse(`${name} 在本工序的报工还待确认，请先处理报工，再确认完工`)
   }
   const promised = { ...step, name, mode, rate, outUnit: unit }
