@@ -103,6 +103,15 @@ export interface SentGoods extends Pick<NewLogisticsOrder, 'items' | 'toCo' | 't
   order?: string
 }
 
+/** What has left for a customer by one paper, and has no delivery note yet. */
+export interface Unnoted {
+  no: string
+  /** For which order and customer. */
+  rel: string
+  goods: string
+  at: string
+}
+
 interface TrackEntry {
   node: string
   att: string
@@ -124,6 +133,8 @@ export interface LogisticsApi {
   'GET /logi/order/figures': { data: ReturnType<typeof shipmentFigures> }
   /** `?no=` is the number of a shipment, of a stock document, or of the order whose goods have just left. `note` is the delivery note that its goods have already. */
   'GET /logi/sent': { data: SentGoods & { note?: number } }
+  /** Of the last days, newest first. */
+  'GET /logi/unnoted': { data: Unnoted[] }
   'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }
   'POST /logi/order/save': { body: NewLogisticsOrder; data: { id: number; no: string } }

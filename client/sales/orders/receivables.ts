@@ -100,7 +100,7 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
     key: [id, order_no],
     title: label || '—',
     text: [
-      `${order_no} · 到期 ${due_date || '—'}`,
+      dotted(order_no, `到期 ${due_date || '—'}`),
       // An order may have several, of which one is to be lowered when its goods come back.
       dotted(bill_date && `${shortDay(bill_date)} 开单`, sent.join('、'), `应收 ${yuan(amount)}`),
     ],

@@ -4,9 +4,12 @@
  */
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/records'
+import { TRANSPORTING } from '../../../api/warehouse/duties'
+import type { Unnoted } from '../../../api/warehouse/logistics'
 import { shipmentFigures } from '../../../api/warehouse/logistics/rules'
 import { copiedWindow, mirror, rowOf } from '../../shell/requests/mirrors'
 import { apiGet, settled } from '../../shell/requests/rest'
+import { may } from '../../shell/session/user'
 
 export const CARRIERS = mirror('carriers', { copy: 'ly_logi_v1' })
 
@@ -17,6 +20,12 @@ export const loadFigures = () =>
 
 export const loadShipment = (id: number) =>
   orFromCopy(rowOf('logiOrders', id), (shipments) => shipments.find((each) => each.id === id))
+
+/** The list opens without them, too. */
+export async function loadUnnoted(): Promise<Reply<Unnoted[]>> {
+  const reply = may(TRANSPORTING) ? await settled(apiGet('/logi/unnoted')) : undefined
+  return { ok: true, data: reply?.data ?? [] }
+}
 
 /** Without a network, `find` makes the answer of what the device has. */
 async function orFromCopy<Data>(

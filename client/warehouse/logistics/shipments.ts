@@ -1,7 +1,8 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
-import type { LogisticsOrder } from '../../../api/warehouse/logistics'
+import { shortTime } from '../../../api/times'
+import type { LogisticsOrder, Unnoted } from '../../../api/warehouse/logistics'
 import { TRANSPORTING } from '../../../api/warehouse/duties'
 import { LOGISTICS_STATES, type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
 import { actionBar, adding, busy, button, card, panel, empty, note, type View, dotted } from '../../kit/page'
@@ -16,17 +17,18 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing/routing'
 import { priceLine, whole } from './pieces'
-import { loadFigures, loadShipment, loadShipments } from './records'
+import { loadFigures, loadShipment, loadShipments, loadUnnoted } from './records'
 
 const toList = () => show('vLogiOrders')
 
 const ordersReach = reach()
 
 export async function vLogiOrders() {
-  const [{ count }, { rows: newest, more }] = await ready(
+  const [{ count }, { rows: newest, more }, unnoted] = await ready(
     [],
     loadFigures(),
     loadShipments(ordersReach.newest),
+    loadUnnoted(),
   )
   drawPage(
     {
@@ -38,10 +40,20 @@ export async function vLogiOrders() {
       TRANSPORTING,
       adding('＋ 新建发货单', () => show('vLogiOrderNew')),
     ),
+    unnoted.length
+      ? card('已出库，还没有发货单', rows(unnoted, unnotedRow), `${unnoted.length} 批`)
+      : nothing,
     rows(newest, shipmentRow, empty('暂无发货单', begunBy(TRANSPORTING, note('点上方新建')))),
     ordersReach.more('查看更早的发货单', more),
   )
 }
+
+const unnotedRow = ({ no, rel, goods, at }: Unnoted) =>
+  row({
+    title: goods,
+    text: dotted(rel, shortTime(at)),
+    buttons: button('开发货单', () => show('vLogiOrderNew', undefined, no), 'small main'),
+  })
 
 const COLOURS: Record<LogisticsState, Colour> = {
   待接单: 'amber',

@@ -38,6 +38,9 @@ test('the driver gets a paper of what has left, with the customer and the order'
   const [listed] = (await by('业务员', 'GET /so/list')).list
   expect(listed).toMatchObject({ sent: '已发 70/200 件', ready: false, makeable: false })
 
+  const unnoted = () => by('仓管员', 'GET /logi/unnoted')
+  expect(await unnoted()).toMatchObject([{ no: paper, goods: expect.stringContaining('支架 70 件') }])
+
   const { note, order, no: sent, ...goods } = await by('仓管员', `GET /logi/sent?no=${paper}`)
   expect({ note, order }).toEqual({ note: undefined, order: order_no })
   expect(goods).toMatchObject({
@@ -50,6 +53,7 @@ test('the driver gets a paper of what has left, with the customer and the order'
   const { id: vid } = await by('业务员', 'POST /logi/vendor/save', carrier)
   const { id } = await by('业务员', 'POST /logi/order/save', { ...way, ...goods, vid, sent })
   for (const no of [paper, order_no]) expect((await by('仓管员', `GET /logi/sent?no=${no}`)).note).toBe(id)
+  expect(await unnoted()).toEqual([])
   const { rows } = await by('仓管员', 'GET /lists/window?list=logiOrders')
   expect(rows).toMatchObject([{ id, soNo: order_no, cargo: '支架' }])
   await expect(by('仓管员', 'POST /logi/order/save', { ...way, ...goods, vid, sent })).rejects.toThrow(

@@ -1,5 +1,6 @@
 /** Shipments with a carrier, from the order to the customer's signature. They move no stock. */
-import { round } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { figureText, round } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
 import { SEES_TRANSPORT, TRANSPORTING } from '../../../api/warehouse/duties'
 import {
@@ -45,7 +46,10 @@ async function sentBy(reading: InCompany, no: string) {
   return refuse('没有找到这批货的发货记录，可能已撤回')
 }
 
-const noteFor = async (reading: InCompany, { no }: SentGoods) =>
+/** A customer who has fetched the goods needs none, so nobody is asked for long. */
+const DAYS_TO_NOTE = 2
+
+const noteFor = async (reading: InCompany, { no }: Pick<SentGoods, 'no'>) =>
   (await LOGISTICS_ORDERS.all(reading, { of: no }))[0]
 
 export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string}`>> = {
@@ -59,6 +63,26 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
     async run(reading) {
       const goods = await sentBy(reading, reading.query.no ?? '')
       return { ...goods, note: (await noteFor(reading, goods))?.id }
+    },
+  },
+
+  'GET /logi/unnoted': {
+    right,
+    async run(reading) {
+      const { sql, session } = reading
+      const papers = await sql<
+        Record<'no' | 'mat' | 'unit' | 'rel' | 'at' | 'undo', string> & { qty: number }
+      >`
+        select no, mat, qty, unit, rel, at, undo from stock_docs where company = ${session.company}
+          and at >= ${dayText(-DAYS_TO_NOTE)} and reason = 'sale' and moved < 0 and undo <> '' order by id desc`
+      const unnoted = []
+      for (const [no, own] of groupBy(papers, (paper) => paper.no)) {
+        const { rel, at, undo } = own[0]!
+        const [, shipment] = /^shipment (.+)/.exec(undo) ?? []
+        const goods = own.map(({ mat, qty, unit }) => `${mat} ${figureText(qty)} ${unit}`).join('、')
+        if (!(await noteFor(reading, { no: shipment ?? no }))) unnoted.push({ no, rel, goods, at })
+      }
+      return unnoted
     },
   },
 

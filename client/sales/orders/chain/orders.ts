@@ -37,8 +37,10 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     return row({
       key: order_no,
       title: customer_name || '—',
-      text: html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count}
-      项${sent && ` · ${sent}`}`,
+      text: [
+        html`${order_no} · 交期 ${dueDay(dd, !!SO_STATES[status].open)} · ${item_count} 项`,
+        ...(sent ? [sent] : []),
+      ],
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, tone)),
       buttons: [
         button('详情', () => showOrder(id), 'small'),
