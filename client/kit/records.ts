@@ -43,13 +43,21 @@ export function row({ key, icon, title, mark, text, end, open, buttons, edge, ti
         ${open ? html`<button type="button" class="opens" aria-pressed=${ticked ?? nothing}>${title}</button>` : title}
         ${mark}
       </b>
-      ${text ? (Array.isArray(text) ? text : [text]).map((line) => html`<p>${line}</p>`) : nothing}
+      ${text ? (Array.isArray(text) ? text : [text]).map((line) => html`<p>${withWholeDays(line)}</p>`) : nothing}
       ${buttons ? html`<div class="buttons">${[buttons].flat().filter((each) => each !== false)}</div>` : nothing}
     </div>
     ${ticked === undefined ? nothing : html`<span class="tick">${ticked ? '✓' : ''}</span>`}
     ${end || (open && ticked === undefined) ? html`<span class="end">${end}${open ? ' ›' : nothing}</span>` : nothing}
   </div>`
 }
+
+const DAYS = /\b(\d{4}-\d\d-\d\d|\d\d-\d\d)\b/
+
+/** A line may break beside a day, but not at its hyphens. */
+const withWholeDays = (line: View) =>
+  typeof line === 'string' && DAYS.test(line)
+    ? line.split(DAYS).map((part, at) => (at % 2 ? html`<span class="whole">${part}</span>` : part))
+    : line
 
 /** The `icon` of a row or a tile, on a ground of its own colour. */
 export function tintedIcon(sign: View, colour: Colour): TemplateResult {

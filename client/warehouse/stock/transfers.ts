@@ -113,9 +113,6 @@ const isLate = ({ eta }: StockTransfer) => eta < dayText()
 const summary = (sign: string, transfers: StockTransfer[]) =>
   transfers.length ? `${sign}${figuresText(together(transfers))}（${transfers.length}单）` : '—'
 
-/** A line may break beside it, but not at its hyphens. */
-const day = (text: string) => html`<span class="wms-day">${text}</span>`
-
 function movingRow(transfer: StockTransfer) {
   const { no, name, qty, fromLoc, toLoc, date, carrier, eta } = transfer
   const [from, to] = [whOf(transfer.fromWh).name, whOf(transfer.toWh).name]
@@ -127,7 +124,7 @@ function movingRow(transfer: StockTransfer) {
     text: [
       name,
       `${from} ${fromLoc} → ${to} ${toLoc}`,
-      html`${day(`${date} 发出`)} ｜ ${carrier} ｜ ${day(`预计 ${eta}`)}${isLate(transfer) ? ' ⚠ 超时' : ''}`,
+      `${date} 发出 ｜ ${carrier} ｜ 预计 ${eta}${isLate(transfer) ? ' ⚠ 超时' : ''}`,
       html`${tag(`${from} 已出库 −${fmt(qty)}`, 'red')} ${tag(`${to} 待收 +${fmt(qty)}`, 'green')}`,
     ],
     buttons: [
