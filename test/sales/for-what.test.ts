@@ -13,9 +13,9 @@ const [role] = (await boss.send('GET /perm/roles')).filter(({ name }) => name ==
 await boss.send('POST /perm/assign', { uid: accountant.id, roleId: role!.id })
 await boss.send('POST /stock/perm/set', { user_id: accountant.id, see_price: 1 })
 
-test('a deposit waits for its machine, and goes back once that is given up', async () => {
+async function newCustomer(n: string) {
   const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 0 }
-  const customer = await boss.send('POST /bizdata/customer/save', { ...blank, n: '天工汽配' })
+  const customer = await boss.send('POST /bizdata/customer/save', { ...blank, n })
   const order = (price: number) =>
     boss.send('POST /so/save', {
       seen: { newest: 0 },
@@ -25,11 +25,19 @@ test('a deposit waits for its machine, and goes back once that is given up', asy
       deliver_date: '',
       items: [{ product_code: '', product_name: '点胶机', unit: '台', qty: 1, price }],
     })
-  const older = await order(120_000)
-  await boss.send('POST /so/to-wo', { order_id: older.id })
-  const { wos } = await boss.send(`GET /so/detail?id=${older.id}` as 'GET /so/detail')
-  await boss.send('POST /wo/finish', { seen: { done_qty: 0 }, wo_id: wos[0]!.id, good_qty: 1, bad_qty: 0 })
-  await boss.send('POST /so/deliver', { order_id: older.id, seen: { delivered: 0 } })
+  async function deliver(price: number) {
+    const { id: order_id } = await order(price)
+    await boss.send('POST /so/to-wo', { order_id })
+    const { wos } = await boss.send(`GET /so/detail?id=${order_id}` as 'GET /so/detail')
+    await boss.send('POST /wo/finish', { seen: { done_qty: 0 }, wo_id: wos[0]!.id, good_qty: 1, bad_qty: 0 })
+    await boss.send('POST /so/deliver', { order_id, seen: { delivered: 0 } })
+  }
+  return { order, deliver }
+}
+
+test('a deposit waits for its machine, and goes back once that is given up', async () => {
+  const { order, deliver } = await newCustomer('天工汽配')
+  await deliver(120_000)
   const { order_no } = await order(800_000)
 
   const phone = await accountant.open('fn=vAR', { theme: 'dark' })
@@ -57,4 +65,40 @@ test('a deposit waits for its machine, and goes back once that is given up', asy
   await tapInSheet(phone, '确认')
   await sees(phone, '已登记退款 ¥100,000')
   expect(await boss.send('GET /ar/list')).toMatchObject({ advance: 0, refunds: [], sum: { bal: 120_000 } })
+})
+
+test('one invoice for the month is for all deliveries, also for the last one, and what never comes is written off', async () => {
+  const { deliver } = await newCustomer('佳美门窗')
+  for (const price of [1130, 2260]) await deliver(price)
+  const desk = await boss.open('go=erp', { size: 'desktop' })
+  await press(desk, '成品销售')
+  await press(desk, '发票管理')
+  await sees(desk, /已发货未开票（\d）/)
+  await press(desk, '＋ 新增开票')
+  await desk.getByLabel('客户').selectOption({ label: '佳美门窗' })
+  await expect.poll(() => desk.getByLabel('订单').locator('option').count()).toBe(3)
+  await desk.getByLabel('订单').selectOption({ label: '不关联订单' })
+  await fill(desk, { '不含税金额（元）': '4000' })
+  await press(desk, '保存开票申请')
+  await sees(desk, '这张发票多 ¥1,130')
+  await tapInSheet(desk, '接下来要发的货')
+  await sees(desk, /用于 .*SO-.*待发的货/)
+  await tapInSheet(desk, '知道了')
+  await deliver(1130)
+  expect((await boss.send('GET /sales/uninvoiced')).filter(({ cus }) => cus === '佳美门窗')).toEqual([])
+
+  const phone = await accountant.open('fn=vAR')
+  await press(phone, '收款')
+  await phone.getByLabel('收款账户').selectOption('坏账核销')
+  await tapInSheet(phone, '确认')
+  await sees(phone, '已结清')
+  await press(phone, '+ 应收单')
+  await fill(phone, { 客户: '路过的客人', 应收金额: '700', 开单日: '2026-12-28' })
+  await tapInSheet(phone, '保存')
+  await press(phone, '返回费控中心')
+  await press(phone, /数据体检/)
+  await sees(phone, '手工新增的应收 路过的客人 700.00 还没有记账')
+  await press(phone, '补记凭证')
+  await tapInSheet(phone, '确定')
+  await sees(phone, '已补记 1 笔应收')
 })

@@ -43,6 +43,8 @@ export interface Shipment extends OfCustomer {
   served?: { line: number; qty: number; unmade: number }
   /** The receivable by which its order was billed for it. */
   bill?: number
+  /** What a receivable was lowered by for what came back of it, and on which day. */
+  credited?: { amount: number; day: string }
 }
 
 export interface Payment extends OfCustomer {

@@ -24,7 +24,7 @@ import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
 import { type Bill, receivableRows } from './receivables/bill-rows'
-import { changeBill, postSaleChange, raiseReceivable, saleKey } from './receivables/bills'
+import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
 import { shareOfSold } from './chain/cost-share'
 import { orderGotBack } from './dispatch'
@@ -37,17 +37,16 @@ const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit,
   return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
 })
 
-/** What of an order's billed goods came back and wasn't replaced is worth so much. */
-const worthBack = ({ items }: ChainOrder) => sum(items, ({ returned = 0 }) => returned)
+/** What the customer has sent back of an order and pays for all the same: no bill was lowered for it, and it wasn't replaced. */
+const paidBack = ({ items }: ChainOrder, shipments: readonly Shipment[]) =>
+  round(sum(items, ({ returned = 0 }) => returned) - sum(shipments, ({ credited }) => credited?.amount ?? 0))
 
-/**
- * The day on which the goods of a bill had come back: so many of its order that they are worth the bill beside what was taken off for
- * others. Nothing as long as they haven't.
- */
+/** The day on which the goods of a bill had come back: so many of its order that they are worth it. Nothing as long as they haven't. */
 export async function dayBack(reading: InCompany, { party, order_no: id, amount }: Bill) {
   const order = await chainOrderOf(reading, { id, party })
-  if (!order || exceeds((order.credited ?? 0) + toYuan(amount), worthBack(order))) return undefined
-  const papers = (await SHIPMENTS.all(reading, { of: id })).map(({ no }) => `return ${no}`)
+  const shipments = await SHIPMENTS.all(reading, { of: id })
+  if (!order || exceeds(toYuan(amount), paidBack(order, shipments))) return undefined
+  const papers = shipments.map(({ no }) => `return ${no}`)
   const { sql, session } = reading
   const [last] = await sql<{ at: string | null }>`select max(at) as at from stock_docs
     where company = ${session.company} and at >= ${order.od} and undo in ${new Names(papers)}`
@@ -131,7 +130,7 @@ async function returnToOwnBatches(change: Acting, shipment: Shipment, returned: 
   for (const goods of await returnToBatches(change, drawn, returned / kept)) await nameBatch(change, goods)
 }
 
-/** Whoever lowers the bill may do so for these goods, so their line has earned less. Answers their worth. */
+/** Whoever lowers the bill may do so for these goods, so their line has earned less. */
 async function noteReturned(
   change: InCompany,
   { party, order: id, served, qtyN = 0 }: Shipment,
@@ -139,12 +138,11 @@ async function noteReturned(
 ) {
   const order = served && billed && (await chainOrderOf(change, { id, party }))
   const line = order && order.items[served.line]
-  if (!line) return 0
+  if (!line) return
   const qty = round((served.qty * billed) / qtyN, 6)
   const returned_qty = round((line.returned_qty ?? 0) + qty, 6)
   if (returned_qty < 0 && line.replaced) refuse('退回的货已安排补发，不能撤回')
-  const worth = round(qty * line.price)
-  const returned = round((line.returned ?? 0) + worth)
+  const returned = round((line.returned ?? 0) + round(qty * line.price))
   await storeOrder(change, {
     ...order,
     items: order.items.with(served.line, {
@@ -153,7 +151,30 @@ async function noteReturned(
       returned_qty: Math.max(0, returned_qty) || undefined,
     }),
   })
-  return worth
+}
+
+/**
+ * A bill was lowered by so much, or raised again. That is for what came back first: its shipments keep how much it is, and since
+ * when.
+ */
+export async function creditBack(change: Acting, { id, party, order_no }: Bill, less: number, day: string) {
+  const order = await chainOrderOf(change, { id: order_no, party })
+  if (!order) return
+  const all = await SHIPMENTS.all(change, { of: order_no })
+  let left = Math.min(less, paidBack(order, all))
+  for (const shipment of all.toSorted((a, b) => Number(b.bill === id) - Number(a.bill === id))) {
+    const { amount } = shipment.credited ?? { amount: 0 }
+    const part = round(Math.max(-amount, Math.min(left, worthBack(order, shipment) - amount)))
+    if (!part) continue
+    left = round(left - part)
+    await SHIPMENTS.put(change, { ...shipment, credited: { amount: round(amount + part), day } })
+  }
+}
+
+/** What the customer was billed for and has sent back of a shipment is worth so much. */
+const worthBack = ({ items }: ChainOrder, shipment: Shipment) => {
+  const { served, qtyN = 0 } = shipment
+  return served ? round(((served.qty * billedBack(shipment)) / qtyN) * items[served.line]!.price) : 0
 }
 
 /**
@@ -176,7 +197,7 @@ async function takeBackCost(
 }
 
 export const returnUndo = onUndo('return', async (change, no, papers) => {
-  const [{ mat, sku, qty, left, unit, at }] = papers
+  const [{ mat, sku, qty, left, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty, left })
   const returned = await asSent(change, before, { qty, unit })
@@ -186,8 +207,8 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   // By now the order knows that it has them, so they aren't missed in the store.
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
   const billed = round(billedBack(before) - billedBack(shipment), 6)
-  const worth = await noteReturned(change, shipment, -billed)
-  const again = await billAgain(change, shipment, -worth, at.slice(0, 10))
+  await noteReturned(change, shipment, -billed)
+  const again = await billAgain(change, shipment)
   const goods = toldOf(before, mat, { qty, unit })
   await settleNoticesOf(change, '应收', order, goods)
   await settleNoticesOf(change, '订单', order, goods)
@@ -200,27 +221,23 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
 /** How much of what came back of a shipment had been billed by then. */
 const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - unbilledBack, 6)
 
-/**
- * Goods of this worth have stayed with the customer after all. If their order was billed less by just what had come back, they are owed
- * again since then. Any other amount was taken off for a reason that nobody has noted, so the finance office decides on it. Answers by
- * how much the bill has risen.
- */
-async function billAgain(change: Acting, shipment: Shipment, worth: number, day: string) {
-  const { order: id, party = '', cus, at } = shipment
-  const order = await chainOrderOf(change, { id, party })
-  const amount = order ? round((order.credited ?? 0) - worthBack(order)) : 0
-  if (amount <= 0 || Math.abs(amount - worth) >= 1) return 0
-  const bills = (await receivableRows(change, party)).filter(({ order_no }) => order_no === id)
-  const bill = bills.find(({ bill_date }) => bill_date === at) ?? bills[0]
+/** Goods have stayed with the customer after all. What a bill was lowered by for them is owed again since then. Answers how much. */
+async function billAgain(change: Acting, shipment: Shipment) {
+  const { order: id, party = '', cus, at, credited, bill: own } = shipment
+  const order = credited && (await chainOrderOf(change, { id, party }))
+  const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
+  if (amount <= 0) return 0
+  const { day } = credited!
+  const left = round(credited!.amount - amount)
+  const now = await SHIPMENTS.put(change, { ...shipment, credited: left ? { amount: left, day } : undefined })
+  const bill = (await receivableRows(change, party)).find((each) => each.id === own)
   if (bill) {
-    const [lowered] = await change.sql<{ day: string | null }>`select max(vdate) as day from fin_vouchers
-      where company = ${change.session.company} and source_key like ${`${saleKey(bill.id)} %`}`
-    const since = lowered!.day ?? day
-    await postSaleChange(change, bill, toCents(amount), since)
-    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, since)
+    await postSaleChange(change, bill, toCents(amount), day)
+    await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
   } else {
     const sale = { party, customer: cus, order_no: id, bill_date: at }
-    await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, day)
+    const raised = await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, day)
+    await SHIPMENTS.put(change, { ...now, bill: raised.id })
     await changeEarned(change, sale, amount)
   }
   return amount

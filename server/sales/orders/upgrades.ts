@@ -1,10 +1,10 @@
 /** Brings the payments, bills and shipments of older versions up to date: they say what they belong to. */
 import { groupBy } from '../../../api/groups'
-import { sum, toCents } from '../../../api/money'
+import { round, sum, toCents } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Upgrade } from '../../base/upgrades'
 import type { Bill } from './receivables/bill-rows'
-import { PAYMENTS, SHIPMENTS } from './records'
+import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Payments say which bills have taken them: the one that they were entered for, or else the oldest. */
 export const billsOfPayments: Upgrade = async (change) => {
@@ -41,14 +41,22 @@ export const vouchersOfBills: Upgrade = async ({ sql, session }) => {
     where company = ${session.company} and typed_by <> ''`
 }
 
-/** Shipments say by which bill they are billed: the first one of their order since. */
+/** Shipments say by which bill they are billed: the first one of their order since. What was taken off an order is for what came back first. */
 export const billsOfShipments: Upgrade = async (change) => {
   const { sql, session } = change
   const bills = await sql<Bill>`select * from receivables
     where company = ${session.company} and order_no <> '' and typed_by = '' order by id`
   const own = groupBy(bills, ({ order_no }) => order_no)
+  const orders = new Map((await CHAIN_ORDERS.all(change)).map((order) => [order.order_no, order]))
+  const taken = new Map<string, number>()
   for (const shipment of await SHIPMENTS.all(change)) {
-    const bill = own.get(shipment.order)?.find(({ bill_date }) => bill_date >= shipment.at)?.id
-    if (bill) await SHIPMENTS.put(change, { ...shipment, bill })
+    const { order: no, at, served, qtyN = 0, back = 0, unbilledBack = 0 } = shipment
+    const bill = own.get(no)?.find(({ bill_date }) => bill_date >= at)?.id
+    const { items = [], credited = 0 } = orders.get(no) ?? {}
+    const each = served && qtyN ? (served.qty * (items[served.line]?.price ?? 0)) / qtyN : 0
+    const amount = round(Math.min(credited - (taken.get(no) ?? 0), each * (back - unbilledBack)))
+    taken.set(no, (taken.get(no) ?? 0) + Math.max(0, amount))
+    if (bill || amount > 0)
+      await SHIPMENTS.put(change, { ...shipment, bill, ...(amount > 0 && { credited: { amount, day: at } }) })
   }
 }

@@ -86,6 +86,7 @@ function paidBy({ note }: Pick<Payment, 'note'>, { bills, orders }: Awaiting) {
 
 /** Whether the text names the order by its whole number. One or two digits may be anything, such as the month in 12月货款. */
 const names = (text: string, order: string) =>
+  text.includes(order) &&
   !/^\d{0,2}$/.test(order) &&
   text.split(order).some((after, at, parts) => {
     return at > 0 && !/^[\da-z]/i.test(after) && !/[\da-z]$/i.test(parts[at - 1]!)

@@ -31,7 +31,7 @@ import { bookPayment, receiptsOf } from './receipts'
 import { invoicedByOrder } from './invoices'
 import { openByDueDate, receivableSums } from './owed'
 import { paid, refundsDue, SHIPMENTS } from '../records'
-import { dayBack } from '../returns'
+import { creditBack, dayBack } from '../returns'
 
 /** The page's list shows the most urgent only. */
 const SHOWN = 30
@@ -72,9 +72,9 @@ const isInBooks = async (reading: InCompany, { id, typed_by, voucher }: Bill) =>
 async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
   const less = before.amount - amount
   if (!less || !(await isInBooks(change, before))) return undefined
-  return before.typed_by
-    ? postDifference(unasked(change), before, -less, day)
-    : postSaleChange(change, before, -less, day)
+  if (before.typed_by) return postDifference(unasked(change), before, -less, day)
+  await creditBack(change, before, toYuan(less), day ?? dayText())
+  return postSaleChange(change, before, -less, day)
 }
 
 /** The accountant's own voucher may be as much, and is another event. */
