@@ -2,6 +2,7 @@
 import type { Stamps } from '../../lists'
 import type { Shipment } from '../../sales/orders/desk'
 import type { SalesOrder } from '../../sales/orders/orders'
+import type { StockRow } from '../../warehouse/stock'
 import type { Amount } from '../../warehouse/units'
 import type { ProcessLog } from '../structure/process-logs'
 import type { MaterialPick, WorkOrder } from './work-orders'
@@ -61,6 +62,8 @@ export interface NamedOrders {
   count: number
   /** Where the text is the number of a purchase, a batch or a work order: who has got what was made of that. */
   sent?: Pick<Shipment, 'no' | 'cus' | 'item' | 'qty' | 'at'>[]
+  /** What came with that purchase, where it was more than one thing. Only one of them may be bad. */
+  parts?: Pick<StockRow, 'sku' | 'name'>[]
 }
 
 export interface OverviewsApi {
@@ -71,7 +74,7 @@ export interface OverviewsApi {
   'GET /prod/wo/counts': { data: Counts }
   /**
    * `?kw=` is a part of the number, the product, the order, the customer or a shipment of its goods. The work order of
-   * `?no=` comes along, whether it fits or not.
+   * `?no=` comes along, whether it fits or not. `?sku=` is the part of a purchase that is meant.
    */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=`: a work order of production, or of the sales chain. */

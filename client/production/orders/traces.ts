@@ -28,7 +28,8 @@ declare module '../../shell/session/user' {
   }
 }
 
-const findOrders = (kw: string, no = '') => apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no })}`)
+const findOrders = (kw: string, no = '', sku = '') =>
+  apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no, sku })}`)
 const loadOrigin = (no: string) => apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`)
 const tight = ({ qty, unit }: { qty: number; unit: string }) => `${fmt(qty)}${unit}`
 
@@ -44,10 +45,11 @@ function chooser(
 ) {
   const all = found.count
   const parts: Parts = new Set()
-  let query = ''
-  async function find(text: string) {
+  let [query, sku] = ['', '']
+  async function find(text: string, meant = '') {
     query = text
-    const reply = await newest('work orders', findOrders(text, chosen))
+    sku = meant
+    const reply = await newest('work orders', findOrders(text, chosen, meant))
     if (!reply.ok) return toast(reply.msg ?? '加载失败', false)
     found = reply.data
     for (const draw of parts) draw()
@@ -57,12 +59,22 @@ function chooser(
     const choices = rows.map((each) => [each.no, textOf(each)] as const)
     return html`<div class="field">
       <label for="traced">选择工单</label>
-      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单、采购单、批次`, find) : nothing}
+      ${all > 1 || query ? search(query, `在 ${fmt(all)} 项中搜索订单、客户、发货单、采购单、批次`, (text) => find(text)) : nothing}
       ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
       ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
+      ${found.parts ? partMeant(found.parts) : nothing}
       ${found.sent?.length ? recipients(query, found.sent) : nothing}
     </div>`
   }
+  /** Only one of the parts that came together may be bad. */
+  const partMeant = (all: NonNullable<NamedOrders['parts']>) =>
+    dropDown({
+      id: 'part',
+      choices: [['', '这张单的全部物料'], ...all.map(({ sku, name }) => [sku, `只查 ${name}`] as const)],
+      chosen: sku,
+      choose: (meant) => find(query, meant),
+      none: false,
+    })
   return panel(html`<div class="form">${part(choice, parts)}</div>`)
 }
 

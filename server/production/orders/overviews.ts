@@ -76,11 +76,11 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/names': {
     right: read,
     async run(reading) {
-      const { kw = '', no } = reading.query
+      const { kw = '', no, sku } = reading.query
       const all = inTurn(await names(reading), await chainedNames(reading)).toReversed()
       const wanted = kw.trim().toLowerCase()
       const shipped = wanted ? await workShippedAs(reading, wanted) : new Set()
-      const lot = wanted ? await wayOfLot(reading, kw.trim().toUpperCase()) : undefined
+      const lot = wanted ? await wayOfLot(reading, kw.trim().toUpperCase(), sku) : undefined
       const fitting = wanted
         ? all.filter(
             ({ no, prod, order, cus = '' }) =>
@@ -95,6 +95,7 @@ export const overviews: Endpoints<OverviewsApi> = {
         rows: found.map((each) => ({ no: each.no, prod: each.prod })),
         count: fitting.length,
         sent: lot?.shipments.map(({ no, cus, item, qty, at }) => ({ no, cus, item, qty, at })),
+        parts: lot?.parts,
       }
     },
   },

@@ -130,3 +130,34 @@ test('a recall names every customer who got some of a batch, also before anybody
   const { sent } = (await app.call('GET /prod/wo/names?kw=XP-8', { token })).data!
   expect(sent!.map(({ cus }: { cus: string }) => cus).sort()).toEqual(['午市', '晚市'])
 })
+
+test('of a purchase that brought two parts, only the customers of the bad one are called back', async () => {
+  const buyers = await app.database.change(async ({ sql }) => {
+    const change = { sql, session }
+    const lines = ['螺丝', '垫片'].map((name) => ({
+      sku: name,
+      wh: 'WH-02',
+      qty: 10,
+      unit: '盒',
+      fresh: { name },
+      paid: 1,
+    }))
+    await bookStock(change, lines, { as: 'purchase', rel: '到货', serves: { kind: 'purchase', no: 'PO-90' } })
+    return Promise.all(['甲厂', '乙厂'].map((name) => addCustomer(change, { name })))
+  })
+  for (const [at, sku] of ['螺丝', '垫片'].entries()) {
+    const goods = { sku, whId: 'WH-02', loc: '', qtyN: 4, qty: '4 盒', amount: 0, carrier: '', st: '已发货' }
+    await app.call('POST /sales/shipment/save', {
+      token,
+      body: { party: buyers[at]!.id, order: '', ...goods },
+    })
+  }
+  const reached = async (sku = '') => {
+    const query = new URLSearchParams({ kw: 'PO-90', sku })
+    const { sent, parts } = (await app.call(`GET /prod/wo/names?${query}`, { token })).data!
+    expect(parts).toHaveLength(2)
+    return sent!.map(({ cus }: { cus: string }) => cus).sort()
+  }
+  expect(await reached()).toEqual(['乙厂', '甲厂'])
+  expect(await reached('垫片')).toEqual(['乙厂'])
+})

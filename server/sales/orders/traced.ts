@@ -7,6 +7,7 @@ import type { Shipment } from '../../../api/sales/orders/desk'
 import type { InCompany } from '../../base/lists'
 import { usersOfBatch } from '../../warehouse/stock/batches'
 import { originsFor, usersBeforeBatch, usersOf } from '../../warehouse/stock/origins'
+import { stockRowOf } from '../../warehouse/stock/rows'
 import { SHIPMENTS } from './records'
 
 /** A shipment's goods leave the store for itself, or for its order. */
@@ -61,19 +62,25 @@ export async function workShippedAs(reading: InCompany, wanted: string) {
 
 /**
  * Where the goods of a purchase or a batch have gone: the work orders that used them, also by way of other goods, and the
- * shipments that took what these made.
+ * shipments that took what these made. Of a purchase that brought several `parts`, the one that is meant.
  */
-export async function wayOfLot(reading: InCompany, lot: string) {
-  const users = [
+export async function wayOfLot(reading: InCompany, lot: string, meant = '') {
+  const all = [
     ...(await usersOfBatch(reading, lot)),
     ...(await usersBeforeBatch(reading, lot)),
     ...(await usersOf(reading, lot)),
   ]
+  const rows = await Promise.all(
+    [...new Set(all.map(({ sku }) => sku))].map((sku) => stockRowOf(reading, sku)),
+  )
+  const parts = rows.flatMap((row) => (row ? { sku: row.sku, name: row.name } : []))
+  const users = all.filter(({ sku }) => !meant || sku === meant)
   const origins = new Set([lot])
   // Those that are found on the way are followed too.
   for (const { usedBy } of users) {
     if (!origins.has(usedBy)) users.push(...(await usersOf(reading, usedBy)))
     origins.add(usedBy)
   }
-  return { origins, shipments: await shipmentsTo(reading, users) }
+  const shipments = await shipmentsTo(reading, users)
+  return { origins, shipments, parts: parts.length > 1 ? parts : undefined }
 }
