@@ -50,8 +50,6 @@ export interface OrderLine {
   lost_qty?: number
   /** By which papers, and with how many cents, which the order `bearer` bears, if any. `rel` is what a paper by hand says. */
   lostBy?: { no: string; at: string; rel?: string; bearer?: string; qty: number; cents: number }[]
-  /** What was sent on it that had been made for other orders, with its cost in cents, until it is billed. */
-  brought?: { qty: number; cents: number }
   /**
    * Set once production has dispatched it; the chain then makes no more work orders for this order. `unit` is what
    * production counts in, `each` how many of the line's unit one of those is, and `sku` the code under which it has

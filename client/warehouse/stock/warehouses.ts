@@ -12,7 +12,7 @@ import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { together } from '../../../api/warehouse/units'
 import { figuresText } from '../../kit/amounts'
-import { adding, button, buttons, ways, card, link, panel, facts } from '../../kit/page'
+import { adding, button, buttons, ways, card, link, panel, facts, twoLines } from '../../kit/page'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -145,13 +145,13 @@ export async function vWhDetail(id: string) {
           ['负责人', mgr],
           [
             '用途',
-            [
+            twoLines(
               bad ? `${BAD}：${BAD_NOTE}` : '可用的货',
               ifMay(
                 'wms.edit',
-                link(bad ? '改放可用的货' : '改放不良品、退货', () => changeUse(whOf(id))),
+                link(bad ? '改放可用的货' : `改放${BAD}`, () => changeUse(whOf(id))),
               ),
-            ],
+            ),
           ],
         ),
       ),

@@ -175,7 +175,13 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
   const goods = isShared
     ? parts.map(({ served, share, worth: part }) => {
         const qtyN = round(qty * share, 6)
-        return { qtyN, qty: `${qtyN} ${unit}`, amount: round((amount * part) / worth), served, paper }
+        return {
+          qtyN,
+          qty: `${qtyN} ${unit}`,
+          amount: round(worth && (amount * part) / worth),
+          served,
+          paper,
+        }
       })
     : [{ amount: round(amount), served: parts[0]?.served }]
   const own: Shipment[] = []

@@ -7,9 +7,8 @@ import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../../api/production/states'
 import { batchAt, inStepUnit, routingsOfOrder } from '../../../../api/production/structure/routing-rules'
 import type { ChainOrder, OrderLine } from '../../../../api/sales/orders/chain'
-import { perPiece } from '../../../../api/sales/orders/rules'
+import { leftAfter, perPiece } from '../../../../api/sales/orders/rules'
 import type { InCompany } from '../../../base/lists'
-import { heldInWork } from '../../../finance/ledger/sale-vouchers'
 import { asOwn, dispatchedFor } from '../../../production/orders/chained'
 import { heldFor } from '../../../production/orders/given-back'
 import { PICKS } from '../../../production/orders/records'
@@ -22,7 +21,7 @@ import { CHAIN_WORK } from '../records'
 
 /**
  * The share of the order's material in production that leaves with the goods which are billed now. `sent` are its lines
- * after that. It is the `usual` one where no work order says what it has taken.
+ * after that. It is the `usual` one where no work order says what they have taken.
  */
 export async function shareOfBill(
   change: InCompany,
@@ -30,24 +29,18 @@ export async function shareOfBill(
   sent: readonly OrderLine[],
   usual: number,
 ) {
-  const own = (await costShare(change, order, sent)) ?? usual
-  const brought = sum(sent, (line) => line.brought?.cents ?? 0)
-  const held = brought && (await heldInWork(change, order.order_no))
-  // What was made for other orders and sent on this one leaves whole: of ¥100 in production, ¥20 were brought. Where half of
-  // the order's own leaves, that is 20 + 40, or 60 %.
-  return held ? Math.min(1, (brought + (held - brought) * own) / held) : own
-}
-
-async function costShare(reading: InCompany, order: ChainOrder, sent: readonly OrderLine[]) {
   let [leaving, held] = [0, 0]
-  for (const { item, pieces, perOne } of await costsOf(reading, order)) {
-    const { delivered_qty, lost_qty = 0, brought } = sent[item]!
+  for (const { item, pieces, perOne } of await costsOf(change, order)) {
+    const { delivered_qty, lost_qty = 0 } = sent[item]!
     const billed_qty = billedOf(order, order.items[item]!)
-    const left = Math.max(0, delivered_qty - billed_qty - (brought?.qty ?? 0))
+    const left = Math.max(0, delivered_qty - billed_qty)
+    const own = pieces - billed_qty - lost_qty
+    // Others had made some of them, and what these have cost is in production for this order now.
+    if (leftAfter(left, own)) return usual
     leaving += perOne * left
-    held += perOne * Math.max(left, pieces - billed_qty - lost_qty)
+    held += perOne * own
   }
-  return held ? leaving / held : undefined
+  return held ? leaving / held : usual
 }
 
 /** The share of what an order's billed goods have cost in production that so much of each line has taken. */

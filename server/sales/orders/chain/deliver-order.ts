@@ -100,7 +100,7 @@ export const chainDelivery: Endpoints<Pick<ChainOrdersApi, 'POST /so/deliver'>> 
       if (isShort) await addToTotals(change, party, { amt: round(worth - order.amount) })
       const after = {
         ...order,
-        items: items.map((line) => ({ ...line, billed_qty: line.delivered_qty, brought: undefined })),
+        items: items.map((line) => ({ ...line, billed_qty: line.delivered_qty })),
         billed: worth,
         amount: isShort ? worth : order.amount,
         status: isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status,

@@ -7,7 +7,6 @@ import { inUnit } from '../../../../api/warehouse/units'
 import { refuse } from '../../../base/endpoints'
 import type { Hears } from '../../../base/hears'
 import { notify, settleNoticesOf } from '../../../messaging/notices'
-import type { InCompany } from '../../../base/lists'
 import { postCostOfLost, takeBackCostOfLost } from '../../../finance/ledger/sale-vouchers'
 import { papersOf } from '../../../warehouse/costs/document-costs'
 import { moveBack, onWholeUndo } from '../../../warehouse/documents/undoing'
@@ -42,31 +41,23 @@ export const missGoods: Hears['goodsLeft'] = async (
     )
     if (!lost.length) continue
     const { order_no, customer_name } = order
-    const costs: number[] = []
+    const items = [...order.items]
     for (const [item, qty] of missing.entries()) {
       if (!qty) continue
-      const only = missing.map((each, at) => (at === item ? each : 0))
-      const cents = await postCostOfLost(
+      const cost = await costOfGoods(
         change,
-        order_no,
-        await costOfGoods(change, before, only),
-        bearer,
-        date,
+        before,
+        items.map((_, at) => (at === item ? qty : 0)),
       )
-      costs[item] = cents
-      if (bearer && bearer === record) await noteBrought(change, bearer, goodsOf(order, item, qty), cents)
-    }
-    const items = order.items.map((line, item) => {
-      const qty = missing[item]
-      if (!qty) return line
+      const cents = await postCostOfLost(change, order_no, cost, bearer, date)
+      const line = items[item]!
       const whose = bearer ? { bearer } : { rel: byHand ? rel : undefined }
-      const lost = { no, at: dayText(), ...whose, qty, cents: costs[item]! }
-      return {
+      items[item] = {
         ...line,
         lost_qty: round((line.lost_qty ?? 0) + qty, 6),
-        lostBy: [...(line.lostBy ?? []), lost],
+        lostBy: [...(line.lostBy ?? []), { no, at: dayText(), ...whose, qty, cents }],
       }
-    })
+    }
     await storeOrder(change, { ...order, items })
     // Whoever was told that the goods are there reads the opposite now.
     await settleNoticesOf(change, '订单', order_no)
@@ -91,15 +82,15 @@ export const findGoods: Hears['goodsBack'] = async (change, papers, date) => {
 async function regain(change: Booker, no: string, date: string, back?: { qty: number; unit: string }) {
   let left = back?.qty ?? Infinity
   for (const order of await CHAIN_ORDERS.open(change)) {
-    const costs: { item: number; qty: number; cents: number; bearer?: string }[] = []
-    const items = order.items.map((line, item) => {
+    const costs: { cents: number; bearer?: string }[] = []
+    const items = order.items.map((line) => {
       const lost = line.lostBy?.find((each) => each.no === no)
       const most = back ? (inUnit(left, back.unit, line.unit) ?? 0) : left
       if (!lost || !most) return line
       const qty = Math.min(lost.qty, most)
       left = back ? rest(left, inUnit(qty, line.unit, back.unit) ?? 0) : left
       const cost = Math.round((lost.cents * qty) / lost.qty)
-      costs.push({ item, qty, cents: cost, bearer: lost.bearer })
+      costs.push({ cents: cost, bearer: lost.bearer })
       const still = { ...lost, qty: rest(lost.qty, qty), cents: lost.cents - cost }
       const lostBy = line.lostBy!.flatMap((each) => (each !== lost ? each : still.qty ? still : []))
       return {
@@ -112,10 +103,8 @@ async function regain(change: Booker, no: string, date: string, back?: { qty: nu
     })
     if (items.every((line, item) => line === order.items[item])) continue
     await storeOrder(change, withProduced(order, items))
-    for (const { item, qty, cents, bearer } of costs) {
+    for (const { cents, bearer } of costs)
       await takeBackCostOfLost(change, order.order_no, cents, date, bearer)
-      if (bearer) await noteBrought(change, bearer, goodsOf(order, item, -qty), -cents)
-    }
     await settleNoticesOf(change, '订单', order.order_no)
   }
 }
@@ -171,21 +160,3 @@ export const outsideUndo = onWholeUndo('outside', async (change, no, papers) => 
       await CHAIN_ORDERS.put(change, { ...order, items })
   }
 })
-
-/** The order on which the goods have left bears their cost when it is billed, unless they are back. */
-async function noteBrought(
-  change: InCompany,
-  no: string,
-  { sku, unit, qty }: ReturnType<typeof goodsOf>,
-  cents: number,
-) {
-  const order = (await CHAIN_ORDERS.open(change)).find(({ order_no }) => order_no === no)
-  const item = order?.items.findIndex((_, at) => goodsOf(order, at).sku === sku) ?? -1
-  const line = order?.items[item]
-  const more = line && inUnit(qty, unit, line.unit)
-  if (!cents || !more) return
-  const { qty: before, cents: borne } = line.brought ?? { qty: 0, cents: 0 }
-  const after = round(before + more, 6)
-  const brought = after > 0 ? { qty: after, cents: borne + cents } : undefined
-  await CHAIN_ORDERS.put(change, { ...order, items: order.items.with(item, { ...line, brought }) })
-}
