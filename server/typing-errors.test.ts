@@ -23,13 +23,23 @@ async function opened(company: number) {
   const { id: supId } = await post('/archive/add', archived)
   const goods = { sku: 'X', name: '端子', unit: '件', price: 10 }
   const { sku } = await post('/mat/save', material(goods))
+  const { sku: sheet } = await post('/mat/save', material({ name: '钢板', unit: '张', price: 7 }))
+  await post('/wms/doc/book', { ...paper, kind: '入库', sku: sheet, wh: 'WH-02', qty: 5000 })
   const wo = await plant.dispatch('货架', 5000, '裁切', '装配')
   const worth = async () => {
     const found = []
-    for (const each of ['M-1', sku]) found.push(await inside((change) => valueOf(change, each)))
+    for (const each of ['M-1', sku, sheet]) found.push(await inside((change) => valueOf(change, each)))
     return found.map(({ qty, cents }) => [qty, cents])
   }
-  return { ...plant, vendor: vendor as number, supId: supId as string, sku: sku as string, wo, worth }
+  return {
+    ...plant,
+    vendor: vendor as number,
+    supId: supId as string,
+    sku: sku as string,
+    sheet: sheet as string,
+    wo,
+    worth,
+  }
 }
 
 const image = 'data:image/png;base64,AAAA'
@@ -77,11 +87,50 @@ const KINDS: Record<
     await post('/prod/wo/report', { no, qty: 100 })
     return (send, qty) => send('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
   },
+  发货单: sold,
+  async 客户退货(plant) {
+    await (
+      await sold(plant)
+    )(plant.post, 80)
+    const [{ no: order }] = await plant.get(`/wms/sent?sku=${plant.sheet}`)
+    return (send, qty) =>
+      send('/wms/doc/book', { ...paper, kind: '入库', wh: 'WH-02', sku: plant.sheet, qty, order })
+  },
   async 完工({ post, chain }) {
     const { wo_id } = await chain()
     await post('/wo/issue', { wo_id }).catch(() => undefined)
     return (send, good_qty) => send('/wo/finish', { wo_id, good_qty, bad_qty: 0 })
   },
+}
+
+/** Sheets are sold as they are. Answers how so much of the order leaves. */
+async function sold({ post, sheet: sku }: Plant) {
+  const customer = {
+    type: '',
+    contact: '',
+    ph: '',
+    addr: '',
+    term: '',
+    note: '',
+    credit: 0,
+    n: `客户${dayText()}`,
+  }
+  const { id: party } = await post('/bizdata/customer/save', customer)
+  const items = [{ product_code: sku, product_name: '钢板', unit: '张', qty: 80, price: 20 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no: order } = await post('/so/save', { ...head, items })
+  const shipment = {
+    party,
+    order,
+    sku,
+    whId: 'WH-02',
+    loc: '',
+    carrier: '',
+    st: '已发货',
+    confirmed: true,
+  }
+  return (send: Send, qtyN: number) =>
+    send('/sales/shipment/save', { ...shipment, qtyN, qty: `${qtyN} 张`, amount: 20 * qtyN })
 }
 
 async function play(company: number, seed: number, mistyped: boolean) {

@@ -79,15 +79,12 @@ export async function vWInOut() {
       .map((each) => `${each.mat} ${movedAmount(each)}`)
       .join('、')
 
-  const undoLink = ({ id, no, mat, qty, unit, undoable }: StockDocument) => {
+  const undoLink = ({ id, no, qty, unit, undoable }: StockDocument) => {
     const paper = `${no} ${goodsOf(no)}`
     if (undoable === 'whole') return takeBack(() => apiPost('/wms/doc/undo', { id }), redraw, ` ${paper}`)
     // Some of what has come may be used by now, so its quantity is put right where it stands.
     return link('撤回', async () => {
-      const answer = await askText(
-        `${paper}\n${mat} 实际是多少${unit}？没有来过的，留空即可撤回`,
-        String(qty),
-      )
+      const answer = await askText(`${paper}\n实际是多少${unit}？没有来过的，留空`, String(qty))
       if (answer === null) return
       const right = answer.trim() ? typedNumber(answer) : 0
       if (!(right >= 0)) return say('请输入有效数量')

@@ -239,19 +239,21 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
   await books.expectAlike()
 })
 
-test.each([1, 2])(
-  'a sales price that was mistyped is right for what is still to be sent, after %i bills',
-  async (sent) => {
+test.each([[3], [3, 3], [10]])(
+  'a sales price that was mistyped is right on its order, and for what is still to be sent, after bills of %o',
+  async (...sent: number[]) => {
     const ends = []
     for (const price of [200, 2000]) {
-      const { order, get, post, inside, comeBack, account } = await openJoinery(7350 + sent * 2 + ends.length)
+      const { order, get, post, inside, comeBack, account } = await openJoinery(
+        7350 + sent.length * 20 + sent[0]! * 2 + ends.length,
+      )
       const { order_no, finish, deliver, detail, bills } = await order(10, price)
       await finish(10)
-      for (let part = sent; part; part--) await deliver({ goods: [3] })
+      for (const qty of sent) await deliver({ goods: [qty] })
       const twins = { [`price ${order_no}`]: 'same' }
       for (const { id, amount } of price === 200 ? [] : (await get('/ar/list')).list)
-        await post('/ar/save', { id, was: { amount }, now: { amount: 600 }, twins })
-      await deliver()
+        await post('/ar/save', { id, was: { amount }, now: { amount: 200 * sent[0]! }, twins })
+      if (sent[0] !== 10) await deliver()
       const [shipment] = await inside((change) => SHIPMENTS.all(change, { of: order_no }))
       await comeBack(shipment!.no, 1)
       const { order: own, items } = await detail()
