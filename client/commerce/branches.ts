@@ -16,15 +16,7 @@ import { apiGet, apiPost } from '../shell/requests/rest'
 import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { saved, service, together } from '../shell/requests/service'
-import {
-  askWhatCameBack,
-  deleteAfter,
-  placeMark,
-  saveAndShow,
-  statusButtons,
-  statusTag,
-  TO_WORKBENCH,
-} from './pieces'
+import { askWhatCameBack, deleteAfter, placeMark, saveAndShow, statusButtons, statusTag } from './pieces'
 
 const TABS = [
   ['orders', '接单'],
@@ -72,7 +64,7 @@ export function vStore(): Promise<void> {
 
 function frame(content: View) {
   return page(
-    { back: TO_WORKBENCH, title: '🏬 门店版', sub: '门店接单 · 订单跟踪 · 业绩排行' },
+    { title: '🏬 门店版', sub: '门店接单 · 订单跟踪 · 业绩排行' },
     tabs(TABS, openTab, (tab) => ((openTab = tab), vStore())),
     content,
   )

@@ -12,7 +12,7 @@ import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { service, together } from '../shell/requests/service'
-import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
+import { askNumber, deleteAfter, handOut, saveAndShow, statusTag } from './pieces'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
 const COUNTED = [
@@ -24,7 +24,7 @@ const shown = reach()
 
 export function vPortal() {
   return service({
-    head: { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
+    head: { title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
     content([inquiries, counted]) {
       const isDue = counted.待报价 || inquiries.some(({ to_call }) => to_call > 0)

@@ -9,7 +9,6 @@ import { callout, card, facts, dotted } from '../kit/page'
 import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { saved, service, together } from '../shell/requests/service'
-import { TO_WORKBENCH } from './pieces'
 
 const TABS = [
   ['merch', '商户'],
@@ -23,7 +22,7 @@ const isvMoney = (yuan = 0) => `¥${round(yuan).toFixed(2)}`
 export function vISV() {
   let commission: ReturnType<typeof rateForm> | undefined
   return service({
-    head: { back: TO_WORKBENCH, title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
+    head: { title: '🏦 服务商后台', sub: '商户收款 · 交易流水 · 分润' },
     load: () => together(apiGet('/isv/overview'), apiGet('/isv/merchants'), apiGet('/isv/orders?limit=100')),
     content([overview, merchants, orders], { draw }) {
       const saving = (commission ??= rateForm(overview.rate)).view('保存', ({ rate = 0 }) =>

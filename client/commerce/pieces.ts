@@ -8,11 +8,8 @@ import { tag } from '../kit/records'
 import { copyText } from '../kit/links'
 import { field, form } from '../kit/form'
 import { round, sum, typedNumber } from '../../api/money'
-import { doNav } from '../shell/routing/routing'
 import { saved } from '../shell/requests/service'
 import './commerce.css'
-
-export const TO_WORKBENCH = ['返回工作台', () => doNav('wk')] as const
 
 /** Medals for the first three places, counted from 0. */
 export const placeMark = (at: number) => ['🥇', '🥈', '🥉'][at] ?? `${at + 1}.`

@@ -15,7 +15,7 @@ import { reach } from '../shell/requests/reach'
 import { loaded, saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { here, redraw } from '../shell/routing/routing'
-import { askDay, askNumber, deleteAfter, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
+import { askDay, askNumber, deleteAfter, saveAndShow, statusTag } from './pieces'
 
 const COLOURS: Record<TollStatus, Colour> = {
   待加工: 'amber',
@@ -34,7 +34,7 @@ const tollOrders = () => apiGet(`/oem/orders?limit=${shown.newest}`)
 
 export function vOEM() {
   return service({
-    head: { back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' },
+    head: { title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' },
     load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders]) => [
       figures(stats),

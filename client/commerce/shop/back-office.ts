@@ -6,7 +6,6 @@ import { tabs } from '../../kit/choices'
 import { apiGet } from '../../shell/requests/rest'
 import { service, together } from '../../shell/requests/service'
 import { here, leaving, redraw, screenNow } from '../../shell/routing/routing'
-import { TO_WORKBENCH } from '../pieces'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, openShopTab, type Tab } from './office'
 import { ordersTab } from './orders'
@@ -49,7 +48,6 @@ export function vShop(tab?: Tab) {
         ;({ draw } = screen)
         return page(
           {
-            back: TO_WORKBENCH,
             title: '🏪 我的网店',
             sub: '独立官网 · 在线点单 · 外卖',
             // What is entered below goes to this one of the company's shops.

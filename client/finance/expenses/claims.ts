@@ -23,7 +23,7 @@ import { kpi, kpisInLine, toned, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { nav, show, redraw } from '../../shell/routing/routing'
+import { show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
 import { openQuickClaim } from './quick-claim'
@@ -141,7 +141,7 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
 
 export function vStaffCost() {
   return service({
-    head: { back: ['返回工作台', () => nav('wk')], title: '💰 费控中心', sub: '我的费用报销' },
+    head: { title: '💰 费控中心', sub: '我的费用报销' },
     load: () => apiGet('/expense/mine'),
     content(claims) {
       const count = (st: Status) => claims.filter((claim) => claim.st === st).length

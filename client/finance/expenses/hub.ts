@@ -20,7 +20,7 @@ import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned, row, rows } from '../../kit/records'
 import { ifMay, may, state } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { chosenHere, nav, type PlainScreen, show, to, redraw } from '../../shell/routing/routing'
+import { chosenHere, type PlainScreen, show, to, redraw } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
@@ -71,7 +71,6 @@ export async function vCost(tab?: Tab): Promise<void> {
   const view = chosenHere({ most: PAGE })
   await service({
     head: {
-      back: ['返回工作台', () => nav('wk')],
       title: '费控中心',
       sub: '预算 · 报销 · 费用分析',
     },

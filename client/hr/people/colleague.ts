@@ -5,11 +5,11 @@ import { actions, card, panel, facts, notes, page } from '../../kit/page'
 import { face } from '../../kit/face'
 import { row, rows, tiles } from '../../kit/records'
 import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
-import { doNav, nav, show } from '../../shell/routing/routing'
+import { nav, show } from '../../shell/routing/routing'
 import { myScope } from '../pieces'
 import { dial, headMark, messageButton, personHead } from './person'
 
-export const BACK_TO_CONTACTS = ['返回通讯录', () => doNav('addr')] as const
+export const BACK_TO_CONTACTS = ['返回通讯录', () => nav('addr')] as const
 
 export function colleaguePage(employee: Employee) {
   const { no, name, dept, pos, tags = [], join } = employee

@@ -6,7 +6,7 @@ import { button, link, note, page, type View, dotted } from '../../kit/page'
 import { tabs } from '../../kit/choices'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet } from '../../shell/requests/rest'
-import { doNav, show } from '../../shell/routing/routing'
+import { show } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
 import { controlDevices } from './devices'
@@ -34,7 +34,6 @@ export function vMeet(wanted?: number | 'bookings') {
     frame: (content, { draw }) =>
       page(
         {
-          back: ['返回工作台', () => doNav('wk')],
           title: '🏛 会议中心',
           sub: '发起会议 · 预约会议室 · 设备临时控制',
         },

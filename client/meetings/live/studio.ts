@@ -6,7 +6,7 @@ import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
 import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/routing/endings'
-import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing/routing'
+import { c, nav, leaving, passOver, show, showBottomBar } from '../../shell/routing/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
@@ -34,7 +34,7 @@ export function vLive() {
   showBottomBar(false)
 }
 
-const closeLive = () => doNav('msg')
+const closeLive = () => nav('msg')
 
 function studio(live: Live) {
   const { on, sec, viewers, share } = live
@@ -81,7 +81,7 @@ async function endLive(live: Live) {
   const stream = live.record()
   LIVE_LOG.unshift(stream)
   if (showsDemo()) void announce(stream)
-  const left = doNav('msg')
+  const left = nav('msg')
   store(LIVE_LOG, '直播已结束，已生成回放记录')
   await left
   report(stream)

@@ -24,7 +24,7 @@ import { begunBy, ifMay, may } from '../../shell/session/user'
 import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { drawPage, nav, redraw, show, to } from '../../shell/routing/routing'
+import { drawPage, redraw, show, to } from '../../shell/routing/routing'
 import { attachedFiles, pinButton } from '../postings'
 import { countAnnouncements, countTodos } from '../notices/badges'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
@@ -44,7 +44,6 @@ export async function vAnnList() {
   )
   drawPage(
     {
-      back: ['返回工作台', () => nav('wk')],
       title: '📢 通知公告',
       sub: `${count} 条 ｜ 我未读 ${unread}`,
     },

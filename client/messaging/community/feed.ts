@@ -13,7 +13,7 @@ import { tag, row, rows } from '../../kit/records'
 import { myName, ifMay, may, whyNot } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, drawPage, nav, newest, show, to } from '../../shell/routing/routing'
+import { chosenHere, drawPage, newest, show, to } from '../../shell/routing/routing'
 import { attachedFiles, pinButton } from '../postings'
 import { avatar } from '../avatar'
 import { SECTIONS } from './sections'
@@ -21,7 +21,6 @@ import { SECTIONS } from './sections'
 /** So many posts are shown at first, and so many more each time that the user asks. */
 const SPAN = 30
 
-const BACK = ['返回工作台', () => nav('wk')] as const
 const TITLE = '💬 员工社区'
 
 /** The filters stay while the page lives. An empty one lets everything through. */
@@ -39,7 +38,7 @@ interface Feed {
 }
 
 export async function vCommunity() {
-  if (!may('chat.view')) return drawPage({ back: BACK, title: TITLE }, locked(whyNot('chat.view')))
+  if (!may('chat.view')) return drawPage({ title: TITLE }, locked(whyNot('chat.view')))
   const view = chosenHere({ most: SPAN })
   const [loaded] = await ready([SECTIONS], load(view))
   draw({ ...loaded, view, boxes: new Map(), drafts: new Map() })
@@ -62,7 +61,6 @@ function draw(feed: Feed) {
   const filter = (chosen: Partial<typeof filters>) => (Object.assign(filters, chosen), reload(feed))
   drawPage(
     {
-      back: BACK,
       title: TITLE,
       sub: `${total} 条动态 · 全员可见`,
       tools: may({ role: 'admin', module: 'chat', edit: true })

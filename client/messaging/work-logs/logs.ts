@@ -11,7 +11,7 @@ import { row, rows } from '../../kit/records'
 import { myName, myUser, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { chosenHere, drawPage, nav, newest, redraw, show } from '../../shell/routing/routing'
+import { chosenHere, drawPage, newest, redraw, show } from '../../shell/routing/routing'
 import { WORK_LOG_FIELDS } from './template'
 import '../collaboration.css'
 
@@ -40,7 +40,6 @@ export async function vWorklog() {
     if (may({ role: 'manager', module: 'chat', edit: true })) tabs.push(['template', '⚙️ 模板设置'])
     drawPage(
       {
-        back: ['返回工作台', () => nav('wk')],
         title: '📝 工作日志',
         sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
       },

@@ -6,7 +6,7 @@ import { button, card, panel, empty, failed, loading, type View } from '../../ki
 import { face } from '../../kit/face'
 import { tag, row } from '../../kit/records'
 import { table } from '../../kit/table'
-import { companyName, ifMay, state } from '../../shell/session/user'
+import { companyName, ifMay } from '../../shell/session/user'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
 import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf } from './departments'
@@ -84,7 +84,6 @@ export const level = (dept: Dept) => `--level: ${deptLevel(dept)}`
 export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
 
 export function vDeptContacts(dept: string) {
-  state.dc = dept
   const people = workingEmployees().filter((employee) => employee.dept === dept)
   drawPage(
     {

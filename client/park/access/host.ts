@@ -6,7 +6,7 @@ import { decision, link, card, empty, type View, dotted } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { doNav, show, redraw } from '../../shell/routing/routing'
+import { nav, show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { state } from '../../shell/session/user'
 
@@ -46,7 +46,7 @@ export function vVisitorApprove() {
   state.tab = 'msg'
   return service({
     head: () => ({
-      back: ['返回消息', () => doNav('msg')],
+      back: ['返回消息', () => nav('msg')],
       title: '🚪 待我确认接待',
       sub: `待确认 ${countWaiting} 条`,
     }),

@@ -2,14 +2,13 @@
 import { html } from 'lit-html'
 import { button, panel, empty, page } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
-import { doNav, passOver, show } from '../../shell/routing/routing'
+import { passOver, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 
 export function vDeviceClaim(code: string) {
   passOver()
   return service({
-    frame: (content) =>
-      page({ back: ['返回工作台', () => doNav('wk')], title: '🔗 绑定设备' }, panel(content)),
+    frame: (content) => page({ title: '🔗 绑定设备' }, panel(content)),
     load: () => apiPost('/home/device/claim', { code }),
     content: ({ name }) =>
       empty(

@@ -22,7 +22,7 @@ import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine, row, rows, tiles } from '../../kit/records'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { doNav, newest, redraw } from '../../shell/routing/routing'
+import { newest, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
@@ -87,7 +87,7 @@ export function vHome(at?: Scope | 'ticket' | 'asset') {
     frame(content, screen) {
       ;({ draw } = screen)
       const sub = '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单'
-      return page({ back: ['返回工作台', () => doNav('wk')], title: '🏢 智能办公设备', sub }, content)
+      return page({ title: '🏢 智能办公设备', sub }, content)
     },
     waiting: '正在读取设备…',
     load: () => together(apiGet(`/home/devices?scope=${chosenScope}`), apiGet('/home/scenes')),

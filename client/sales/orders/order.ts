@@ -27,7 +27,6 @@ import { amountOf, isMade, money, nextOf, orderTag } from './pieces'
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
 export async function openOrder(id: string) {
-  state.order = id
   const [order, expenses, { made, work, listed }] = await ready(
     [],
     rowOf('orders', id),

@@ -8,7 +8,7 @@ import { companyName, myCompany, myUser, BRAND, ROLES, state, type Tab } from '.
 import { MARK } from '../words/industry'
 import { device } from '../storage/device'
 import { openAdmin } from '../routing/pages'
-import { doNav } from '../routing/routing'
+import { doNav, nav } from '../routing/routing'
 import { WITHOUT_TAB } from '../routing/views'
 
 const TABS: readonly (readonly [Tab, string, string])[] = [
@@ -41,7 +41,7 @@ export function buildNav() {
   showMark('#ava', avatar, avatarLetter(user))
   const side = $('#side')!
   render(
-    html`<button class="company" title=${name} @click=${() => doNav('mine')}>
+    html`<button class="company" title=${name} @click=${() => nav('mine')}>
         ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : html`<span class="lead">${[...name][0]}</span>`}
         <span class="label"><b>${name}</b><small>当前企业</small></span>
       </button>

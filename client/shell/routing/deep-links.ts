@@ -1,7 +1,7 @@
 /** Opens the screen that a link names. */
 import { empty, toast } from '../../kit/page'
 import { GO, LINKED_SCREENS } from './linked'
-import { doNav, drawPage, embed, isBlank, nav, show } from './routing'
+import { drawPage, embed, isBlank, nav, show } from './routing'
 import { VIEWS } from './views'
 
 type Open = (name: 'vAccount') => Promise<void>
@@ -11,7 +11,7 @@ export async function openLink(go: string, fn: string, embedded: boolean) {
   await openTarget(go, fn, embedded ? embed : show)
   if (!isBlank()) return
   if (embedded) drawPage({ title: '没有可显示的页面' }, empty('请从工作台进入该应用'))
-  else await doNav('wk')
+  else await nav('wk')
 }
 
 async function openTarget(go: string, fn: string, open: Open) {

@@ -414,12 +414,10 @@ test.each([
   ['admin', 'newchat', 'vNewChat', 'wk'],
   ['admin', 'todo', 'vTodo', 'wk'],
   ['admin', 'quote', 'vQuote', 'wk'],
-  // The record's number is emptied by navigating.
   ['admin', 'order', 'vDashboard', 'wk'],
   ['admin', 'nonsense', 'vDashboard', 'wk'],
 ] as const)('%s: the key %s opens %s', async (role, key, screen, tab) => {
   state.role = role
-  state.order = 'SO-1'
   await nav(key)
   expect([shown(), state.tab]).toEqual([screen, tab])
 })

@@ -320,7 +320,6 @@ export function showBottomBar(shown: boolean) {
 export function nav(key: string) {
   if (key === 'wk' || key === 'msg' || key === 'addr' || key === 'mine') return doNav(key)
   state.v = key
-  state.order = ''
   $('#ptitle')!.textContent = ''
   state.tab = 'wk'
   showBottomBar(true)

@@ -84,15 +84,11 @@ export interface State {
   /** The company is a service provider. */
   isAgent?: boolean
   /** The records that the views of the same names show. */
-  order: string
   emp?: string
   chat?: string
-  bd?: { dept: string; item: string }
-  po?: string
-  dc?: string
 }
 
-export const state: State = { v: 'dashboard', tab: 'wk', user: '', role: 'admin', order: '' }
+export const state: State = { v: 'dashboard', tab: 'wk', user: '', role: 'admin' }
 
 export const ROLES: Record<Role, { name: string; short: string; views: [string, ...string[]] }> = {
   admin: {

@@ -6,7 +6,7 @@ import { fmt, kpis, tag, row, rows } from '../../kit/records'
 import { callout, card, locked, type View } from '../../kit/page'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
-import { doNav, drawPage, to } from '../../shell/routing/routing'
+import { drawPage, to } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { shortcuts } from '../shortcuts'
@@ -14,7 +14,6 @@ import { activity, business, production, risks, security, stockHealth } from './
 
 export function vExecDash(): void | Promise<void> {
   const head = {
-    back: ['返回工作台', () => doNav('wk')],
     title: '📊 管理层驾驶舱',
     sub: `全局经营 · 生产 · 库存 · 数据安全 ｜ ${today()}`,
   } as const

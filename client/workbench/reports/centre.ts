@@ -10,7 +10,7 @@ import { syncEmployees } from '../../org/people/employees'
 import { ready } from '../../shell/requests/service'
 import { csvDownload, printReport } from '../../shell/session/reports'
 import { apiGet, settled } from '../../shell/requests/rest'
-import { doNav, drawPage, to } from '../../shell/routing/routing'
+import { drawPage, to } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { isDemoCompany } from '../../shell/storage/lists'
 
@@ -22,7 +22,6 @@ export async function vReports() {
   )
   drawPage(
     {
-      back: ['返回工作台', () => doNav('wk')],
       title: '📤 报表中心',
       sub: `${kinds.length} 类报表 · 支持导出 Excel / 打印`,
     },

@@ -9,7 +9,7 @@ import { tag, row, rows } from '../../kit/records'
 import { service } from '../../shell/requests/service'
 import { paintCount } from '../../shell/frame/frame'
 import { apiGet, settled } from '../../shell/requests/rest'
-import { chosenHere, doNav, leaving, show, redraw } from '../../shell/routing/routing'
+import { chosenHere, leaving, show, redraw, nav } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -39,7 +39,7 @@ export function vTodo() {
     frame: (content, { draw }) =>
       page(
         {
-          back: ['返回工作台', () => doNav('wk')],
+          back: ['返回工作台', () => nav('wk')],
           title: '📋 待办中心',
           sub,
           tools: html`<button class="start-approval" aria-label="发起审批" @click=${() => show('vNewDoc')}>

@@ -15,7 +15,7 @@ import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine, row, rows } from '../../../kit/records'
 import { ready } from '../../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
-import { doNav, drawPage, leaving, newest, show, to } from '../../../shell/routing/routing'
+import { drawPage, leaving, newest, show, to } from '../../../shell/routing/routing'
 import { state } from '../../../shell/session/user'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
@@ -100,7 +100,7 @@ export async function vApprovalCenter(scope?: Scope) {
     )
     const types = [...new Set([...centre.types, view.type])].filter(Boolean)
     drawPage(
-      { back: ['返回工作台', () => doNav('wk')], title: '审批', sub: `共 ${found.count} 张` },
+      { title: '审批', sub: `共 ${found.count} 张` },
       html`<div class="appr-scopes">
         ${tabs(
           scopes.map(([key, name]) => [key, html`<b class="num">${centre.counts[key]}</b>${name}`] as const),

@@ -8,7 +8,7 @@ import { myName, ifMay, state } from '../../../shell/session/user'
 import { buildNav } from '../../../shell/frame/frame'
 import { loaded, ready, saved } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { doNav, drawPage, redraw, show, to } from '../../../shell/routing/routing'
+import { nav, drawPage, redraw, show, to } from '../../../shell/routing/routing'
 import { leftOut, sendBatch } from './batch'
 import { dayOf, reachHere, statusColour, statusTag, valuesText } from './items'
 
@@ -75,7 +75,7 @@ export async function vApprovalChat() {
   function draw() {
     drawPage(
       {
-        back: ['返回消息', () => doNav('msg')],
+        back: ['返回消息', () => nav('msg')],
         title: '📋 审批通知',
         sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
       },

@@ -7,7 +7,7 @@ import { ask } from '../../../kit/dialogs'
 import { row, rows } from '../../../kit/records'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { doNav, drawPage, here, redraw, show, to } from '../../../shell/routing/routing'
+import { drawPage, here, redraw, show, to } from '../../../shell/routing/routing'
 import { dayOf, loadItems, moreButton, noInvoiceTag, reachHere, statusTag } from './items'
 import './centre.css'
 
@@ -16,7 +16,6 @@ export async function vMyDocs() {
   const [found] = await ready([], loadItems({ scope: 'submit' }, shown))
   drawPage(
     {
-      back: ['返回工作台', () => doNav('wk')],
       title: '📄 我的申请',
       sub: `${found.count} 张单据 · 我发起的`,
     },

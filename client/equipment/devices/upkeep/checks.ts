@@ -23,7 +23,7 @@ import { windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
-import { backTo, doNav, drawPage, show, to } from '../../../shell/routing/routing'
+import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
@@ -92,8 +92,7 @@ export async function vDevices() {
 /** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
 async function ownRepairs() {
   const [repairs] = await ready([DEVICES, LINES], loadRepairs())
-  const back = ['返回工作台', () => doNav('wk')] as const
-  drawPage({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs))
+  drawPage({ title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs))
 }
 
 function deviceTable(repairs: readonly Repair[]) {

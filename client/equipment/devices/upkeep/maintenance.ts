@@ -14,7 +14,7 @@ import { windowOf } from '../../../shell/requests/mirrors'
 import { reach } from '../../../shell/requests/reach'
 import { ready, together } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { doNav, drawPage, to } from '../../../shell/routing/routing'
+import { drawPage, to } from '../../../shell/routing/routing'
 import { act } from '../../pieces'
 import { toLedger, wrapped } from '../pieces'
 import { planColour, planTag } from '../tags'
@@ -32,7 +32,7 @@ export async function vMaintPlans() {
   const named = overdue.map((plan) => `${deviceName(plan)}（${plan.type}）`).join('、')
   drawPage(
     {
-      back: seesLedger ? toLedger() : ['返回工作台', () => doNav('wk')],
+      back: seesLedger ? toLedger() : undefined,
       title: '🗓 设备保养计划',
       sub: '周期保养 · 到期提醒',
     },

@@ -20,7 +20,6 @@ import { fmt, toned, row, rows } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
 import { table } from '../../../kit/table'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { doNav } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { note, stack } from '../pieces'
 
@@ -60,7 +59,7 @@ export function vPlate() {
     frame(history, { redraw, reload }) {
       draw = redraw
       return page(
-        { back: ['返回工作台', () => doNav('wk')], title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
+        { title: '🧩 合版拼版', sub: '多订单拼大版，省纸省版费' },
         card('大版规格', sheetFields()),
         card('订单明细（成品尺寸 mm）', orderFields()),
         actionBar(

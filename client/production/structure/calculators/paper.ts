@@ -9,7 +9,7 @@ import { field, form } from '../../../kit/form'
 import { leading } from '../../../shell/words/hints'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { doNav, drawPage, show } from '../../../shell/routing/routing'
+import { drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { lowCodes, WSTOCK, usableStock } from '../../../warehouse/stock/records'
@@ -55,7 +55,6 @@ export async function vPaperCalc() {
   const draw = (): void =>
     drawPage(
       {
-        back: ['返回工作台', () => doNav('wk')],
         title: '📐 纸张核算',
         sub: '克重换算 · 用纸量 · 成本估算',
       },

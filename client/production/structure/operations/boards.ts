@@ -24,7 +24,7 @@ import { made, worded } from '../../../shell/words/industry-words'
 import { bringIntoSight } from '../../../shell/routing/in-sight'
 import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { doNav, show, redraw } from '../../../shell/routing/routing'
+import { show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { hoursField } from '../../floor/pieces'
 import { waitingKey } from '../../floor/record-keys'
@@ -91,7 +91,7 @@ function openBoard(kind: Kind) {
   const { title, sub } = kind
   const [op, word] = [asStored(kind.op), worded(kind.op)]
   return service({
-    head: { back: ['返回工作台', () => doNav('wk')], title, sub },
+    head: { title, sub },
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
     content: ({ today, orders, recent }) => [
       figures(today),

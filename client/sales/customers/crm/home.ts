@@ -8,7 +8,7 @@ import { search, tabs } from '../../../kit/choices'
 import { fmt, kpi, kpis, tag, tinted, row, rows } from '../../../kit/records'
 import { ifMay, may } from '../../../shell/session/user'
 import { apiGet } from '../../../shell/requests/rest'
-import { chosenHere, nav, redraw } from '../../../shell/routing/routing'
+import { chosenHere, redraw } from '../../../shell/routing/routing'
 import { service, together } from '../../../shell/requests/service'
 import { creditTab } from './credit'
 import { editCustomer } from './customer-sheet'
@@ -67,7 +67,6 @@ export function vCRM(wanted?: Tab) {
     frame: (content, { draw }) =>
       page(
         {
-          back: ['返回工作台', () => nav('wk')],
           title: '👥 客户管理',
           sub: '线索 · 客户 · 商机 · 跟进 · 漏斗',
         },

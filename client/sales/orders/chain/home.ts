@@ -4,7 +4,7 @@ import { notes, page, type View } from '../../../kit/page'
 import { may } from '../../../shell/session/user'
 import { reach } from '../../../shell/requests/reach'
 import { apiGet } from '../../../shell/requests/rest'
-import { nav, show } from '../../../shell/routing/routing'
+import { show } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { orderTab } from './orders'
 import { overviewTab } from './overview'
@@ -31,7 +31,6 @@ export function vChain(wanted = openTab): Promise<void> {
   const frame = (content: View) =>
     page(
       {
-        back: ['返回工作台', () => nav('wk')],
         title: '🔗 业务全链路',
         sub: '销售订单 · 生产工单 · 排产 · 总览',
       },
