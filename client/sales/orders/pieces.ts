@@ -90,7 +90,7 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true, nex
       ['说明', ({ note }) => note],
       ...(may(RECEIVING) ? [['操作', (payment: Paid) => waysBack(payment, next), 'acts'] as const] : []),
     ],
-    { none: '暂无回款' },
+    { key: ({ no }) => no, none: '暂无回款' },
   )
 }
 

@@ -23,7 +23,7 @@ import {
 import { dayInBooks } from '../../../finance/ledger/balances'
 import { balancesByParty } from '../../../finance/ledger/parties'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
-import { notifyThoseWho } from '../../../messaging/notices'
+import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
@@ -149,6 +149,7 @@ export async function refundPayment(
   if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
   const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
+  await settleNoticesOf(change, '应收', no)
   await PAYMENTS.put(change, {
     no: refund,
     party,
@@ -274,10 +275,10 @@ export async function useRest(
       other: '抵其他货款',
       again: true,
     }))
-  if (goesBack) {
-    for (const payment of own) await PAYMENTS.put(change, { ...payment, goesBack })
-    const text = `${customer_name} ${order_no} 已结单，请退 ${amount}`
-    await notifyThoseWho(change, BOOKKEEPING, '💸 预收款待退', text, '应收', order_no)
+  for (const payment of goesBack ? own : []) {
+    await PAYMENTS.put(change, { ...payment, goesBack: true })
+    const text = `${customer_name} ${order_no} 已结单，请退 ${yuan(payment.advance)}`
+    await notifyThoseWho(change, BOOKKEEPING, '💸 预收款待退', text, '应收', payment.no)
   }
   await useAdvances(change, party, dayOf(change))
 }
@@ -286,6 +287,7 @@ export async function useRest(
 export async function keepPayment(change: Acting, no: string) {
   const { goesBack: _, ...payment } = await paymentOf(change, no)
   await PAYMENTS.put(change, payment)
+  await settleNoticesOf(change, '应收', no)
   await useAdvances(change, payment.party)
   await audit(change, '预收款留用', `${no} ${payment.cus} ${yuan(payment.advance)}`)
 }
