@@ -2,11 +2,11 @@
 
 /** What an order still wants of some goods. */
 export interface WantedGoods {
-  /** The number of the work order, the sales order, or the purchase order whose goods go back. */
+  /** The number of the work order, the sales order, the shipment whose goods were repaired, or the purchase order whose goods go back. */
   no: string
   /** The product that is made, or who gets the goods. */
   whose: string
-  way: '领料' | '发货' | '退货'
+  way: '领料' | '发货' | '退货' | '返修'
   /** Nothing where no bill of materials tells, as for a repair. */
   qty?: number
   unit: string

@@ -22,12 +22,13 @@ export async function askForOrder(sku: string, handed: number, text = '') {
   const data = await found(apiGet(`/wms/wanted?${new URLSearchParams({ sku, text })}`))
   if (!data?.length) return data && ''
   const meant = data.filter(({ named }) => named)
-  if (meant.length === 1 && meant[0]!.way !== '发货') return meant[0]!.no
+  if (meant.length === 1 && !['发货', '返修'].includes(meant[0]!.way)) return meant[0]!.no
   const isLikely = ({ named, qty }: WantedGoods) => Number(named || qty === handed)
   const orders = data.toSorted((a, b) => isLikely(b) - isLikely(a)).slice(0, SHOWN)
   return askWhich('这批货是给哪张单的？', [
     ...orders.map(({ no, whose, way, qty, unit }) => {
       if (way === '退货') return [no, `退回 ${whose}（采购单 ${no}）`] as const
+      if (way === '返修') return [no, `修好送回 ${whose}（退回 ${fmt(qty!)} ${unit}），不另收款`] as const
       const missing = qty === undefined ? '' : `，还差 ${fmt(qty)} ${unit}`
       return [no, `${way === '领料' ? '工单' : '发给客户，订单'} ${no} ${whose}${missing}`] as const
     }),

@@ -64,6 +64,8 @@ declare module '../../base/hears' {
 
 const edit = { module: 'mes', edit: true } as const
 
+const SECONDS = '降价出售的次品，请在「原料档案」另建一个物料，再用「入库单」入库'
+
 export const steps: Endpoints<StepsApi> = {
   'GET /prod/wo/draft': {
     right: DISPATCHING,
@@ -187,7 +189,7 @@ export const steps: Endpoints<StepsApi> = {
       if (qty <= 0) refuse('请输入入库数量')
       if (isOpen && exceeds(qty, ready))
         refuse(`该工单报工完成、还没入库的只有 ${figureText(ready)} ${unit}\n多出的请先报工`)
-      if (quality === '不合格') refuse('质检不合格，不能入库\n请走返工或报废流程')
+      if (quality === '不合格') refuse(`质检不合格，不能入库\n请走返工或报废流程\n${SECONDS}`)
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 

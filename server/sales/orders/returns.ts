@@ -10,6 +10,7 @@ import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { wholePieces } from '../../../api/warehouse/units'
+import type { WantedGoods } from '../../../api/warehouse/wanted'
 import type { Hears } from '../../base/hears'
 import { Names } from '../../base/database'
 import { refuse } from '../../base/endpoints'
@@ -23,6 +24,7 @@ import { bookStock } from '../../warehouse/stock/stock'
 import { inStockUnitIfKnown } from '../../warehouse/stock/units'
 import { papersOf } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo } from '../../warehouse/documents/undoing'
+import type { Handed } from '../../warehouse/documents/wanted'
 import { type Bill, receivableRows } from './receivables/bill-rows'
 import { changeBill, postSaleChange, raiseReceivable } from './receivables/bills'
 import { changeEarned, storeOrder } from './chain/store'
@@ -34,7 +36,7 @@ import { chainOrderOf, SHIPMENTS } from './records'
 const since = () => dayText(-180)
 
 const sent = SHIPMENTS.derived(({ no, order, cus, sku, qtyN = 0, back = 0, unit, at }) => {
-  return { no, order, cus, sku, kept: round(qtyN - back, 6), unit, at }
+  return { no, order, cus, sku, kept: round(qtyN - back, 6), isBack: back > 0, unit, at }
 })
 
 /** What the customer has sent back of an order and pays for all the same: no bill was lowered for it, and it wasn't replaced. */
@@ -86,12 +88,9 @@ export const soldGoods: Hears['handedOut'] = {
       const all = round(back + returned, 6)
       const before = back ? `，已退回 ${back} ${sentIn}` : ''
       if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
-      const after = await orderGotBack(change, shipment, returned)
-      await SHIPMENTS.put(change, { ...after, back: all })
-      const billed = round(billedBack({ ...after, back: all }) - billedBack(shipment), 6)
+      const { billed } = await countBack(change, shipment, returned)
       isBilled = billed > 0
       cost = await takeBackCost(change, shipment, { qty, billed })
-      await noteReturned(change, shipment, billed)
     }
     const source = order || no
     const goods = toldOf(shipment, name, { qty, unit })
@@ -115,6 +114,60 @@ export const soldGoods: Hears['handedOut'] = {
     await raiseInspection(change, { ...inspected, store: wh })
     return lines[0]!.row
   },
+}
+
+/** What came back and may have been repaired since, for its customers, who owe for it what they did before. */
+export async function repairedGoods(reading: InCompany, sku: string, numbers: readonly string[]) {
+  const found: WantedGoods[] = []
+  for (const { no } of (await sent(reading)).filter((each) => each.sku === sku && each.isBack)) {
+    const shipment = (await SHIPMENTS.get(reading, no))!
+    const { cus: whose, party, order: id, unit = '', served, qtyN = 0 } = shipment
+    const line = served && (await chainOrderOf(reading, { id, party }))?.items[served.line]
+    // Nobody awaits what was replaced, or is sent with the rest of the order.
+    const awaited = line ? ((line.returned_qty ?? 0) * qtyN) / served.qty : Infinity
+    const qty = round(Math.min(billedBack(shipment), awaited), 6)
+    const named = numbers.includes(no) || numbers.includes(id) || undefined
+    if (qty > 0) found.push({ no, whose, way: '返修', qty, unit, named })
+  }
+  return found
+}
+
+/** They go back to the customer of that shipment. */
+export async function sendRepaired(change: Acting, before: Shipment, { row, qty, by }: Handed) {
+  const returned = await asSent(change, before, { qty, unit: row.unit })
+  const most = billedBack(before)
+  if (!returned || exceeds(returned, most))
+    refuse(`${before.cus} 退回的只有 ${most} ${before.unit}，送回的不能更多`)
+  const { lines } = await bookStock(change, [{ sku: row.sku, wh: row.wh, qty: -qty }], {
+    as: 'sale',
+    by,
+    rel: `返修送回 ${before.order || before.no} · ${before.cus}`,
+    shipment: batchedFor(before),
+  })
+  const { shipment } = await countBack(change, before, -returned)
+  const goods = toldOf(before, row.name, { qty, unit: row.unit })
+  await tellKept(change, shipment, '📦 返修的货已送回客户', goods)
+  return lines[0]!.row
+}
+
+/** So many more of a shipment's goods are back, or, below 0, with their customer again. Answers how many of them had been billed. */
+async function countBack(change: InCompany, before: Shipment, returned: number) {
+  const back = rest(before.back ?? 0, -returned) || undefined
+  const after = await orderGotBack(change, returned < 0 ? { ...before, back } : before, returned)
+  const shipment = await SHIPMENTS.put(change, { ...after, back })
+  const billed = round(billedBack(shipment) - billedBack(before), 6)
+  await noteReturned(change, shipment, billed)
+  return { shipment, billed }
+}
+
+/** The customer has these goods after all, and may owe for them again. */
+async function tellKept(change: Acting, shipment: Shipment, title: string, goods: string) {
+  const again = await billAgain(change, shipment)
+  await settleNoticesOf(change, '应收', shipment.order, goods)
+  await settleNoticesOf(change, '订单', shipment.order, goods)
+  const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
+  await notifyThoseWho(change, BOOKKEEPING, title, `${goods}，${bill}`, '应收', shipment.order)
+  await notifyThoseWho(change, SELLING, title, goods, '订单', shipment.order)
 }
 
 /** By what the batches know for whom their goods have left: a paper for several shipments names the order. */
@@ -200,22 +253,12 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   const [{ mat, sku, qty, left, unit }] = papers
   const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
   await dropInspection(change, { source_type: 'return', source_no: before.order || no, sku, qty, left })
-  const returned = await asSent(change, before, { qty, unit })
-  const { order, back = 0 } = before
-  const now = { ...before, back: rest(back, returned) || undefined }
-  const shipment = await SHIPMENTS.put(change, await orderGotBack(change, now, -returned))
+  const { shipment } = await countBack(change, before, -(await asSent(change, before, { qty, unit })))
   // By now the order knows that it has them, so they aren't missed in the store.
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
-  const billed = round(billedBack(before) - billedBack(shipment), 6)
-  await noteReturned(change, shipment, -billed)
-  const again = await billAgain(change, shipment)
   const goods = toldOf(before, mat, { qty, unit })
-  await settleNoticesOf(change, '应收', order, goods)
-  await settleNoticesOf(change, '订单', order, goods)
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
-  const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
-  await notifyThoseWho(change, BOOKKEEPING, title, `${goods}，${bill}`, '应收', order)
-  await notifyThoseWho(change, SELLING, title, goods, '订单', order)
+  await tellKept(change, shipment, title, goods)
 })
 
 /** How much of what came back of a shipment had been billed by then. */

@@ -10,7 +10,6 @@ import { type DeskApi, NewShipment, type Shipment, type Unbilled } from '../../.
 import { unsentOf } from '../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
-import type { WantedGoods } from '../../../api/warehouse/wanted'
 import type { Hears } from '../../base/hears'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
@@ -26,10 +25,11 @@ import { stockAt } from '../../warehouse/stock/rows'
 import { warehouseOf } from '../../warehouse/masters/warehouses'
 import { overCredit } from './receivables/credit'
 import { linesServed, orderShipped } from './dispatch'
-import { goodsOf } from './chain/store'
+import { goodsOf, toReplace } from './chain/store'
 import { madeFor } from './chain/made-for'
 import { addShipment, asMade, dropShipments } from './chain/goods'
 import { ORDERS } from './orders'
+import { repairedGoods, sendRepaired } from './returns'
 import { shipmentsWith } from './traced'
 import { CHAIN_ORDERS, chainOrderOf, citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
@@ -75,7 +75,11 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const product_code = served === undefined ? undefined : chained!.items[served]!.product_code
       const whose = await madeFor(change, sku, { party, product_code })
       const print = whose && `「${name}」原是为 ${whose} 做的，可能有该客户的标识，请先核对`
-      const doubts = [stoppedNote(customer), overLimit, print].filter(Boolean).join('\n')
+      const back = served !== undefined && toReplace(chained!)[served]
+      const again =
+        back &&
+        `该订单退回的 ${back} 还没有了结：修好送回的，请在「出入库管理」登记出库；补发的，请先在订单里点「补发」。其余才在这里发货`
+      const doubts = [stoppedNote(customer), overLimit, print, again].filter(Boolean).join('\n')
       if (doubts && !confirmed)
         return { question: `${doubts}\n\n是否继续${overLimit ? '（记为超额发货）' : ''}？` }
 
@@ -212,7 +216,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
 
 export const wantedByCustomers: Hears['wanted'] = {
   async wanting(reading, goods, numbers) {
-    const found: WantedGoods[] = []
+    const found = await repairedGoods(reading, goods.sku, numbers)
     for (const order of await CHAIN_ORDERS.open(reading)) {
       const wanted = linesServed(order, goods).map((item) => {
         return goodsOf(order, item, unsentOf(order.items[item]!))
@@ -228,7 +232,10 @@ export const wantedByCustomers: Hears['wanted'] = {
     return found
   },
 
-  async handOut(change, no, { row, qty, by }) {
+  async handOut(change, no, handed) {
+    const { row, qty, by } = handed
+    const sent = await SHIPMENTS.get(change, no)
+    if (sent?.sku === row.sku) return sendRepaired(change, sent, handed)
     const order = await ORDERS.get(change, no)
     if (!order || !(await chainOrderOf(change, order))) return undefined
     const { sku, name, unit, wh: whId, loc } = row
