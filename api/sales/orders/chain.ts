@@ -241,13 +241,10 @@ export interface ChainOrdersApi {
   /** What came back is to be made, or taken from the stock, and sent once more. Nobody is billed for that. */
   'POST /so/replace': { body: Static<typeof ByOrder>; data: null }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  /**
-   * `again` is how much of its goods others have got meanwhile, so that it is to be made once more, and `paper` the stock's
-   * document of what has left.
-   */
+  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
   'POST /so/deliver': {
     body: Static<typeof Delivery>
-    data: { amount: number; again?: Amount[]; paper?: string } & Partial<Question>
+    data: { amount: number; again?: Amount[] } & Partial<Question>
   }
 }
 

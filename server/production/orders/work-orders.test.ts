@@ -74,7 +74,9 @@ test('two workers report and both submit the receipt: the goods arrive once', as
     [undefined, undefined],
     [0, 0],
   ])
-  expect((await receive(no, 5000, { quality: '不合格' })).msg).toMatch(/^质检不合格，不能入库\n请走返工或报废流程\n.*次品/)
+  expect((await receive(no, 5000, { quality: '不合格' })).msg).toMatch(
+    /^质检不合格，不能入库\n请走返工或报废流程\n.*次品/,
+  )
   expect((await receive(no, 5000, { wh: 'WH-01' })).ok).toBe(false)
   expect(messages(await Promise.all([receive(no, 5000), receive(no, 5000, {}, app.manager)]))).toEqual([
     '该工单已入库，不能重复入库',
