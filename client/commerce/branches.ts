@@ -16,7 +16,14 @@ import { apiGet, apiPost } from '../shell/requests/rest'
 import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { saved, service, together } from '../shell/requests/service'
-import { askWhatCameBack, deleteAfter, placeMark, saveAndShow, statusButtons, statusTag } from './pieces'
+import {
+  askWhatCameBack,
+  deleteAfter,
+  placeMark,
+  saveAndShow,
+  statusButtons,
+  statusTag,
+} from './merchant-orders'
 
 const TABS = [
   ['orders', '接单'],

@@ -12,7 +12,7 @@ import { reach } from '../shell/requests/reach'
 import { redraw } from '../shell/routing/routing'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { service, together } from '../shell/requests/service'
-import { askNumber, deleteAfter, handOut, saveAndShow, statusTag } from './pieces'
+import { askNumber, deleteAfter, handOut, saveAndShow, statusTag } from './merchant-orders'
 
 const COLOURS: Record<InquiryStatus, Colour> = { 待报价: 'amber', 已报价: 'blue', 已下单: 'blue' }
 const COUNTED = [

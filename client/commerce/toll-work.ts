@@ -15,7 +15,7 @@ import { reach } from '../shell/requests/reach'
 import { loaded, saved, service, together } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { here, redraw } from '../shell/routing/routing'
-import { askDay, askNumber, deleteAfter, saveAndShow, statusTag } from './pieces'
+import { askDay, askNumber, deleteAfter, saveAndShow, statusTag } from './merchant-orders'
 
 const COLOURS: Record<TollStatus, Colour> = {
   待加工: 'amber',

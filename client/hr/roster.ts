@@ -18,7 +18,7 @@ import { ready, saved } from '../shell/requests/service'
 import { apiGet, apiPost } from '../shell/requests/rest'
 import { backTo, drawPage, redraw, to } from '../shell/routing/routing'
 import { onReload } from '../shell/storage/lists'
-import { distinct, figure } from './pieces'
+import { distinct, figure } from './employees-in-sight'
 import { shiftColour } from './todays-shift'
 
 const TEAMS = () => (INDUSTRY === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间'])

@@ -14,7 +14,7 @@ import { apiGet } from '../shell/requests/rest'
 import { c, here, show } from '../shell/routing/routing'
 import { state } from '../shell/session/user'
 import { isDemoCompany } from '../shell/storage/lists'
-import { demoMark } from './parts'
+import { demoMark } from './park-screens'
 
 /** Each is missing until its own reply has come. */
 interface Figures {

@@ -10,7 +10,7 @@ import { row, rows } from '../../kit/records'
 import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { saved, together } from '../../shell/requests/service'
-import { askDay, askNumber, deleteAfter, placeMark } from '../pieces'
+import { askDay, askNumber, deleteAfter, placeMark } from '../merchant-orders'
 import { type Around, type Body, office } from './office'
 import { redraw } from '../../shell/routing/routing'
 

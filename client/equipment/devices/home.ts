@@ -22,7 +22,7 @@ import { simulated } from '../../shell/session/simulated'
 import { onReload } from '../../shell/storage/lists'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf } from './figures'
-import { wayToRepair } from './pieces'
+import { wayToRepair } from './device-notes'
 import { deviceTag, utilisation } from './tags'
 import {
   brandAndModel,

@@ -10,7 +10,7 @@ import { simulated } from '../../shell/session/simulated'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { meanUtilisation, powerOf } from './figures'
-import { noDevices, toHome } from './pieces'
+import { noDevices, toHome } from './device-notes'
 import { categories, categoryName, DEVICES, loadOpenRepairs } from './records'
 
 export async function vEquipBoard() {

@@ -17,7 +17,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { act } from '../pieces'
-import { MANAGING, TO_TASKS, whereText } from './pieces'
+import { MANAGING, TO_TASKS, whereText } from './patrol-places'
 
 const ordersReach = reach()
 const toTasks = () => button('日常巡检', to('vInspect'), 'small main')

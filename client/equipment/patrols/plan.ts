@@ -16,7 +16,7 @@ import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
-import { MANAGING, TO_TASKS } from './pieces'
+import { MANAGING, TO_TASKS } from './patrol-places'
 
 const PATROL_POINTS = mirror('patrolPoints')
 const PATROL_FORMS = mirror('patrolForms')

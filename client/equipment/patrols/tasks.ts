@@ -16,7 +16,7 @@ import { myUser, may, state } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, screenNow, show, to } from '../../shell/routing/routing'
-import { MANAGING, TO_TASKS, whereText } from './pieces'
+import { MANAGING, TO_TASKS, whereText } from './patrol-places'
 
 export async function vInspect() {
   const isWorker = state.role === 'staff'

@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { chosenHere, nav, passOver, to, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { claimRows, countOf } from './claims'
-import { isOver, monthChart, PAGE, placeName, statusTag, toHub, usageColour } from './pieces'
+import { isOver, monthChart, PAGE, placeName, statusTag, toHub, usageColour } from './budget-lines'
 
 /** Of this year, or of one that is over. */
 export function vBudgetDetail(dept: string, item: string, pastYear?: number) {

@@ -12,7 +12,7 @@ import { field, form } from '../../kit/form'
 import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { amountField, cancel, choiceField, loadChoices, type Reload } from './pieces'
+import { amountField, cancel, choiceField, loadChoices, type Reload } from './budget-lines'
 import { redraw } from '../../shell/routing/routing'
 
 export async function newBudget(book: BudgetBook, added: Reload) {

@@ -25,7 +25,15 @@ import { myUser, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { show, redraw } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import { amountField, cancel, choiceField, loadChoices, type Reload, statusColour, statusTag } from './pieces'
+import {
+  amountField,
+  cancel,
+  choiceField,
+  loadChoices,
+  type Reload,
+  statusColour,
+  statusTag,
+} from './budget-lines'
 import { openQuickClaim } from './quick-claim'
 
 interface Paging {

@@ -26,7 +26,7 @@ import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import { changeOf, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
+import { changeOf, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './budget-lines'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', ...CLAIM_STATES] as const

@@ -13,7 +13,7 @@ import { apiGet } from '../../shell/requests/rest'
 import { chosenHere, leaving, show, to, redraw } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
-import { PAGE, type Reload, toHub } from './pieces'
+import { PAGE, type Reload, toHub } from './budget-lines'
 
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
 const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const

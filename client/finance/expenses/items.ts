@@ -12,7 +12,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved, service } from '../../shell/requests/service'
-import { cancel, toHub } from './pieces'
+import { cancel, toHub } from './budget-lines'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',

@@ -18,7 +18,7 @@ import { kpi, kpis, progress, tag, toned, row, rows } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
 import { show } from '../../shell/routing/routing'
 import { carryDialog, undoCarry } from './budget-forms'
-import { monthChart, placeName, restOf, usageRow } from './pieces'
+import { monthChart, placeName, restOf, usageRow } from './budget-lines'
 import { openQuickClaim } from './quick-claim'
 
 /** Month 0 is the December before, and 13 the January after. */

@@ -24,7 +24,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountField, choiceField, loadChoices } from './pieces'
+import { amountField, choiceField, loadChoices } from './budget-lines'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
 

@@ -25,7 +25,7 @@ import {
   statusColour,
   statusTag,
   toHub,
-} from './pieces'
+} from './budget-lines'
 
 const TABS = [...CLAIM_STATES, '全部'] as const
 let openTab: Status | '全部' = '待审批'

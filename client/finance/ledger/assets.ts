@@ -17,7 +17,7 @@ import { redraw } from '../../shell/routing/routing'
 import { loaded, saved, service, together } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { depreciate } from './depreciation'
-import { backToHub, bookPeriod, headLine } from './pieces'
+import { backToHub, bookPeriod, headLine } from './book-period'
 
 export function vFinAssets() {
   state.tab = 'mine'

@@ -2,7 +2,7 @@
 import { ask } from '../../kit/dialogs'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { bookPeriod, refusedIfIdle } from './pieces'
+import { bookPeriod, refusedIfIdle } from './book-period'
 
 export async function depreciate(reload: () => unknown, period = bookPeriod()) {
   if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return

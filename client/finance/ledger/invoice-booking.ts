@@ -15,7 +15,7 @@ import { tag } from '../../kit/records'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, newest, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { refusedIfIdle } from './pieces'
+import { refusedIfIdle } from './book-period'
 
 type ToBook = DataOf<'GET /fin/invoice/to-book'>
 

@@ -15,7 +15,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { newest, redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { bookInvoices } from './invoice-booking'
-import { backToHub, headLine } from './pieces'
+import { backToHub, headLine } from './book-period'
 
 const invoicesReach = reach()
 /** The month whose invoices are shown; all without one. */

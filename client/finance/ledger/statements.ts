@@ -11,7 +11,7 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { amountText, headLine, signedAmount } from './pieces'
+import { amountText, headLine, signedAmount } from './book-period'
 
 type Reload = () => unknown
 

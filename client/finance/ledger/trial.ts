@@ -9,7 +9,7 @@ import { type Column, table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { newest } from '../../shell/routing/routing'
-import { amountText, headLine, signedAmount } from './pieces'
+import { amountText, headLine, signedAmount } from './book-period'
 
 type Moved = Record<'open' | 'debit' | 'credit', number>
 

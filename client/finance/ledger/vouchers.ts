@@ -14,7 +14,7 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { amountText } from './pieces'
+import { amountText } from './book-period'
 
 type Line = { code?: SubjectCode; debit?: number; credit?: number }
 

@@ -17,7 +17,15 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, show, to } from '../../shell/routing/routing'
 import { TEMPLATES } from '../../approval/forms/records'
-import { backToHr, mayCorrect, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
+import {
+  backToHr,
+  mayCorrect,
+  outcome,
+  stateTag,
+  verdictButtons,
+  waitingAmong,
+  waitingTag,
+} from '../employees-in-sight'
 
 const LEAVE_QUOTAS = mirror('leaveQuota')
 const leavesReach = reach()

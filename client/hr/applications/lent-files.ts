@@ -11,7 +11,7 @@ import { mirror } from '../../shell/requests/mirrors'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw } from '../../shell/routing/routing'
-import { backToHr, employeeField, waitingTag } from '../pieces'
+import { backToHr, employeeField, waitingTag } from '../employees-in-sight'
 
 const ARCHIVES = mirror('archives')
 

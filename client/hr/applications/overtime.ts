@@ -15,7 +15,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, redraw } from '../../shell/routing/routing'
-import { backToHr, figure, mayCorrect, outcome, stateTag, verdictButtons } from '../pieces'
+import { backToHr, figure, mayCorrect, outcome, stateTag, verdictButtons } from '../employees-in-sight'
 
 const overtimeReach = reach()
 

@@ -22,7 +22,7 @@ import {
   verdictButtons,
   waitingAmong,
   waitingTag,
-} from '../pieces'
+} from '../employees-in-sight'
 
 const transfersReach = reach()
 

@@ -15,7 +15,7 @@ import { ifMay, may, state } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
-import { backToHr } from '../pieces'
+import { backToHr } from '../employees-in-sight'
 import { ASSESSMENTS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 const FILTERS = {

@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { drawPage, here, show, to } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
-import { figure } from '../pieces'
+import { figure } from '../employees-in-sight'
 import { takePosition } from '../position'
 import {
   ASSESSMENTS,

@@ -9,7 +9,7 @@ import { say } from '../../kit/dialogs'
 import { columns, kpi, kpis, progress, toned, row, rows } from '../../kit/records'
 import { ready } from '../../shell/requests/service'
 import { drawPage, to } from '../../shell/routing/routing'
-import { figure, saveTable } from '../pieces'
+import { figure, saveTable } from '../employees-in-sight'
 import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 function byPerson(records: Assessment[]) {

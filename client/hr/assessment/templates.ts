@@ -14,7 +14,7 @@ import { ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
-import { distinct } from '../pieces'
+import { distinct } from '../employees-in-sight'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
 
 type Type = Stored<'assessTypes'>

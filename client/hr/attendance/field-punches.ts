@@ -29,7 +29,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, nav } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
-import { stateTag } from '../pieces'
+import { stateTag } from '../employees-in-sight'
 import { locate, onMap, plant } from '../position'
 
 export async function vFieldPunch() {

@@ -11,7 +11,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, to } from '../../shell/routing/routing'
-import { mayCorrect, stateTag, verdictButtons, waitingAmong } from '../pieces'
+import { mayCorrect, stateTag, verdictButtons, waitingAmong } from '../employees-in-sight'
 
 export async function vFixCard() {
   const [mine] = await ready([], apiGet('/att/fix/mine'))

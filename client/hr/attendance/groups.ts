@@ -15,7 +15,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, show } from '../../shell/routing/routing'
 import { peopleField } from '../people-picker'
-import { backToHr } from '../pieces'
+import { backToHr } from '../employees-in-sight'
 import { locate, onMap, plant } from '../position'
 
 const ATTENDANCE_GROUPS = mirror('attGroups')

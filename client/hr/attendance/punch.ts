@@ -13,7 +13,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../shell/routing/routing'
 import { state } from '../../shell/session/user'
-import { figure, stateTag } from '../pieces'
+import { figure, stateTag } from '../employees-in-sight'
 import { locate, onMap } from '../position'
 
 const LATE_WARNING = 3

@@ -21,7 +21,7 @@ import { windowOf } from '../../shell/requests/mirrors'
 import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { backTo, chosenHere, drawPage, here, show } from '../../shell/routing/routing'
-import { distinct, myScope, saveTable, scopeNotice, waitingAmong } from '../pieces'
+import { distinct, myScope, saveTable, scopeNotice, waitingAmong } from '../employees-in-sight'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
 const rateOf = ({ came, expected }: { came: number; expected: number }) =>

@@ -38,7 +38,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
-import { distinct, myScope } from '../pieces'
+import { distinct, myScope } from '../employees-in-sight'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
 

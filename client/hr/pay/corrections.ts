@@ -21,7 +21,7 @@ import { field, form } from '../../kit/form'
 import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, here, show } from '../../shell/routing/routing'
-import { distinct } from '../pieces'
+import { distinct } from '../employees-in-sight'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
 

@@ -10,7 +10,7 @@ import { myRecord } from '../../org/people/myself'
 import { may } from '../../shell/session/user'
 import { apiGet } from '../../shell/requests/rest'
 import { onReload } from '../../shell/storage/lists'
-import { myScope } from '../pieces'
+import { myScope } from '../employees-in-sight'
 
 let chosen = ''
 onReload(() => (chosen = ''))

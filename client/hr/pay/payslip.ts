@@ -27,7 +27,7 @@ import { companyName, myCompany, state } from '../../shell/session/user'
 import { ready, savedOrRefreshed } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { drawPage, show, to } from '../../shell/routing/routing'
-import { figure } from '../pieces'
+import { figure } from '../employees-in-sight'
 import { minus, monthChips, payStateTag, seesPay } from './month'
 
 /** Who keeps the books looks here for everybody's pay. */

@@ -16,7 +16,7 @@ import { csvDownload } from '../../shell/session/reports'
 import { ready, saved, savedOrRefreshed } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show, to } from '../../shell/routing/routing'
-import { myScope, scopeNotice } from '../pieces'
+import { myScope, scopeNotice } from '../employees-in-sight'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 

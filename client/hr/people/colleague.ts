@@ -6,7 +6,7 @@ import { face } from '../../kit/face'
 import { row, rows, tiles } from '../../kit/records'
 import { type Employee, openEmployee, telOf, workingEmployees } from '../../org/people/employees'
 import { nav, show } from '../../shell/routing/routing'
-import { myScope } from '../pieces'
+import { myScope } from '../employees-in-sight'
 import { dial, headMark, messageButton, personHead } from './person'
 
 export const BACK_TO_CONTACTS = ['返回通讯录', () => nav('addr')] as const

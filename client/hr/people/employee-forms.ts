@@ -22,7 +22,7 @@ import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { formSaved } from '../../shell/routing/giving-way'
 import { drawPage, here, nav, screenNow } from '../../shell/routing/routing'
-import { backToHr, freshEmployees, myScope } from '../pieces'
+import { backToHr, freshEmployees, myScope } from '../employees-in-sight'
 
 const postsOf = (deptId?: number) => DEPTS.find(({ id }) => id === deptId)?.p ?? []
 const emergencyField = (value = '') =>

@@ -15,7 +15,14 @@ import { ready } from '../../shell/requests/service'
 import { apiGet } from '../../shell/requests/rest'
 import { drawPage, here, type PlainScreen, show, to } from '../../shell/routing/routing'
 import { onReload } from '../../shell/storage/lists'
-import { backToHr, contractTag, freshEmployees, employeesInSight, myScope, scopeNotice } from '../pieces'
+import {
+  backToHr,
+  contractTag,
+  freshEmployees,
+  employeesInSight,
+  myScope,
+  scopeNotice,
+} from '../employees-in-sight'
 import { exportEmployees } from './import'
 
 let chosenDept = '全部'

@@ -19,7 +19,7 @@ import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { drawPage, here, nav } from '../../shell/routing/routing'
-import { backToHr, freshEmployees, myScope, saveTable } from '../pieces'
+import { backToHr, freshEmployees, myScope, saveTable } from '../employees-in-sight'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () =>

@@ -7,7 +7,7 @@ import { tag } from '../../kit/records'
 import type { Employee } from '../../org/people/employees'
 import { ifMay } from '../../shell/session/user'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { myScope } from '../pieces'
+import { myScope } from '../employees-in-sight'
 import { numberOf } from './demo-dossier'
 
 const FACE_COLOURS = ['#1d4ed8', '#0f766e', '#6d28d9', '#b45309', '#be185d', '#0369a1', '#4d7c0f']

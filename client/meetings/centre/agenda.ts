@@ -16,7 +16,17 @@ import { actionBar, button, link, note, dotted, toast } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { row, rows } from '../../kit/records'
-import { block, line, names, removeButton, seatGrid, success, ticks, warning, whereabouts } from './pieces'
+import {
+  block,
+  line,
+  names,
+  removeButton,
+  seatGrid,
+  success,
+  ticks,
+  warning,
+  whereabouts,
+} from './meeting-sheets'
 
 interface Agenda {
   /** Changed in place. */

@@ -14,7 +14,7 @@ import { qrCanvas } from '../../kit/qr'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
-import { block, line, success, ticks, warning } from './pieces'
+import { block, line, success, ticks, warning } from './meeting-sheets'
 import { roleName } from '../../shell/session/user'
 
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */

@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { controlDevices } from './devices'
 import { thumbnails } from './photos'
-import { type Centre, line, names } from './pieces'
+import { type Centre, line, names } from './meeting-sheets'
 import { addSampleRooms } from './rooms'
 import { redraw } from '../../shell/routing/routing'
 

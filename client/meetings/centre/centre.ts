@@ -10,7 +10,7 @@ import { show } from '../../shell/routing/routing'
 import { service, together } from '../../shell/requests/service'
 import { approvalButtons, roomsToBook, ownBookings } from './bookings'
 import { controlDevices } from './devices'
-import type { Centre } from './pieces'
+import type { Centre } from './meeting-sheets'
 import { roomsToManage } from './rooms'
 import { sessionsTab, openSession } from './sessions'
 

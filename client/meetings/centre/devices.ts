@@ -6,7 +6,7 @@ import { sheet } from '../../kit/dialogs'
 import { row, rows } from '../../kit/records'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import type { Centre } from './pieces'
+import type { Centre } from './meeting-sheets'
 import { redraw } from '../../shell/routing/routing'
 
 const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: '📽', curtain: '🪟', fan: '🌀' }

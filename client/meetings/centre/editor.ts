@@ -14,7 +14,16 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, together } from '../../shell/requests/service'
 import { agendaEditor } from './agenda'
-import { block, type Centre, line, sizeText, removeButton, ticks, upload, whereabouts } from './pieces'
+import {
+  block,
+  type Centre,
+  line,
+  sizeText,
+  removeButton,
+  ticks,
+  upload,
+  whereabouts,
+} from './meeting-sheets'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [

@@ -6,7 +6,7 @@ import { layer } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'
 import { pictureUrl } from '../../kit/links'
 import { toast } from '../../kit/page'
-import { upload } from './pieces'
+import { upload } from './meeting-sheets'
 import '../../kit/styles/pictures.css'
 
 type Photos = Room['photos']

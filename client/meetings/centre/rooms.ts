@@ -12,7 +12,7 @@ import { apiGet, apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved, savedAfterAsking } from '../../shell/requests/service'
 import { addPhotos, thumbnails } from './photos'
-import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
+import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './meeting-sheets'
 
 export function roomsToManage(centre: Centre) {
   return [

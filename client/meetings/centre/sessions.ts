@@ -15,7 +15,7 @@ import { here, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
 import { checkinBlock, replyBlock } from './attendance'
 import { editSession } from './editor'
-import { block, type Centre, sizeText, names } from './pieces'
+import { block, type Centre, sizeText, names } from './meeting-sheets'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
   cancel: ['已取消', 'gray'],

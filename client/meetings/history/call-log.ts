@@ -16,7 +16,7 @@ import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
 import { clockText } from '../../../api/times'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
-import { roundButton } from '../on-device/pieces'
+import { roundButton } from '../on-device/call-controls'
 import { remove } from '../on-device/records'
 import { CALL_LOG, type CallRecord } from './logs'
 

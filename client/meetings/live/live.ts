@@ -9,7 +9,7 @@ import { BRAND } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
 import type { LiveRecord } from '../history/logs'
 import { type CameraChoice, Capture } from '../on-device/camera'
-import type { Danmu } from '../on-device/pieces'
+import type { Danmu } from '../on-device/call-controls'
 import { release, type Share } from '../on-device/shared-files'
 import { anyOf } from '../on-device/simulation'
 

@@ -6,7 +6,7 @@ import { video } from '../../kit/media'
 import { toast } from '../../kit/page'
 import { myName } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
-import { roundButton } from '../on-device/pieces'
+import { roundButton } from '../on-device/call-controls'
 import { readShared, release, type Share, shareBody, shareTitle, turn } from '../on-device/shared-files'
 import type { Live } from './live'
 

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { layer } from '../../kit/dialogs'
 import { toast } from '../../kit/page'
-import { roundButton, danmuBox, pillButton, sayField } from '../on-device/pieces'
+import { roundButton, danmuBox, pillButton, sayField } from '../on-device/call-controls'
 import { iconOf, type Share, shareBody } from '../on-device/shared-files'
 import type { Live } from './live'
 

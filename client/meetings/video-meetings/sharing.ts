@@ -7,7 +7,7 @@ import { chooseFiles } from '../../kit/files'
 import { row, rows } from '../../kit/records'
 import { BRAND } from '../../shell/session/user'
 import { showsDemo } from '../../shell/storage/lists'
-import { roundButton, pillButton } from '../on-device/pieces'
+import { roundButton, pillButton } from '../on-device/call-controls'
 import {
   readShared,
   release,

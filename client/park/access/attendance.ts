@@ -16,7 +16,7 @@ import { table } from '../../kit/table'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog, flag, type Reload, selfLoading } from '../parts'
+import { dialog, flag, type Reload, selfLoading } from '../park-screens'
 
 export function attendanceTab() {
   return selfLoading(() => apiGet('/park/access/att/list'), dayView)

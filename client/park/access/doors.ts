@@ -10,7 +10,7 @@ import { ifMay } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, portField } from '../parts'
+import { demoMark, dialog, portField } from '../park-screens'
 
 export function doorsTab(doors: Door[]) {
   const makeExamples = () => saved(apiPost('/park/access/demo'), { done: '已生成演示数据', next: redraw })

@@ -7,7 +7,7 @@ import { randomId } from '../../kit/random'
 import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { type Reload, selfLoading } from '../parts'
+import { type Reload, selfLoading } from '../park-screens'
 
 const EXAMPLE = { items: [{ door_code: 'D1', card_no: 'C1001', direction: 'in', result: 'pass' }] }
 

@@ -13,7 +13,7 @@ import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/requests/rest'
 import { here, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog, flag } from '../parts'
+import { demoMark, dialog, flag } from '../park-screens'
 
 export function personsTab(persons: Person[]) {
   return [

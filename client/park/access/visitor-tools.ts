@@ -10,7 +10,7 @@ import { here, redraw } from '../../shell/routing/routing'
 import { myUser } from '../../shell/session/user'
 import { loaded } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 
 export function checkPass() {
   const entries = form({

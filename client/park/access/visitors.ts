@@ -11,7 +11,7 @@ import { ifMay } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog } from '../parts'
+import { demoMark, dialog } from '../park-screens'
 import { setEscalation } from './escalation'
 import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 

@@ -4,7 +4,7 @@ import { notes } from '../../kit/page'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog, flag, portField } from '../parts'
+import { dialog, flag, portField } from '../park-screens'
 
 const BRANDS = [
   ['hikvision', '海康威视'],

@@ -8,7 +8,7 @@ import { row, rows } from '../../kit/records'
 import { redraw } from '../../shell/routing/routing'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 
 const TIPS = {
   ezviz:

@@ -8,7 +8,7 @@ import { tag, row, rows } from '../../kit/records'
 import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark, type Reload, selfLoading } from '../parts'
+import { demoMark, type Reload, selfLoading } from '../park-screens'
 
 export function alarmsTab() {
   return selfLoading(

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { dialog, flag } from '../parts'
+import { dialog, flag } from '../park-screens'
 
 const ROBOTS = [
   ['dingtalk', '钉钉机器人'],

@@ -9,7 +9,7 @@ import { ifMay } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { demoMark } from '../parts'
+import { demoMark } from '../park-screens'
 
 const CONTROLS: Partial<Record<FireType, [icon: string, start: string, stop: string]>> = {
   pump: ['🚒', '启动', '停止'],

@@ -19,7 +19,7 @@ import { begunBy, ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { show, redraw } from '../../shell/routing/routing'
 import { saved } from '../../shell/requests/service'
-import { demoMark, dialog } from '../parts'
+import { demoMark, dialog } from '../park-screens'
 
 export function devicesTab(devices: FireDevice[]) {
   const fireDemo = () => saved(apiPost('/park/fire/demo'), { done: '已生成/更新演示数据', next: redraw })

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { dialog, flag, type Reload, selfLoading } from '../parts'
+import { dialog, flag, type Reload, selfLoading } from '../park-screens'
 import { setChannels } from './channels'
 
 export function rulesTab() {

@@ -10,7 +10,7 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 
 const WARRANTY_COLOURS = { 保修中: 'green', 即将到期: 'amber', 已过保: 'red', 未登记: 'gray' } as const
 

@@ -7,7 +7,7 @@ import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 import { redraw } from '../../shell/routing/routing'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {

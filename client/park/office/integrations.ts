@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 import { redraw } from '../../shell/routing/routing'
 
 export async function openSettings() {

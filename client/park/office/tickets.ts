@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
-import { dialog } from '../parts'
+import { dialog } from '../park-screens'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }

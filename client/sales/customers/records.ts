@@ -6,7 +6,7 @@ import { type Mirror, mirror } from '../../shell/requests/mirrors'
 import { ready } from '../../shell/requests/service'
 import { apiGet, settled } from '../../shell/requests/rest'
 import { here } from '../../shell/routing/routing'
-import { KIND_WORD } from './pieces'
+import { KIND_WORD } from './party-details'
 
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v2' })
 const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })

@@ -19,7 +19,7 @@ import { begunBy, ifMay, may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, show, to } from '../../shell/routing/routing'
-import { carrierTypeTag, priceLine, sayTel, whole } from './pieces'
+import { carrierTypeTag, priceLine, sayTel, whole } from './carrier-lines'
 import { CARRIERS, loadFigures, loadShipments } from './records'
 
 export async function vLogiHome() {

@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { backTo, drawPage } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { priceLine, sayTel, whole } from './pieces'
+import { priceLine, sayTel, whole } from './carrier-lines'
 
 const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split('-')))]
 

@@ -17,7 +17,7 @@ import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../shell/routing/routing'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
-import { carrierTypeTag, priceLine, sayTel } from './pieces'
+import { carrierTypeTag, priceLine, sayTel } from './carrier-lines'
 import { CARRIERS } from './records'
 
 /** A carrier of whom nothing else is known yet. */

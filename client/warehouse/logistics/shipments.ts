@@ -16,7 +16,7 @@ import { reach } from '../../shell/requests/reach'
 import { ready, saved } from '../../shell/requests/service'
 import { apiPost } from '../../shell/requests/rest'
 import { backTo, drawPage, redraw, show } from '../../shell/routing/routing'
-import { priceLine, whole } from './pieces'
+import { priceLine, whole } from './carrier-lines'
 import { loadFigures, loadShipment, loadShipments, loadUnnoted } from './records'
 
 const toList = () => show('vLogiOrders')

@@ -29,7 +29,7 @@ import { drawPage, redraw, show } from '../../../shell/routing/routing'
 import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textField } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
-import { claimNotice } from '../pieces'
+import { claimNotice } from '../form-notices'
 import { FLOWS, TEMPLATES } from '../records'
 import {
   approverText,

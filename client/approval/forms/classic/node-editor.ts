@@ -27,7 +27,7 @@ import {
 import { openDesign } from '../designing'
 import { valueChoice } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
-import { asPaying, payoutSwitch } from '../pieces'
+import { asPaying, payoutSwitch } from '../form-notices'
 import { TEMPLATES } from '../records'
 import { approverText } from '../texts'
 import { departmentChips } from './department-picks'

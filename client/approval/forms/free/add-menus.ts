@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
 import { note, type View, toast } from '../../../kit/page'
-import { FORK } from '../pieces'
+import { FORK } from '../form-notices'
 import { change, editableLabels, FREE_DOC } from './draft'
 import {
   addBranchCol,

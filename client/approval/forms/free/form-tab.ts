@@ -8,7 +8,7 @@ import { typing } from '../../../kit/half-written'
 import { rows } from '../../../kit/records'
 import { device } from '../../../shell/storage/device'
 import { captioned, stack, textBox, textField } from '../controls'
-import { formNotice } from '../pieces'
+import { formNotice } from '../form-notices'
 import { change, drawDesigner, FREE_DOC, relabel, renameOptions } from './draft'
 
 const PALETTE = {

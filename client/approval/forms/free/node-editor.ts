@@ -25,7 +25,7 @@ import {
   textField,
 } from '../controls'
 import { activePosts, named, peopleSheet } from '../people'
-import { asPaying, payoutSwitch } from '../pieces'
+import { asPaying, payoutSwitch } from '../form-notices'
 import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
 import { ofKind } from './flow-edits'

@@ -11,7 +11,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { gotoFlowForType } from '../classic/draft'
 import { confirmSheet } from '../controls'
 import { openDesign, saveDesign } from '../designing'
-import { formNotice } from '../pieces'
+import { formNotice } from '../form-notices'
 import { TEMPLATES } from '../records'
 
 const NEW_FIELD = {

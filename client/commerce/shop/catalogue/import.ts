@@ -13,7 +13,7 @@ import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/records'
 import { apiPost, settled } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
-import { resultCard } from '../../pieces'
+import { resultCard } from '../../merchant-orders'
 import { openShopTab } from '../office'
 import { readSheet, type Sheet } from './sheet-text'
 

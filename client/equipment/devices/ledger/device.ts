@@ -27,7 +27,7 @@ import { drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek } from '../figures'
-import { lineNote, missing, toHome, wayToRepair } from '../pieces'
+import { lineNote, missing, toHome, wayToRepair } from '../device-notes'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
 import { brandAndModel, isLineMeant, categoryName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 

@@ -10,7 +10,7 @@ import { asStored } from '../../../shell/words/demo-words'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { missing, toHome } from '../pieces'
+import { missing, toHome } from '../device-notes'
 import { categoryName, DEVICES, isLineMeant, lineName } from '../records'
 
 export const vEquipNew = () => vEquipEdit('')

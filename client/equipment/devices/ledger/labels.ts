@@ -10,7 +10,7 @@ import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
 import { LINES } from '../../../production/structure/records'
 import { ready } from '../../../shell/requests/service'
 import { drawPage, show } from '../../../shell/routing/routing'
-import { noDevices, toHome } from '../pieces'
+import { noDevices, toHome } from '../device-notes'
 import { categoryName, DEVICES, lineName } from '../records'
 
 const codeOf = ({ id }: Device) => `RTS-DEV-${id}`

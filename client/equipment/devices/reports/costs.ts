@@ -16,7 +16,7 @@ import { drawPage, to } from '../../../shell/routing/routing'
 import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
 import { powerOf, valueOf } from '../figures'
-import { noDevices, toHome, wrapped } from '../pieces'
+import { noDevices, toHome, wrapped } from '../device-notes'
 import { categories, categoryName, deviceName, DEVICES } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')

@@ -12,7 +12,7 @@ import { drawPage, to } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
-import { noDevices, toHome, toLedger } from '../pieces'
+import { noDevices, toHome, toLedger } from '../device-notes'
 import { loadSpareUses, spareUseTable } from '../upkeep/spare-uses'
 import { DEVICES } from '../records'
 

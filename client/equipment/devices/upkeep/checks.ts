@@ -27,7 +27,7 @@ import { backTo, drawPage, show, to } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, noDevices, toLedger, wayToRepair, wrapped } from '../pieces'
+import { lineNote, missing, noDevices, toLedger, wayToRepair, wrapped } from '../device-notes'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, lineName, loadOpenRepairs, MAINTENANCE_PLANS } from '../records'
 

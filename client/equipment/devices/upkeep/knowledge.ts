@@ -16,7 +16,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, redraw } from '../../../shell/routing/routing'
 import { onReload } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
-import { toHome } from '../pieces'
+import { toHome } from '../device-notes'
 import { FAULT_KNOWLEDGE } from '../records'
 
 type Entry = Stored<'faultKnowledge'>

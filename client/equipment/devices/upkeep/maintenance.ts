@@ -16,7 +16,7 @@ import { ready, together } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, to } from '../../../shell/routing/routing'
 import { act } from '../../pieces'
-import { toLedger, wrapped } from '../pieces'
+import { toLedger, wrapped } from '../device-notes'
 import { planColour, planTag } from '../tags'
 import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
 

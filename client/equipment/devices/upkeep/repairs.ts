@@ -14,7 +14,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show, to } from '../../../shell/routing/routing'
 import { personChosen, personField } from '../../pieces'
-import { lineNote, missing, toLedger } from '../pieces'
+import { lineNote, missing, toLedger } from '../device-notes'
 import { loadSpareUses, spareUseTable } from './spare-uses'
 import { deviceName, deviceOf, DEVICES, SPARES } from '../records'
 

@@ -8,7 +8,7 @@ import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { state } from '../../../shell/session/user'
-import { KIND_WORD } from '../pieces'
+import { KIND_WORD } from '../party-details'
 
 /** The ERP pages, the approval settings, the contract ledger or the contracts hub. The archive treats the last three alike. */
 export type From = 'erp' | 'appr' | 'contracts' | 'costctr'

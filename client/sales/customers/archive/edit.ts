@@ -11,7 +11,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
 import { customerFields, ownerField } from '../fields'
-import { KIND_WORD } from '../pieces'
+import { KIND_WORD } from '../party-details'
 import { enterArchive, foot, type From, openFile } from './context'
 
 export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr') {

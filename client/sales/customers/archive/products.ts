@@ -11,7 +11,7 @@ import { worded } from '../../../shell/words/industry-words'
 import { apiPost } from '../../../shell/requests/rest'
 import { drawPage, show } from '../../../shell/routing/routing'
 import { saved } from '../../../shell/requests/service'
-import { priceText } from '../pieces'
+import { priceText } from '../party-details'
 import { backToRecord, enterArchive, foot, type From, openFile, showRecord } from './context'
 
 export function productsSection({ party, products }: PartyFile, from: From) {

@@ -13,9 +13,9 @@ import { here, show } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
-import { documentsSection, wan } from '../pieces'
+import { documentsSection, wan } from '../party-details'
 import { loadNodes, nodeList } from './nodes'
-import { openContract, showContract, stateTag, termText, worthText } from './pieces'
+import { openContract, showContract, stateTag, termText, worthText } from './contracts'
 
 export async function vCusContractDetail(party: string, no: string, from: From = 'erp') {
   state.v = 'erp'

@@ -11,7 +11,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage } from '../../../shell/routing/routing'
 import { backToRecord, enterArchive, foot, type From, showRecord } from '../archive/context'
-import { openContract, showContract } from './pieces'
+import { openContract, showContract } from './contracts'
 
 export async function vContractNew(party: string, from: From = 'erp') {
   enterArchive(from, party)

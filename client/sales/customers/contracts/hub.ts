@@ -18,10 +18,10 @@ import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, here, redraw, show } from '../../../shell/routing/routing'
-import { KIND_WORD } from '../pieces'
+import { KIND_WORD } from '../party-details'
 import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
-import { loadContracts, showContract, termText, worthText } from './pieces'
+import { loadContracts, showContract, termText, worthText } from './contracts'
 
 const TABS = {
   sale: { title: '销售合同', behind: '点开可看关联订单' },

@@ -15,8 +15,8 @@ import { reach } from '../../../shell/requests/reach'
 import { backTo, show, to, redraw } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { state } from '../../../shell/session/user'
-import { wan } from '../pieces'
-import { loadContracts, showContract, stateTag, worthText } from './pieces'
+import { wan } from '../party-details'
+import { loadContracts, showContract, stateTag, worthText } from './contracts'
 
 /** All three outlive the screen. */
 let filter: ContractFilter = '全部'

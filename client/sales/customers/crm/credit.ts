@@ -9,7 +9,7 @@ import { apiPost } from '../../../shell/requests/rest'
 import { backTo, to } from '../../../shell/routing/routing'
 import { service } from '../../../shell/requests/service'
 import { editMainFields } from './customer-sheet'
-import { customerPages, deleteAfter, freeCredit, orderedNotBilled } from './pieces'
+import { customerPages, deleteAfter, freeCredit, orderedNotBilled } from './customer-lists'
 
 export function creditTab({ list, count, credit: { limit, used, free, over } }: CustomerList) {
   const about = ({ level, credit_days, owner }: CrmRow) =>

@@ -12,10 +12,10 @@ import { field, form } from '../../../kit/form'
 import { ifMay } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, redraw } from '../../../shell/routing/routing'
-import { dialAddress, priceText } from '../pieces'
+import { dialAddress, priceText } from '../party-details'
 import { editCustomer } from './customer-sheet'
 import { editOpportunity } from './opportunities'
-import { freeCredit, levelColour, orderedNotBilled, type Reload } from './pieces'
+import { freeCredit, levelColour, orderedNotBilled, type Reload } from './customer-lists'
 import { saved } from '../../../shell/requests/service'
 
 export async function openCustomer(id: number) {

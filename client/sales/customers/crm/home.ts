@@ -15,7 +15,7 @@ import { editCustomer } from './customer-sheet'
 import { openCustomer } from './detail'
 import { leadsTab } from './leads'
 import { funnelTab, loadOpportunities, opportunitiesTab } from './opportunities'
-import { customerPages, levelColour } from './pieces'
+import { customerPages, levelColour } from './customer-lists'
 
 const TABS = [
   ['cust', '客户'],

@@ -11,7 +11,7 @@ import { begunBy, ifMay, may } from '../../../shell/session/user'
 import { apiPost } from '../../../shell/requests/rest'
 import { saved } from '../../../shell/requests/service'
 import { isNamedOnPurpose } from '../records'
-import { deleteAfter } from './pieces'
+import { deleteAfter } from './customer-lists'
 import { redraw } from '../../../shell/routing/routing'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }) {

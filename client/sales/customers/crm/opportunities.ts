@@ -22,7 +22,7 @@ import { reach } from '../../../shell/requests/reach'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { CUSTOMERS } from '../records'
-import { deleteAfter } from './pieces'
+import { deleteAfter } from './customer-lists'
 import { redraw } from '../../../shell/routing/routing'
 
 /** Of each stage. */
