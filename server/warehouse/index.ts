@@ -20,7 +20,7 @@ import { priceRights } from './masters/price-rights'
 import { shareTables } from './stock/shares'
 import { stockTables } from './stock/rows'
 import { movingGoods, transfers } from './documents/transfers'
-import { broughtUndo, undoing } from './documents/undoing'
+import { undoing } from './documents/undoing'
 import { badByName, pricesOfInvoices, recordsOfPapers } from './upgrades'
 import { reopenValues } from './costs/values'
 import { wanted } from './documents/wanted'
@@ -59,7 +59,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   figures: [stockWarnings],
   hears: {
     personLeaves: [storeDuty],
-    undo: [handUndo, broughtUndo],
+    undo: [handUndo],
     voucherGone: [reopenValues],
   },
 }

@@ -147,8 +147,7 @@ async function bookDifferences(change: Acting, { no, by, since, diffs }: StockCo
   const paper = { as: 'count', no, by, rel: '盘点调整（已审批）', st: '已完成', date, serves } as const
   return [
     ...rightened,
-    ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈', undo: `brought ${no}` }))
-      .lines,
+    ...(await bookStock(change, brought, { ...paper, as: 'other', kind: '盘盈', undo: 'hand' })).lines,
     ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
     ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
   ]
@@ -163,7 +162,7 @@ type Diff = StockCount['diffs'][number]
 async function mistypedOpenings(change: Acting, diffs: readonly Diff[]) {
   const { sql, session } = change
   const papers = await sql<Paper>`select * from stock_docs as own
-    where company = ${session.company} and at >= ${monthBefore(thisMonth())} and undo like 'brought %' and qty > 0
+    where company = ${session.company} and at >= ${monthBefore(thisMonth())} and kind = '盘盈' and reason = 'other' and qty > 0
       and not exists (select 1 from stock_docs as later where later.company = own.company and later.sku = own.sku
         and later.wh = own.wh and later.kind in ${states(DOCUMENT_KINDS, 'counted')} and later.id > own.id and later.qty > 0)`
   const found = papers.filter((paper) =>
@@ -186,7 +185,7 @@ async function correctOpening(change: Acting, { sku, wh, diff, opening }: Diff):
   const [paper] =
     await sql<Paper>`select * from stock_docs where company = ${session.company} and id = ${opening!}`
   const own = { ...change, entry: undefined }
-  await undoOf('brought')!(own, '', [putRight(paper!, round(paper!.qty + diff, 6))])
+  await undoOf('hand')!(own, '', [putRight(paper!, round(paper!.qty + diff, 6))])
   return { row: await stockAt(change, sku, wh), moved: diff, converted: diff }
 }
 

@@ -185,9 +185,6 @@ async function documentsIn(
 
 const NONE = { rows: [], total: 0 }
 
-/** Why goods move by a paper by hand, which decides who bears them. Taken back, they return for the same reason. */
-const REASONS: Record<Booking['kind'], Movement['as']> = { 入库: 'hand', 出库: 'hand', 调拨: 'hand' }
-
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by, order }: Booking) {
   const { in: comesIn, out: leaves } = DOCUMENT_KINDS[kind]
   const held = await stockAt(change, sku, wh)
@@ -213,7 +210,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     return now
   }
   const paper = { no: await documentNumber(change), by, rel: rel.trim() || '—', vid, kind }
-  const as = REASONS[kind]
+  const as = 'hand'
   if (isMove) {
     const way = `${from || UNPLACED}→${typed}`
     const { lines } = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as, ...paper })
@@ -231,8 +228,9 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   return lines[0]!.row!
 }
 
+/** Also what a company had brought along, by its first count. */
 export const handUndo = onUndo('hand', (change, _, papers) =>
-  moveBack(change, papers, { as: REASONS[papers[0].kind as Booking['kind']], vid: papers[0].vid }),
+  moveBack(change, papers, { as: papers[0].reason as Movement['as'], vid: papers[0].vid }),
 )
 
 type Total = { total: number }

@@ -72,9 +72,6 @@ export const undoing: Endpoints<Pick<DocumentsApi, 'POST /wms/doc/undo'>> = {
   },
 }
 
-/** What a company had brought along was mistyped in its first count: no loss, and no gain. */
-export const broughtUndo = onUndo('brought', (change, _, papers) => moveBack(change, papers, { as: 'other' }))
-
 /**
  * Moves the goods of these documents back, which then say so. `mistake` is the movement by which they had moved. Where it has put
  * goods together, `parts` are those of which no document tells, and the last of all takes what is left of the cost. Answers the

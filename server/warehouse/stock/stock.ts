@@ -65,7 +65,8 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   if (post === postIssue && order) await postLateCost(change, order, date)
   await noteMoved(change, booked, movement)
   if (!stays) await tellGoodsLeft(change, booked, { ...movement, no })
-  if (!stays && !movement.undoes) await tellGoodsIn(change, booked)
+  // Nobody has waited for what the demonstration begins with.
+  if (!stays && !movement.undoes && movement.as !== 'opening') await tellGoodsIn(change, booked)
   // What a report has used up was issued before, and the keeper has heard of it then.
   const handed = booked.filter(({ row, moved }, at) => row && moved && lines[at]!.short !== 'takeAll')
   if (log && !movement.keeperKnows) await tellKeepers(change, handed, { ...movement, no })
