@@ -102,9 +102,16 @@ export function operationsAt(
   return own.length ? own : ops.filter((op) => !meant(op) && op.name === step.name)
 }
 
+/** Words end where a size begins: those of "钢化玻璃600×500" are 钢化玻璃 and 600×500. */
+const wordsOf = (text: string) =>
+  text
+    .trim()
+    .replace(/([^\d\s.])(\d+(?:\.\d+)?\s?[×x*]\s?\d)/i, '$1 $2')
+    .split(/\s+/)
+
 /** How many first words of the name the product has too. A name that says no more fits better than one that does. */
 function firstWordsShared(name: string, prod: string) {
-  const [words, others] = [name, prod].map((text) => text.trim().split(/\s+/)) as [string[], string[]]
+  const [words, others] = [wordsOf(name), wordsOf(prod)]
   const end = words.findIndex((word, at) => word !== others[at])
   return end < 0 ? words.length + 0.5 : end
 }

@@ -629,10 +629,14 @@ test('a purchase goes to each material’s supplier, and waits where a price or 
   await send('POST /pur/vendor/save', newSupplier({ name: '江南纸业', mats: [delivered.sku] }))
   const { plan_id } = await send('POST /mrp/from-so', {})
   const { po_no, waits } = await send('POST /mrp/to-po', { plan_id })
-  expect([po_no.split('、').length, waits]).toEqual([3, true])
-  const orders = (await PURCHASES.all(reading)).slice(-3)
+  expect(waits).toBe(true)
+  const orders = (await PURCHASES.all(reading)).filter(({ no }) => po_no.split('、').includes(no))
   expect(orders.find(({ sku }) => sku === delivered.sku)).toMatchObject({ vendor: '江南纸业' })
-  expect(orders.find(({ sku }) => sku === linked.sku)).toMatchObject({ vendor: '恒丰纸业', qty: 100 })
+  expect(orders.find(({ sku }) => sku === linked.sku)).toMatchObject({
+    vendor: '恒丰纸业',
+    qty: 100,
+    st: '已下单',
+  })
   expect(orders.find(({ sku }) => sku === unpriced.sku)).toMatchObject({ vendor: '', st: '待审批' })
 })
 

@@ -7,7 +7,7 @@ import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
-import { button, callout, card, empty, note, toast } from '../../../kit/page'
+import { button, callout, card, dotted, empty, note, toast } from '../../../kit/page'
 import { ask, isMeant, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
@@ -28,14 +28,14 @@ export function workTab(all: WorkOrderSummary[], { running, made }: Listed, relo
   const states = all.map(({ status }) => WO_STATES[status])
   const others = running - states.filter(({ open, begun }) => open && begun).length
   function draw(work: WorkOrderSummary) {
-    const { id, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
+    const { id, part, product_name, wo_no, order_no = '', customer_name, ps, pe, line_name } = work
     const { qty, done_qty, unit, status, unissued } = work
     const { name, tone, open, begun } = WO_STATES[status]
     return row({
       key: [wo_no, order_no],
       title: product_name,
       text: [
-        `${wo_no} · ${customer_name}`,
+        dotted(wo_no, customer_name, part && '自制件'),
         html`${shortDay(ps)} ~ ${dueDay(pe, !!open)} · ${line_name || '未排产'}`,
         progress(done_qty, qty, tone),
       ],

@@ -243,7 +243,7 @@ export function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] =
     makeable: Boolean(unmade && !isDispatched(order) && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
     unbilled: Boolean(open) && isToBill(order),
-    missing: inUnitsOf(order, order.items.map(unmadeOf)),
+    missing: order.own ? [] : inUnitsOf(order, order.items.map(unmadeOf)),
     sent: sentText(order.items),
     back: inUnitsOf(order, toReplace(order)),
   }

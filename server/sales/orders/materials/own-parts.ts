@@ -23,7 +23,7 @@ export async function missingParts(reading: InCompany) {
   const bills = await billsOf(reading)
   const isUsed = [...bills.values()].some((bill) => bill.some(({ sku }) => bills.has(sku)))
   if (!isUsed) return () => []
-  const demand = await openDemand(reading, ({ status }) => status === SO.making)
+  const demand = await openDemand(reading, ({ status, own }) => own || status === SO.making)
   const { rows } = await reckon(reading, demand, { safe: false, transit: true })
   const short = new Map(rows.flatMap((row) => (bills.has(row.sku) && row.net_qty ? [[row.sku, row]] : [])))
   const [needsFor, products] = [await needsOf(reading), await productsIn(reading)]
