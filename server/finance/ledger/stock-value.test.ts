@@ -92,7 +92,7 @@ test('an invoice for accepted goods settles their debt, and its tax lowers what 
   const [{ purposes }] = (await get('/fin/invoice/to-book')).list
   expect(purposes.map(({ text }: { text: string }) => text)).toEqual([
     expect.stringMatching(/ 的货款$/),
-    '费用',
+    '费用 管理费用',
     '暂不入账',
   ])
   await post('/fin/invoice/to-voucher', { ids: [id] })

@@ -57,6 +57,16 @@ export async function noteInvoice(
   return { corrections: correctionsIn(found), rest }
 }
 
+/** What somebody else has done with goods has cost so much. */
+export async function noteFee(
+  change: InCompany,
+  fee: Pick<Invoiced, 'voucher' | 'doc' | 'sku' | 'cents'>,
+): Promise<Told> {
+  const row: Invoiced = { ...fee, vid: '', bought: 0, told: 0 }
+  await note(change, row)
+  return { corrections: correctionsIn([row]), rest: 0 }
+}
+
 /** What a document has brought, as far as its invoice hasn't come; below 0, goods went back. */
 export type Delivery = Pick<
   Paper,

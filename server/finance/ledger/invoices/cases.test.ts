@@ -368,3 +368,27 @@ test('an invoice of last month is booked into it while that is open', async () =
   expect((await get('/fin/invoice/to-book')).lastMonth).toBeUndefined()
   await expect(post('/fin/invoice/to-voucher', { ids: [own], month })).rejects.toThrow('已结转损益')
 })
+
+test('what others have done with own steel is a part of its cost, or of the order for which they did it', async () => {
+  const { sku, steel, enter, offer, book, ends, post, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await book(await enter(1130))
+  const paper = { sku, wh: 'WH-02', loc: '', rel: '外协车削', by: '', qty: 100 }
+  for (const kind of ['出库', '入库']) await post('/wms/doc/book', { ...paper, kind })
+  const id = await enter(226, '加工费', '精工机加工')
+  const { purposes, chosen, isSure } = await offer()
+  expect({ chosen, isSure }).toEqual({ chosen: 'expense', isSure: false })
+  await book(id, purposes.find(({ text }) => text.includes('入库的 钢板'))!.key)
+  expect(await ends()).toEqual({ 1403: 1200, 2221: -156, 1002: -1356 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1200, gap: 0 })
+  // It was for an order's parts.
+  const { list } = await get(`/fin/voucher/list?period=${thisMonth()}`)
+  await post('/fin/voucher/del', { id: list.find((each: { debit: number }) => each.debit === 226).id })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 1000, gap: 0 })
+  const customer_id = Number((await books.customer('北岸机械')).slice(2))
+  const items = [{ product_code: '', product_name: '轴', unit: '个', qty: 3, price: 1000 }]
+  const head = { customer_id, customer_name: '', order_date: '', deliver_date: '' }
+  const { order_no } = await post('/so/save', { ...head, items })
+  await book(id, `order ${order_no}`)
+  expect(await ends()).toEqual({ 1403: 1000, 5001: 200, 2221: -156, 1002: -1356 })
+})

@@ -1,10 +1,12 @@
 /** What the records know of the purposes of received invoices: deliveries, entries by hand, assets and claims. */
 import type { Asset } from '../../../../api/finance/ledger/assets'
-import type { FinanceInvoice } from '../../../../api/finance/ledger/invoices'
+import type { Choice, FinanceInvoice } from '../../../../api/finance/ledger/invoices'
 import {
   CASH_SUBJECTS,
   expenseSubject,
+  IN_WORK,
   LENT,
+  MATERIAL,
   PAYABLE,
   PREPAID,
   type SubjectCode,
@@ -20,6 +22,7 @@ import type { InCompany } from '../../../base/lists'
 import { orderedLines } from '../../../purchasing/goods-to-come'
 import { deliveriesPaidBy, paymentOf, paymentsTo } from '../../../purchasing/hub/records'
 import { SUPPLIERS } from '../../../purchasing/suppliers'
+import { ORDERS } from '../../../sales/orders/orders'
 import { type Delivery, openDeliveries } from '../../../warehouse/costs/invoiced'
 import { VENDORS } from '../../../warehouse/masters/vendors'
 import { ITEMS } from '../../expenses/records'
@@ -76,6 +79,12 @@ export interface Seller {
 /** By invoice, what the accountant has chosen. */
 export type Uses = Readonly<Record<string, string>>
 
+export interface Work extends Choice {
+  bookedOn: VoucherLine
+  /** Goods that came back from somebody who has worked on them, and cost so much more. */
+  worked?: { doc: number; sku: string }
+}
+
 export interface Facts {
   /** By the name on their invoices, as names are compared. */
   sellers: ReadonlyMap<string, Seller>
@@ -87,6 +96,8 @@ export interface Facts {
   /** Where a reimbursement stands that an invoice came with. */
   claims: ReadonlyMap<string, VoucherLine>
   expenseOn(invoice: FinanceInvoice): SubjectCode
+  /** For whom others may have worked: an open order, or own goods that have come back lately. */
+  works: readonly Work[]
 }
 
 /** Who never enters invoices has thousands of deliveries without one. */
@@ -115,8 +126,23 @@ export async function factsFor(
     assets: await assetsToInvoice(reading),
     payments,
     claims,
+    works: await workedOn(reading),
     expenseOn: ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
   }
+}
+
+async function workedOn(reading: InCompany): Promise<Work[]> {
+  const { sql, session } = reading
+  const orders = (await ORDERS.open(reading)).map(({ id, cus }): Work => {
+    return { key: `order ${id}`, text: `${id} ${cus} 的外协加工`, bookedOn: { code: IN_WORK, memo: id } }
+  })
+  const goods = await sql<Pick<Delivery, 'id' | 'sku' | 'mat' | 'at'>>`select id, sku, mat, at from stock_docs
+    where company = ${session.company} and reason = 'hand' and moved > 0 and at >= ${dayText(-62)} order by id desc limit 20`
+  const back = goods.map(({ id: doc, sku, mat, at }): Work => {
+    const text = `${shortDay(at.slice(0, 10))} 入库的 ${mat} 的加工`
+    return { key: `worked ${doc}`, text, bookedOn: { code: MATERIAL }, worked: { doc, sku } }
+  })
+  return [...orders, ...back]
 }
 
 /** Several payment orders may pay by one invoice. */
@@ -156,6 +182,7 @@ async function sellersOf(
   const nameOf = (wanted?: string) => suppliers.find(({ id }) => id === wanted)?.name
   const deliveries = await openDeliveries(reading)
   const ordered = (await orderedLines(reading)).filter(({ toCome, placed }) => toCome && placed)
+  const before = await bookedBefore(reading)
   const sellers = new Map<string, Seller>()
   for (const [seller, sent] of groupBy(invoices, (invoice) => foldedName(invoice.seller))) {
     // Whose goods somebody chooses for an invoice has sent it.
@@ -165,7 +192,7 @@ async function sellersOf(
     const [named] = suppliers
       .filter(({ name }) => seller.includes(foldedName(name)))
       .toSorted((one, other) => other.name.length - one.name.length)
-    const earlier = delivery || named || !seller ? [] : await bookedBefore(reading, sent[0]!.seller)
+    const earlier = delivery || named || !seller ? [] : (before.get(seller) ?? [])
     const supplier = nameOf((delivery ?? earlier.find(({ vid }) => vid))?.vid ?? named?.id)
     const name = supplier ?? sent[0]!.seller
     const isSeller = (record: { name: string }) => foldedName(record.name) === foldedName(name)
@@ -191,7 +218,7 @@ async function sellersOf(
       ahead: ahead.get(foldedName(name))?.end ?? 0,
       open: supplier ? open : [],
       offered: [...open.filter(isOffered), ...entries.filter(isNamed)],
-      expenses: earlier.filter(({ vid }) => vid === null).map(({ data }) => JSON.parse(data).category),
+      expenses: earlier.filter(({ vid }) => vid === null).map(({ category }) => category),
       awaits: ordered.some(({ vendor }) => isSeller({ name: vendor })),
       days: term ? daysOfTerm(term) : 0,
     })
@@ -199,14 +226,17 @@ async function sellersOf(
   return sellers
 }
 
-/** What earlier invoices of this seller were for: a supplier's goods, or none. The newest first. */
-const bookedBefore = ({ sql, session: { company } }: InCompany, seller: string) =>
-  sql<{ vid: string | null; data: string }>`
-    select vid, data from fin_invoices as invoice
+/** What the last invoices in the books were for, by their seller: a supplier's goods, or none. The newest first. */
+async function bookedBefore({ sql, session: { company } }: InCompany) {
+  const rows = await sql<{ vid: string | null; data: string }>`
+    select vid, data from (select company, id, data from fin_invoices
+      where company = ${company} and voucher <> 0 order by id desc limit 4000) as invoice
     left join fin_invoiced as own on own.company = invoice.company and own.invoice = invoice.id
     left join stock_docs as doc on doc.company = own.company and doc.id = own.record
-    where invoice.company = ${company} and voucher <> 0 and data like ${`%"seller":${JSON.stringify(seller)}%`}
-    order by invoice.id desc limit ${MOST}`
+    order by invoice.id desc`
+  const booked = rows.map(({ vid, data }) => ({ vid, ...(JSON.parse(data) as FinanceInvoice) }))
+  return groupBy(booked, ({ seller }) => foldedName(seller))
+}
 
 /** Accounts on which the price of what was bought may stand, and those that say how it was paid, or to whom it is owed. */
 const BEARERS = /^(1[4678]..|5...|6[13467]..)$/

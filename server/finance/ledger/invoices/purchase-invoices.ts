@@ -4,7 +4,7 @@ import { MATERIAL, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../../api/finance
 import { sum } from '../../../../api/money'
 import { closingDay } from '../../../../api/times'
 import { dayOf } from '../../../base/twins'
-import { forgetInvoice, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
+import { forgetInvoice, noteFee, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
 import { noteUnbooked } from '../../../warehouse/costs/values'
 import { postPurchase } from '../automatic'
 import { costOf } from './facts'
@@ -23,6 +23,10 @@ export async function linesFor(change: Posting, proposal: Proposal): Promise<Vou
   const [more, tax] = [isPaid ? 0 : total - costOf(items), taxOf(invoice, purpose)]
   const [cost, settled] = [more - tax, pays + ahead]
   if (!bookedOn) await noteGoods(change, proposal, cost)
+  if (purpose.worked) {
+    const told = await noteFee(change, { voucher: invoice.id, cents: cost, ...purpose.worked })
+    await bear(change, invoice.id, told, { date: dayOf(change), summary: `发票 ${invoice.number} 加工费` })
+  }
   // The money for goods goes to their seller, also where they are dearer than ordered and only their tax is left to be borne.
   const owed = bookedOn ? [more - settled] : [more, -settled]
   const party = { party: seller.ids[0], who: seller.name }

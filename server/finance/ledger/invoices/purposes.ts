@@ -1,10 +1,10 @@
 /** What a received invoice is for, as far as the records tell. The accountant chooses the rest. */
 import { type Choice, deductible, type FinanceInvoice } from '../../../../api/finance/ledger/invoices'
-import { FIXED_ASSET, MATERIAL, SUBJECTS } from '../../../../api/finance/ledger/subjects'
+import { FIXED_ASSET, MATERIAL, OVERHEAD, SUBJECTS } from '../../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../../api/groups'
 import { roundedYuan, takenInTurn, toCents, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
-import { costOf, type Facts, type OpenItem, type Seller, type Uses } from './facts'
+import { costOf, type Facts, type OpenItem, type Seller, type Uses, type Work } from './facts'
 import type { VoucherLine } from '../voucher-draft'
 
 /** By which share an invoice may differ from its goods because of their price. */
@@ -21,6 +21,7 @@ export interface Purpose extends Choice {
   isLikely?: boolean
   /** Nothing else costs just that. */
   isSure?: boolean
+  worked?: Work['worked']
   /** It isn't booked yet. */
   waits?: true
   /** A claim or 采购付款 has paid it. */
@@ -120,7 +121,15 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
   const [whole, part] = [goods.slice(0, 1), goods.slice(1)]
   const likely = [...whole, ...entered, ...assetsFor(invoice, facts)]
-  return [...likely, { ...expense, isLikely: isExpense }, ...part, ...(awaits ? [AWAITED] : []), LATER]
+  const works = code === OVERHEAD ? facts.works.map((work) => ({ ...work, items: [] })) : []
+  return [
+    ...likely,
+    { ...expense, isLikely: isExpense },
+    ...works,
+    ...part,
+    ...(awaits ? [AWAITED] : []),
+    LATER,
+  ]
 }
 
 /** An asset that has cost just that, with its tax or without. */
