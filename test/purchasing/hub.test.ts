@@ -57,7 +57,7 @@ test('a new company orders, receives and pays, each step on another device', asy
   await tap(desk, '¥146/令')
   await desk.getByRole('dialog').getByRole('textbox').fill('14.6')
   await tapInSheet(desk, '确定')
-  await sees(desk, '¥14.6/令')
+  await sees(desk, '¥14.60/令')
   await tap(desk, '返回采购付款')
   await sees(desk, '采购 ¥5,110')
 

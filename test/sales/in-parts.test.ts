@@ -41,10 +41,12 @@ test('what has left is billed without sending the rest', async () => {
   await sees(phone, '本次生成应收 ¥3,400')
   await tapInSheet(phone, '确认发货')
   await sees(phone, '已发货 3,400，应收已生成')
+  await press(phone, '知道了')
   await press(phone, /^发货$/)
   await fill(phone, { '衣柜（可发 1 件）': '1' })
   await tapInSheet(phone, '确认发货')
   await expect.poll(bills).toEqual([3400, 3400, 6800])
+  await press(phone, '知道了')
 
   // The last one is still there.
   await press(phone, '详情')

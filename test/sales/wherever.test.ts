@@ -40,6 +40,7 @@ test('boxes are sent from the store that has them, and cracked jars are replaced
   await sees(phone, '经销商仓有 果酱 48 瓶')
   await tapInSheet(phone, '确认发货')
   await sees(phone, '已发货 1,920，应收已生成')
+  await press(phone, '知道了')
   await press(phone, /^发货$/)
   await tapInSheet(phone, '经销商仓')
   await tapInSheet(phone, '确认发货')
