@@ -146,7 +146,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   })
   const { shipment } = await countBack(change, before, -returned)
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
-  await tellKept(change, shipment, '📦 返修的货已送回客户', goods)
+  await tellKept(change, before, shipment, '📦 返修的货已送回客户', goods)
   return lines[0]!.row
 }
 
@@ -161,8 +161,8 @@ async function countBack(change: InCompany, before: Shipment, returned: number) 
 }
 
 /** The customer has these goods after all, and may owe for them again. */
-async function tellKept(change: Acting, shipment: Shipment, title: string, goods: string) {
-  const again = await billAgain(change, shipment)
+async function tellKept(change: Acting, before: Shipment, shipment: Shipment, title: string, goods: string) {
+  const again = await billAgain(change, before, shipment)
   await settleNoticesOf(change, '应收', shipment.order, goods)
   await settleNoticesOf(change, '订单', shipment.order, goods)
   const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
@@ -258,21 +258,23 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
   await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
   const goods = toldOf(before, mat, { qty, unit })
   const title = `↩ 客户退货登记有误，${left ? '已更正' : '已撤回'}`
-  await tellKept(change, shipment, title, goods)
+  await tellKept(change, before, shipment, title, goods)
 })
 
 /** How much of what came back of a shipment had been billed by then. */
 const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - unbilledBack, 6)
 
 /** Goods have stayed with the customer after all. What a bill was lowered by for them is owed again since then. Answers how much. */
-async function billAgain(change: Acting, shipment: Shipment) {
+async function billAgain(change: Acting, before: Shipment, shipment: Shipment) {
   const { order: id, party = '', cus, at, credited, bill: own } = shipment
   const order = credited && (await chainOrderOf(change, { id, party }))
   const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
-  if (amount <= 0) return 0
-  const { day } = credited!
-  const left = round(credited!.amount - amount)
+  if (!order || amount <= 0) return 0
+  const { day } = credited
+  const left = round(credited.amount - amount)
   const now = await SHIPMENTS.put(change, { ...shipment, credited: left ? { amount: left, day } : undefined })
+  // Nobody knows why less than their price was taken off, so that stays.
+  if (credited.amount <= worthBack(order, before) - 1) return 0
   const bill = (await receivableRows(change, party)).find((each) => each.id === own)
   if (bill) {
     await postSaleChange(change, bill, toCents(amount), day)

@@ -341,12 +341,15 @@ test('a bill that was lowered for goods that never came back rises again, also a
   expect(await owed()).toMatchObject({ amount: 20_000 })
   expect(await settled(month)).toEqual([before[0]! - 2000, before[1]])
 
-  // What was agreed before stays. What was taken off while they were back was for them, also where it is less than their price.
-  await lower(19_700)
+  // Nobody knows why another amount was taken off, so it stays.
   const some = await back(10)
-  await lower(19_200)
+  await lower(19_500)
   await post('/wms/doc/undo', { id: some })
-  expect(await owed()).toMatchObject({ amount: 19_700 })
+  expect(await owed()).toMatchObject({ amount: 19_500 })
+  const others = await back(10)
+  await lower(17_500)
+  await post('/wms/doc/undo', { id: others })
+  expect(await owed()).toMatchObject({ amount: 19_500 })
 })
 
 test('a paper by hand that has given way to the order’s own isn’t taken back a second time', async () => {
