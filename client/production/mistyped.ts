@@ -44,9 +44,10 @@ export async function correctReport(log: Logged, reload: () => unknown) {
       entry.view('确定', ({ qty: right = 0, by: id = worker, hours, day: on }) => {
         const who = id === worker ? undefined : { id, name: '' }
         const day = on === date ? undefined : on
-        if (right === qty && !who && !hours && !day) return toast('没有变化', false)
+        if (right && right === qty && !who && !hours && !day) return toast('没有变化', false)
+        const isDone = right || hours || (!qty && (who || day))
         return saved(apiPost('/proc/undo', { no, qty: right, by: who, hours, day }), {
-          done: right || hours ? '已更正' : '已撤回',
+          done: isDone ? '已更正' : '已撤回',
           next: reload,
         })
       }),

@@ -53,9 +53,11 @@ export const hoursField = (when: () => boolean) => field.number('实际工时 h'
 /** Beside a quantity that counts as its step does. */
 export const inUnitOf = (unit?: string) => unit && `单位：${unit}`
 
-/** A report holds no pieces where all that were entered stand in earlier ones. */
-export const reportedTitle = ({ qty, among }: Pick<ProcessLog, 'qty' | 'among'>) =>
-  among && !qty ? '都已报过，没有重复计数' : '报工成功'
+/** What its user reads of a report that holds no pieces, as all that were entered stand in earlier ones. */
+export const allKnown = ({ no, qty, unit, among }: ProcessLog) =>
+  among && !qty
+    ? `都已报过，没有重复计数\n单号：${no}\n填报 ${fmt(among.entered)} ${unit}，已记在 ${among.reports.join('、')}`
+    : undefined
 
 /** What a report's answer adds where its pieces moved no work order. */
 export const apartNote = ({ apart }: { apart?: true }) =>

@@ -21,8 +21,8 @@ export function reportedToday(
   worker: { id?: string; name?: string },
 ) {
   const theirs = logs.filter(
-    ({ rt, stepId, worker: id, by }) =>
-      rt === at.rt && stepId === at.stepId && (worker.id ? id === worker.id : by === worker.name),
+    ({ rt, stepId, qty, worker: id, by }) =>
+      qty > 0 && rt === at.rt && stepId === at.stepId && (worker.id ? id === worker.id : by === worker.name),
   )
   const made = [...groupBy(theirs, ({ unit }) => unit)].map(
     ([unit, reports]) => `${fmt(sum(reports, ({ qty }) => qty))} ${unit}`,

@@ -226,7 +226,7 @@ function entryForm(
         done: '已提交，等主管确认',
         next() {
           const bad = bad_qty ? `，不良 ${fmt(bad_qty)}` : ''
-          sentText = `✅ ${nowHM()} 已报 ${fmt(good_qty)} ${unit}${bad}，等主管确认`
+          sentText = `✅ ${nowHM()} 已报 ${madeIn({ good_qty, unit, hours })}${bad}，等主管确认`
           counts.set({ good: undefined, bad: undefined, hours: undefined })
           return sent()
         },
@@ -241,13 +241,17 @@ function entryForm(
     </div>`
 }
 
+/** A day of wiring has hours alone. */
+const madeIn = ({ good_qty, unit, hours }: Pick<ListedReport, 'good_qty' | 'unit' | 'hours'>) =>
+  good_qty || !hours ? `${fmt(good_qty)} ${unit}` : `${fmt(hours)} 小时`
+
 function ownRow(report: ListedReport, reload: () => unknown) {
-  const { id, wo_no, op_name, machine, good_qty, bad_qty, unit, status, log } = report
+  const { id, wo_no, op_name, machine, bad_qty, status, log } = report
   return row({
     key: id || log?.no,
     title: `${wo_no} · ${op_name}`,
     text: `${enteredAt(report)} · ${machine || '—'}`,
-    end: html`<b>${fmt(good_qty)}</b> ${unit} ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
+    end: html`<b>${madeIn(report)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}
       ${undoReport(report, reload)}`,
   })
 }
@@ -273,11 +277,11 @@ function waitingRow(
     await decided()
   }
   const { hours, wage, doubt } = report
-  const made = `完成 ${fmt(good_qty)} ${unit}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
+  const made = `完成 ${madeIn({ good_qty, unit, hours })}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`
   const facts = dotted(
     `${wd} ${hm}`,
     made + (plan ? ` / 计划 ${fmt(plan)}` : ''),
-    hours && `${fmt(hours)} 小时`,
+    good_qty > 0 && hours && `${fmt(hours)} 小时`,
     wage !== undefined && `工资 ${yuan(wage)}`,
   )
   return row({

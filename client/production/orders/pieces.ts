@@ -56,15 +56,13 @@ export function entries(list: readonly (Entry | false)[]) {
 }
 
 /** How a report went: it has added less to the progress than was entered where the rest was known, or perhaps nothing. */
-export const reportDone = (entered: number, counted: number, unit: string, of: string) =>
-  counted > 0
-    ? `报工成功\n${of} ${countedLabel(entered, counted, unit)}`
-    : `都已报过，进度不变\n${of} 填报 ${fmt(entered)} ${unit}`
-
-export function countedLabel(entered: number, counted: number, unit = '') {
+export function reportDone(entered: number, counted: number, unit = '', of = '') {
   const withUnit = (qty: number) => [fmt(round(qty, 6)), unit].filter(Boolean).join(' ')
+  const what = of && `${of} `
   const isCut = round(entered - counted, 6) > 0
-  return `本次 ${withUnit(isCut ? counted : entered)}${isCut ? `（填报 ${withUnit(entered)}，已报过或超出计划的不计入进度）` : ''}`
+  if (isCut && round(counted, 6) <= 0) return `都已报过，进度不变\n${what}填报 ${withUnit(entered)}`
+  const cut = isCut ? `（填报 ${withUnit(entered)}，已报过或超出计划的不计入进度）` : ''
+  return `报工成功\n${what}本次 ${withUnit(isCut ? counted : entered)}${cut}`
 }
 
 /** A choice that begins with its first entry. */

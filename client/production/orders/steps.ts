@@ -40,15 +40,7 @@ import {
   WSTOCK,
 } from '../../warehouse/stock/records'
 import { LINES, ROUTINGS } from '../structure/records'
-import {
-  firstOf,
-  machineChoices,
-  quantityField,
-  teamChoices,
-  titleLine,
-  countedLabel,
-  toList,
-} from './pieces'
+import { firstOf, machineChoices, quantityField, teamChoices, titleLine, reportDone, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
@@ -202,7 +194,7 @@ export async function vWoReport(woNo: string) {
   const shown = { done, bad }
   const spoilt = spoiltOf(workOrder)
   const output = form({
-    qty: field.number('本次完成数量', { hint: '如 20000', min: 0 }),
+    qty: field.number('本次完成数量', { hint: '如 20000', min: 0, note: `单位：${unit}` }),
     bad: field.number('不良数（可选）', { hint: '0', min: 0 }),
   })
   drawPage(
@@ -230,7 +222,7 @@ function submitReport(output: Output) {
   return saved(apiPost('/prod/wo/report', output), {
     ...thenList,
     done: (now) =>
-      `报工成功\n${countedLabel(qty, now.done - seen.done, now.unit)}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
+      `${reportDone(qty, now.done - seen.done, now.unit)}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
       (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }

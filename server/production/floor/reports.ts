@@ -386,12 +386,14 @@ export const waitingReports: Waiting<'report'> = {
         id,
         wo_no: no,
         op_name: op,
-        good_qty: qty,
-        unit,
         user_name: by,
+        good_qty,
+        unit,
+        hours,
         doubt,
       } = await listedReport(reading, row)
-      return { id, no, op, qty, unit, by, doubt }
+      const made = good_qty || !hours ? { qty: good_qty, unit } : { qty: hours, unit: '小时' }
+      return { id, no, op, ...made, by, doubt }
     })
     return { count: rows[0]?.count ?? 0, items: await Promise.all(items) }
   },

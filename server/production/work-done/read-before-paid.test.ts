@@ -84,6 +84,7 @@ test('a day of wiring needs no quantity, and its hours are paid, corrected and w
   expect([await wages(), (await order(no)).done]).toEqual([240, 0])
   const log = (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!
   await post('/proc/undo', { no: log.no, qty: 0, hours: 6 })
+  await post('/proc/undo', { no: log.no, qty: 0, day: dayText(-1) })
   expect(await wages()).toBe(180)
   await post('/proc/undo', { no: log.no, qty: 0 })
   expect(await wages()).toBe(0)

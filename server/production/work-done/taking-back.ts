@@ -120,7 +120,7 @@ async function replace(change: Acting, log: Log, moves: KeptMoves, qty: number, 
   await takeOffDispatches(change, log, moves)
   await bringBack(change, log, moves, usedUp)
   // A day of wiring may have hours alone.
-  const isDone = qty > 0 || Boolean(right.hours)
+  const isDone = qty > 0 || Boolean(right.hours || (!enteredQty(log) && (right.by || right.day)))
   await dropLog(change, log, { keepsPlace: isDone })
   await (isDone ? enterAgain(change, log, moves, qty, right) : dropWorkMoves(change, log.no))
 }

@@ -90,11 +90,15 @@ export async function mostLately(
   { sql, session }: InCompany,
   { step, worker }: Pick<KeptMoves, 'step' | 'worker'>,
 ) {
-  for (const anybody of [0, 1]) {
+  // Every worker's id lies between the last two.
+  for (const [first, last] of [
+    [worker, worker],
+    ['', 'zz'],
+  ] as const) {
     const rows =
       await sql<Row>`select id, report, data from work_moves where company = ${session.company} and id in (
       select id from work_moves where company = ${session.company} and step = ${step}
-        and (worker = ${worker} or ${anybody} = 1) order by id desc limit 12)`
+        and worker >= ${first} and worker <= ${last} order by id desc limit 12)`
     if (rows.length > 1) return Math.max(...rows.map((row) => movesIn(row).pieces))
   }
   return undefined

@@ -22,7 +22,7 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { whOf } from '../../../warehouse/stock/records'
 import { correctReport } from '../../mistyped'
 import { stack } from '../../structure/pieces'
-import { HOURS_PAID, reportedTitle, apartNote, quantity, stockCell, wrapping } from '../pieces'
+import { allKnown, apartNote, HOURS_PAID, quantity, stockCell, wrapping } from '../pieces'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { reportedToday } from '../reported-today'
@@ -199,11 +199,13 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
   const taken = picks.filter(({ qty }) => qty)
   const short = picks.filter(({ qty, asked }) => qty < asked)
   return [
-    html`<b>${reportedTitle(log)}</b>`,
-    `\n单号：${log.no}\n`,
-    html`<b>${step.name}</b>`,
-    ` 完成 ${quantity(log)}\n工资 `,
-    html`<b>¥${fmt(log.wage)}</b>`,
+    allKnown(log) ?? [
+      html`<b>报工成功</b>`,
+      `\n单号：${log.no}\n`,
+      html`<b>${step.name}</b>`,
+      ` 完成 ${quantity(log)}\n工资 `,
+      html`<b>¥${fmt(log.wage)}</b>`,
+    ],
     `\n报工人 ${log.by}`,
     dispatch ? `\n已计入派工单 ${dispatch}` : nothing,
     apartNote(log),

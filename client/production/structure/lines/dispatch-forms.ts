@@ -18,7 +18,7 @@ import { ready, saved } from '../../../shell/requests/service'
 import { apiPost } from '../../../shell/requests/rest'
 import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { dispatchOrders } from '../../floor/order-field'
-import { apartNote, hoursField, inUnitOf, reportedTitle } from '../../floor/pieces'
+import { allKnown, apartNote, hoursField, inUnitOf } from '../../floor/pieces'
 import { loadWorkers, nameNow, peopleFields, workerMeant } from '../../floor/people'
 import { drawGone, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
@@ -222,11 +222,10 @@ export async function vDpReport(no: string) {
     if (!by) return
     await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(newest, 'newest') }), {
       done: ({ log }) =>
-        log && !log.qty
-          ? reportedTitle(log)
-          : log
-            ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）${apartNote(log)}`
-            : '报工已记录。该工序已从工艺中删除，不计工资',
+        log
+          ? (allKnown(log) ??
+            `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）${apartNote(log)}`)
+          : '报工已记录。该工序已从工艺中删除，不计工资',
       next: back,
     })
   })

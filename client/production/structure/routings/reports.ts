@@ -30,7 +30,7 @@ import { backTo, drawPage, here, show, to } from '../../../shell/routing/routing
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
-import { apartNote, hoursField, inUnitOf, reportedTitle } from '../../floor/pieces'
+import { allKnown, apartNote, hoursField, inUnitOf } from '../../floor/pieces'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { loadReportedToday, reportedToday } from '../../floor/reported-today'
 import { drawGone } from '../pieces'
@@ -178,8 +178,10 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
     .map((each) => `${each.name} ${round(each.used - each.taken, 6)}${each.unit}`)
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
+  const known = allKnown(log)
+  if (known) return known
   return [
-    html`<b>${reportedTitle(log)}${makesNothing ? '（仅加工）' : ''}</b>`,
+    html`<b>${makesNothing ? '报工成功（仅加工）' : '报工成功'}</b>`,
     `\n单号：${no}\n工序 ${seq} · ${name}\n完成 ${fmt(qty)} ${unit}${apartNote(log)}`,
     makesNothing ? ['\n', warning('本工序不产出物料，不计入半成品库存')] : ` → 产出 ${fmt(out)} ${unit}\n`,
     taken.length ? `已扣线边仓：${taken.join('、')}\n` : nothing,
