@@ -119,7 +119,9 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
   const isExpense = itemId ? code !== MATERIAL : EXPENSE.test(category) || expenses.includes(category)
   const name = category || SUBJECTS.get(code)!.name
   const expense = { key: 'expense', text: `费用 ${name}`, items: [], bookedOn: { code } }
-  const [whole, part] = [goods.slice(0, 1), goods.slice(1)]
+  // A supplier's bill for something else may cost just as much as a delivery.
+  const whole = goods.slice(0, 1).map((each) => ({ ...each, isSure: each.isSure && !isExpense }))
+  const part = goods.slice(1)
   const likely = [...whole, ...entered, ...assetsFor(invoice, facts)]
   const works = code === OVERHEAD ? facts.works.map((work) => ({ ...work, items: [] })) : []
   return [
