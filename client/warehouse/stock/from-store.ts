@@ -13,11 +13,12 @@ export function storesOf(skus: readonly string[]) {
   return [...new Set(held.map(({ wh }) => wh))]
 }
 
-/** Asks where several stores hold some of it. Answers '' for any of them, and nothing when the user gives up. */
+/** Asks where several stores hold one of them. Answers '' for any store, and nothing when the user gives up. */
 export async function askStoreOf(skus: readonly string[]): Promise<string | undefined> {
   await here(loadLists(WAREHOUSES, WSTOCK))
+  // Boards that were made lie in another store than bought parts, and nobody has to choose between these two.
+  if (!skus.some((sku) => storesOf([sku]).length > 1)) return ANY
   const stores = storesOf(skus)
-  if (stores.length < 2) return ANY
   return askWhich('从哪个仓库领料？', [
     ...stores.map((id) => [id, whOf(id).name] as const),
     [ANY, '不限仓库，先到期的先用'],
