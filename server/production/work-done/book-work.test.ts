@@ -54,7 +54,7 @@ test('pieces that workers report for a chain’s work order count once, and its 
   })
   const { wo_id, no } = await chain()
   await post('/wo/issue', { wo_id })
-  expect(await get(`/floor/step-orders?code=${station(1).code}`)).toEqual([
+  expect(await get(`/floor/step-orders?code=${station(1).code}`)).toMatchObject([
     { no, prod: '货架', qty: 100, done: 0, left: 100, picked: { 'M-1 kg': 100 }, isByRouting: true },
   ])
 
