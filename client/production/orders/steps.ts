@@ -14,7 +14,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
 import { button, callout, panel, facts, locked, notes, stack } from '../../kit/page'
 import { ymd } from '../../kit/dates'
-import { ask, isMeant, say } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -259,7 +259,7 @@ export async function vFinishIn(woNo: string) {
       panel(
         receipt.view('确认入库', (values) => {
           const own = { no: woNo, ...values, seen: seenOf(shown, 'received') }
-          return submitReceipt(own, { rest, unit, open }, refresh)
+          return submitReceipt(own, { rest, open }, refresh)
         }),
       ),
       open ? nothing : button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)),
@@ -276,14 +276,12 @@ async function endReceipts(no: string, rest: string) {
   })
 }
 
-async function submitReceipt(
+function submitReceipt(
   receipt: NewReceipt,
-  { rest: awaited, unit, open }: { rest: number; unit: string; open?: boolean },
+  { rest: awaited, open }: { rest: number; open?: boolean },
   refresh: () => unknown,
 ) {
   const rest = round(awaited - receipt.qty, 6)
-  const far = `本次入库 ${fmt(receipt.qty)} ${unit}，待入库只有 ${fmt(awaited)} ${unit}\n确认按实际数量入库？`
-  if (!(await isMeant(receipt.qty, awaited, far))) return false
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
     refused: refresh,

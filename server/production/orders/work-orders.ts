@@ -40,6 +40,7 @@ import { followOrder } from '../floor/progress'
 import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../work-done/moved-from-chain'
 import { bookWork } from '../work-done/book-work'
+import { askIfRight } from '../work-done/doubts'
 import { costOfNext, withStored } from './own-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
@@ -187,11 +188,14 @@ export const steps: Endpoints<StepsApi> = {
       const ready = rest(done, workOrder.receipt?.qty ?? 0)
       if (isOpen && !ready) refuse('该工单尚未完工，不能入库')
       if (qty <= 0) refuse('请输入入库数量')
-      if (isOpen && exceeds(qty, ready))
+      const isBeyond = exceeds(qty, ready)
+      if (isOpen && isBeyond)
         refuse(`该工单报工完成、还没入库的只有 ${figureText(ready)} ${unit}\n多出的请先报工`)
       if (quality === '不合格') refuse(`质检不合格，不能入库\n请走返工或报废流程\n${SECONDS}`)
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
+      if (isBeyond)
+        await askIfRight(change, `本次入库 ${figureText(qty)} ${unit}，待入库只有 ${figureText(ready)} ${unit}`)
 
       const ordered = await goodsOrdered(change, workOrder)
       const sku = ordered.sku || (await goodsCode(change, workOrder))

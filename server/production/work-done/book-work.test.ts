@@ -490,9 +490,10 @@ test('goods are received in parts, and the rest can be given up', async () => {
   const no = await dispatch('货架', 100)
   await pick(no)
   await post('/prod/wo/report', { no, qty: 100 })
-  const receive = (qty: number) =>
-    post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+  const receive = (qty: number, more = {}) =>
+    post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格', ...more })
   const { sku } = await receive(60)
+  await expect(receive(41, { twins: {} })).rejects.toThrow('本次入库 41 件，待入库只有 40 件')
   expect(await order(no)).toMatchObject({ inDone: false, receipt: { qty: 60 } })
   await receive(30)
   expect(await inside((change) => stockAt(change, sku, 'WH-02'))).toMatchObject({ qty: 90 })

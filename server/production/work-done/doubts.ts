@@ -5,7 +5,7 @@
 import { figureText } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
-import { isSame } from '../../base/twins'
+import { type Entering, isSame } from '../../base/twins'
 import type { Booker } from '../../warehouse/stock/stock'
 import { plannedIn } from './count-on-order'
 import type { Entered, Target } from './target'
@@ -19,6 +19,12 @@ const USUAL = 2
 /** Answers what its user has said to be right, though it looks wrong. Whoever confirms a worker's report reads that, too. */
 export async function askIfMeant(change: Booker, target: Target, work: Entered) {
   const doubt = change.entry ? await doubtAbout(change, target, work) : ''
+  if (doubt) await askIfRight(change, doubt)
+  return doubt
+}
+
+/** Goes on only where the user says that the doubtful figure is right. */
+export async function askIfRight(change: Entering, doubt: string) {
   const asked = {
     id: `doubt ${doubt}`,
     question: `${doubt}。数量填对了吗？`,
@@ -26,8 +32,7 @@ export async function askIfMeant(change: Booker, target: Target, work: Entered) 
     other: '没有填错',
     again: true,
   } as const
-  if (doubt && (await isSame(change, asked))) refuse('还没有提交，请改正后再提交')
-  return doubt
+  if (await isSame(change, asked)) refuse('还没有提交，请改正后再提交')
 }
 
 async function doubtAbout(reading: InCompany, { order, key, ...place }: Target, entered: Entered) {
