@@ -1,9 +1,38 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
+import { instantOf } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
 
+const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
+afterAll(() => vi.useRealTimers())
 const app = await shareTestApp()
+
+/** Of an order for 100 pumps, the `first` have left. */
+async function sendPumps(company: number, first: number) {
+  const { post, get, inside } = await openCompany(app, company)
+  const { sku } = await post('/mat/save', material({ name: '水泵', unit: '台' }))
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '泵站', credit: 0 })
+  const paperOf = (kind: string, qty: number, order = '') => {
+    return { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order }
+  }
+  const paper = (...own: Parameters<typeof paperOf>) => post('/wms/doc/book', paperOf(...own))
+  await paper('入库', 200)
+  const items = [{ product_code: sku, product_name: '水泵', unit: '台', qty: 100, price: 10 }]
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const goods = { sku, whId: 'WH-02', loc: '', qtyN: first, qty: `${first} 台`, amount: 0, carrier: '' }
+  const { no } = await post('/sales/shipment/save', { party, order: order_no, ...goods, st: '已发货' })
+  await post('/so/deliver', { order_id, goods: [] })
+  /** They come back, and are repaired. */
+  async function comeBack(qty: number) {
+    await paper('入库', qty, no)
+    const [{ id }] = (await get('/qc/insp/list')).list
+    await post('/qc/insp/submit', { id, ok_qty: `${qty}`, ng_qty: '0', defect_type: '', note: '' })
+  }
+  return { post, get, inside, sku, order_id, no, paper, paperOf, comeBack }
+}
 
 test.each([
   ['goes on', 7981, 60],
@@ -11,38 +40,15 @@ test.each([
 ])(
   'what was repaired goes back to its customer without a bill, where the order %s',
   async (_, company, first) => {
-    const { post, get } = await openCompany(app, company)
-    const { sku } = await post('/mat/save', material({ name: '水泵', unit: '台' }))
-    const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
-    const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '泵站', credit: 0 })
-    const paper = (kind: string, qty: number, order = '') =>
-      post('/wms/doc/book', { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order })
-    await paper('入库', 200)
-    const items = [{ product_code: sku, product_name: '水泵', unit: '台', qty: 100, price: 10 }]
-    const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
-    const { id: order_id, order_no } = await post('/so/save', { ...head, items })
-    const goods = {
-      sku,
-      whId: 'WH-02',
-      loc: '',
-      qtyN: first,
-      qty: `${first} 台`,
-      amount: 0,
-      carrier: '',
-      st: '已发货',
-    }
-    const { no } = await post('/sales/shipment/save', { party, order: order_no, ...goods })
-    await post('/so/deliver', { order_id, goods: [] })
+    const { get, sku, order_id, no, paper, comeBack } = await sendPumps(company, first)
     const bills = async () => (await get('/ar/list')).sum.amt
     const wanted = async () =>
       (await get(`/wms/wanted?sku=${sku}`)).filter(({ way }: { way: string }) => way === '返修')
     const line = async () => (await get(`/so/detail?id=${order_id}`)).items[0]
     const before = [await line(), await bills()]
 
-    await paper('入库', 20, no)
+    await comeBack(20)
     expect(await wanted()).toMatchObject([{ no, whose: '泵站', qty: 20 }])
-    const [{ id }] = (await get('/qc/insp/list')).list
-    await post('/qc/insp/submit', { id, ok_qty: '20', ng_qty: '0', defect_type: '', note: '' })
     await expect(paper('出库', 21, no)).rejects.toThrow('退回的只有 20 台')
     await paper('出库', 15, no)
     expect(await wanted()).toMatchObject([{ qty: 5 }])
@@ -50,3 +56,25 @@ test.each([
     expect([await wanted(), [await line(), await bills()]]).toEqual([[], before])
   },
 )
+
+test.each([
+  ['was lowered', 7983, 20],
+  ['has gone', 7984, 100],
+])('a bill that %s for them is owed again since they went back', async (_, company, qty) => {
+  setClock('2026-11-20 10:00')
+  const { post, get, inside, no, paperOf, comeBack } = await sendPumps(company, 100)
+  await comeBack(qty)
+  const [{ id, amount }] = (await get('/ar/list')).list
+  if (qty === 100) await post('/ar/del', { id })
+  else await post('/ar/save', { id, was: { amount }, now: { amount: 800, difference: 'today' } })
+  setClock('2026-12-05 10:00')
+  // A session doesn't last from month to month.
+  const token = await app.signIn('admin', company)
+  await app.call('POST /wms/doc/book', { token, body: paperOf('出库', qty, no) })
+  expect((await app.call('GET /ar/list', { token })).data).toMatchObject({ list: [{ amount: 1000 }] })
+  const sales = await inside(
+    ({ sql }) => sql<{ vdate: string }>`select vdate from fin_vouchers
+      where company = ${company} and source_key like 'receivable %' order by id`,
+  )
+  expect(sales.map(({ vdate }) => vdate)).toEqual(['2026-11-20', '2026-11-20', '2026-12-05'])
+})

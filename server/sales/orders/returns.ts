@@ -15,6 +15,7 @@ import type { Hears } from '../../base/hears'
 import { Names } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { dayOf } from '../../base/twins'
 import { soldCostOf } from '../../finance/ledger/sale-vouchers'
 import { dropInspection, raiseInspection } from '../../equipment/quality/door'
 import { notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
@@ -146,7 +147,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   })
   const { shipment } = await countBack(change, before, -returned)
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
-  await tellKept(change, before, shipment, '📦 返修的货已送回客户', goods)
+  await tellKept(change, before, shipment, '📦 返修的货已送回客户', goods, dayOf(change))
   return lines[0]!.row
 }
 
@@ -160,9 +161,16 @@ async function countBack(change: InCompany, before: Shipment, returned: number) 
   return { shipment, billed }
 }
 
-/** The customer has these goods after all, and may owe for them again. */
-async function tellKept(change: Acting, before: Shipment, shipment: Shipment, title: string, goods: string) {
-  const again = await billAgain(change, before, shipment)
+/** The customer has these goods after all, and may owe for them again: since that day, or as if they had never come back. */
+async function tellKept(
+  change: Acting,
+  before: Shipment,
+  shipment: Shipment,
+  title: string,
+  goods: string,
+  since?: string,
+) {
+  const again = await billAgain(change, before, shipment, since)
   await settleNoticesOf(change, '应收', shipment.order, goods)
   await settleNoticesOf(change, '订单', shipment.order, goods)
   const bill = again ? `应收已调回 ${roundedYuan(again)}，请核对发票` : '请核对应收和发票'
@@ -264,15 +272,19 @@ export const returnUndo = onUndo('return', async (change, no, papers) => {
 /** How much of what came back of a shipment had been billed by then. */
 const billedBack = ({ back = 0, unbilledBack = 0 }: Shipment) => round(back - unbilledBack, 6)
 
-/** Goods have stayed with the customer after all. What a bill was lowered by for them is owed again since then. Answers how much. */
-async function billAgain(change: Acting, before: Shipment, shipment: Shipment) {
+/**
+ * The customer has goods again for which a bill was lowered, and owes that again: from `since` on, or from the day on which it was lowered.
+ * Answers how much.
+ */
+async function billAgain(change: Acting, before: Shipment, shipment: Shipment, since?: string) {
   const { order: id, party = '', cus, at, credited, bill: own } = shipment
   const order = credited && (await chainOrderOf(change, { id, party }))
   const amount = order ? round(credited.amount - worthBack(order, shipment)) : 0
   if (!order || amount <= 0) return 0
-  const { day } = credited
+  const day = since ?? credited.day
   const left = round(credited.amount - amount)
-  const now = await SHIPMENTS.put(change, { ...shipment, credited: left ? { amount: left, day } : undefined })
+  const rest = left ? { ...credited, amount: left } : undefined
+  const now = await SHIPMENTS.put(change, { ...shipment, credited: rest })
   // Nobody knows why less than their price was taken off, so that stays.
   if (credited.amount <= worthBack(order, before) - 1) return 0
   const bill = (await receivableRows(change, party)).find((each) => each.id === own)
@@ -280,7 +292,7 @@ async function billAgain(change: Acting, before: Shipment, shipment: Shipment) {
     await postSaleChange(change, bill, toCents(amount), day)
     await changeBill(change, bill, { ...bill, amount: bill.amount + toCents(amount) }, day)
   } else {
-    const sale = { party, customer: cus, order_no: id, bill_date: at }
+    const sale = { party, customer: cus, order_no: id, bill_date: since ?? at }
     const raised = await raiseReceivable(change, sale, { amount, rest: amount, share: 0 }, day)
     await SHIPMENTS.put(change, { ...now, bill: raised.id })
     await changeEarned(change, sale, amount)
