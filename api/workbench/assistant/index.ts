@@ -91,7 +91,7 @@ export interface Goods {
   sku: string
   name: string
   spec: string
-  /** In all warehouses. */
+  /** What may be used of it, in all warehouses. */
   qty: number
   unit: string
 }

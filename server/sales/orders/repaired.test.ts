@@ -3,6 +3,7 @@ import { instantOf } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
+import { usableRowsOf } from '../../warehouse/stock/usable'
 
 const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
 afterAll(() => vi.useRealTimers())
@@ -14,8 +15,8 @@ async function sendPumps(company: number, first: number) {
   const { sku } = await post('/mat/save', material({ name: '水泵', unit: '台' }))
   const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
   const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '泵站', credit: 0 })
-  const paperOf = (kind: string, qty: number, order = '') => {
-    return { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order }
+  const paperOf = (kind: string, qty: number, order = '', more = {}) => {
+    return { kind, sku, wh: 'WH-02', qty, loc: '', rel: '', by: '', order, ...more }
   }
   const paper = (...own: Parameters<typeof paperOf>) => post('/wms/doc/book', paperOf(...own))
   await paper('入库', 200)
@@ -25,11 +26,11 @@ async function sendPumps(company: number, first: number) {
   const goods = { sku, whId: 'WH-02', loc: '', qtyN: first, qty: `${first} 台`, amount: 0, carrier: '' }
   const { no } = await post('/sales/shipment/save', { party, order: order_no, ...goods, st: '已发货' })
   await post('/so/deliver', { order_id, goods: [] })
-  /** They come back, and are repaired. */
-  async function comeBack(qty: number) {
+  /** They come back, and so many are broken. */
+  async function comeBack(qty: number, broken = 0) {
     await paper('入库', qty, no)
     const [{ id }] = (await get('/qc/insp/list')).list
-    await post('/qc/insp/submit', { id, ok_qty: `${qty}`, ng_qty: '0', defect_type: '', note: '' })
+    await post('/qc/insp/submit', { id, ok_qty: `${qty - broken}`, ng_qty: `${broken}`, defect_type: '', note: '' })
   }
   return { post, get, inside, sku, order_id, no, paper, paperOf, comeBack }
 }
@@ -56,6 +57,19 @@ test.each([
     expect([await wanted(), [await line(), await bills()]]).toEqual([[], before])
   },
 )
+
+test('broken ones are repaired and go back, and good ones beside them stay free', async () => {
+  const { inside, get, sku, no, paper, comeBack } = await sendPumps(7985, 100)
+  await comeBack(20, 20)
+  await paper('出库', 20, no, { twins: { [`kept ${sku} WH-02`]: 'same' } })
+  const usable = await inside((change) => usableRowsOf(change, sku))
+  expect(usable.find(({ wh }) => wh === 'WH-02')).toMatchObject({ qty: 100, spoilt: 0 })
+  // Where nothing else lies there, nobody is asked.
+  await paper('出库', 100)
+  await comeBack(20, 20)
+  expect((await get('/ai/goods')).find((each: { sku: string }) => each.sku === sku)).toMatchObject({ qty: 0 })
+  expect(await paper('出库', 20, no)).toMatchObject({ qty: 0 })
+})
 
 test.each([
   ['was lowered', 7983, 20],

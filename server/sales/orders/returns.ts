@@ -142,6 +142,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   const { lines } = await bookStock(change, [{ sku: row.sku, wh: row.wh, qty: -qty }], {
     as: 'sale',
     by,
+    uses: false,
     rel: `返修送回 ${before.order || before.no} · ${before.cus}`,
     shipment: batchedFor(before),
   })

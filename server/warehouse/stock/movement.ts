@@ -76,7 +76,7 @@ export interface Move {
   /** Whether the goods stay the company's, with their batches. */
   stays?: true
   /** Whether somebody uses them, so that they mustn't have expired. */
-  uses?: true
+  uses?: boolean
 }
 
 /** What happened, in the words of its documents and its voucher. */
@@ -100,6 +100,8 @@ export interface Movement
   summary?: string
   /** The shipment that takes the goods. Without it, the traces find those of the order that `serves` names. */
   shipment?: string
+  /** Bad goods may leave, too: whoever owns them gets them back. */
+  uses?: false
   /** The caller notifies the store's keeper by itself. */
   keeperKnows?: true
   /** The record that gets the goods, brings them or gives them back, where neither `shipment` nor `serves` names it. */

@@ -146,7 +146,7 @@ async function bookLine(
     qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const { stays, uses }: Move = MOVES[movement.as]
+  const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
   // Batches are those of the stores: what lies at the line has left them.
   const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
   const batches = leaves && before ? await batchesOf(change, sku) : []

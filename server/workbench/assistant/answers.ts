@@ -3,7 +3,7 @@ import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isShiftDay, isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { cameTooLate, hasCome, isLate, shiftAt } from '../../../api/hr/attendance-rules'
-import { exact, sum } from '../../../api/money'
+import { sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
@@ -82,14 +82,10 @@ export const answers: Endpoints<AnswersApi> = {
     right: 'member',
     async run(reading) {
       const specs = new Map((await MATERIALS.all(reading)).map(({ sku, spec }) => [sku, spec]))
-      const rows = await reading.sql<Omit<Goods, 'spec'>>`
-        select sku, name, sum(qty) as qty, max(unit) as unit from stock
-        where company = ${reading.session.company} group by sku, name order by min(place)`
-      return rows.map((goods): Goods => ({
-        ...goods,
-        qty: exact(goods.qty),
-        spec: specs.get(goods.sku) ?? '',
-      }))
+      const levels = [...(await usableLevels(reading)).values()]
+      return levels.map(({ sku, name, qty, unit }): Goods => {
+        return { sku, name, qty, unit, spec: specs.get(sku) ?? '' }
+      })
     },
   },
 }
