@@ -1,7 +1,7 @@
 /** The way by which other subsystems send goods to inspection, and hear of the verdict. */
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { timeText } from '../../../api/times'
 import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
@@ -9,10 +9,12 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
 import { settleNoticesOf } from '../../messaging/notices'
+import { storesOfWork } from '../../warehouse/documents/document-log'
 import { dropKept, keep } from '../../warehouse/stock/kept'
 import { originsLeft } from '../../warehouse/stock/origins'
 import { stockRowOf } from '../../warehouse/stock/rows'
 import { inUnitOfRow } from '../../warehouse/stock/units'
+import { usableRowsOf } from '../../warehouse/stock/usable'
 
 export const inspectionTables = madeIn(
   2,
@@ -90,18 +92,32 @@ type Kept = Pick<
 >
 
 /**
- * What a customer sent back is kept in its `store` until it is judged, and what has failed for good. Of what was made, those that have
- * failed are kept where they lie, unless they have left since.
+ * What a customer sent back is kept in its `store` until it is judged, and what has failed for good. Of what was made, only those that have
+ * failed are kept.
  */
 export async function keepBad(change: InCompany, order: Kept, store?: string) {
   const { qc_no: no, sku, unit, source_type, source_no, hat, qty, ng_qty } = order
   const isBack = source_type === 'return'
   const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
   if (!row) return
-  const made = isBack ? [] : (await originsLeft(change, sku)).filter(({ origin }) => origin === source_no)
   const bad = await inUnitOfRow(change, hat ? ng_qty : isBack ? qty : 0, { unit }, row)
   const goods = { no, sku, why: hat ? ('不合格' as const) : ('待检' as const), qty: bad }
+  const made = bad && !isBack ? await shelvesOf(change, sku, source_no) : []
   await keep(change, goods, store ? [{ wh: store, qty: bad }] : made)
+}
+
+/**
+ * Where the goods of a work order lie. Others may have left in place of those that seem to be gone, so these are looked for in the stores
+ * into which they came.
+ */
+async function shelvesOf(reading: InCompany, sku: string, work: string) {
+  const known = (await originsLeft(reading, sku)).filter(({ origin }) => origin === work)
+  const stores = await storesOfWork(reading, sku, [work])
+  const alike = (await usableRowsOf(reading, sku)).filter(({ wh }) => stores.has(wh))
+  const others = alike.map(({ wh, qty }) => {
+    return { wh, qty: round(qty - sum(known, (own) => (own.wh === wh ? own.qty : 0)), 6) }
+  })
+  return [...known, ...others]
 }
 
 declare module '../../base/hears' {
