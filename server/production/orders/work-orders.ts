@@ -195,7 +195,10 @@ export const steps: Endpoints<StepsApi> = {
       const warehouse = await warehouseOf(change, wh)
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
       if (isBeyond)
-        await askIfRight(change, `本次入库 ${figureText(qty)} ${unit}，待入库只有 ${figureText(ready)} ${unit}`)
+        await askIfRight(
+          change,
+          `本次入库 ${figureText(qty)} ${unit}，待入库只有 ${figureText(ready)} ${unit}`,
+        )
 
       const ordered = await goodsOrdered(change, workOrder)
       const sku = ordered.sku || (await goodsCode(change, workOrder))

@@ -30,7 +30,13 @@ async function sendPumps(company: number, first: number) {
   async function comeBack(qty: number, broken = 0) {
     await paper('入库', qty, no)
     const [{ id }] = (await get('/qc/insp/list')).list
-    await post('/qc/insp/submit', { id, ok_qty: `${qty - broken}`, ng_qty: `${broken}`, defect_type: '', note: '' })
+    await post('/qc/insp/submit', {
+      id,
+      ok_qty: `${qty - broken}`,
+      ng_qty: `${broken}`,
+      defect_type: '',
+      note: '',
+    })
   }
   return { post, get, inside, sku, order_id, no, paper, paperOf, comeBack }
 }

@@ -15,6 +15,8 @@ const app = await shareTestApp()
 /** What came back together. Whoever takes some `away` before the inspection takes the broken ones. */
 interface Back {
   id: number
+  /** The shipment by which they had left. */
+  no: string
   wh: string
   left: number
   away: number
@@ -98,7 +100,7 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
       const [wh, qty] = [any(open), some(shipment.qty)]
       await paper('入库', wh, qty, { order: shipment.no })
       const [{ id }] = (await get('/qc/insp/list')).list
-      backs.push({ id, wh, left: qty, away: 0 })
+      backs.push({ id, no: shipment.no, wh, left: qty, away: 0 })
     },
     async judge() {
       const back = any(backs.filter(({ isJudged }) => !isJudged))
@@ -124,6 +126,14 @@ test.each([1, 2, 3, 4, 5, 6])('bad pieces stay, and good ones never do: %i', asy
       if (below(2)) return void take(back, qty)
       const [{ id }] = (await get('/wms/docs')).list
       await post('/wms/doc/undo', { id })
+    },
+    /** They are repaired, and their customer gets them back. */
+    async repair() {
+      const back = any(backs.filter(({ left, wh }) => left && keptIn(wh) === left))
+      if (!back) return
+      const qty = some(back.left)
+      await paper('出库', back.wh, qty, { order: back.no, ...areThese(back.wh) })
+      take(back, qty)
     },
     async giveAway() {
       const wh = any(open)

@@ -19,7 +19,7 @@ import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import { keyOf, stockByKey, usableStock, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/pieces'
 import {
   costText,
@@ -197,7 +197,7 @@ const shortCell = ({ short }: PickNeed, replace: () => void) =>
 
 /** Another material takes the place of what is short. */
 function pickInstead(no: string, { sku, name, short, unit }: PickNeed, newest: { newest: number }) {
-  const rows = WSTOCK.filter((row) => row.qty > 0 && row.sku !== sku && row.wh !== LINE_STORE)
+  const rows = usableStock().filter((row) => row.qty > 0 && row.sku !== sku && row.wh !== LINE_STORE)
   const choices = rows.map(
     (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )
