@@ -78,6 +78,9 @@ export interface ReportsApi {
   'GET /prodreport/list': { data: { list: ListedReport[] } }
   /** Its worker has mistyped a report that still waits. */
   'POST /prodreport/withdraw': { body: ById; data: null }
-  /** What was reported elsewhere already is turned down, where the manager says so. */
-  'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: Pick<Report, 'status'> }
+  /** `isKnown`: the manager has said that all of it was reported elsewhere, so it pays nothing more. */
+  'POST /prodreport/confirm': {
+    body: Static<typeof Confirmation>
+    data: Pick<Report, 'status'> & { isKnown?: boolean }
+  }
 }

@@ -270,7 +270,7 @@ function waitingRow(
   async function decideReport(action: Decision['action']) {
     await here(
       saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(readings.get(id)!, 'newest') }), {
-        done: ({ status }) => status,
+        done: ({ status, isKnown }) => (isKnown ? '都已报过，没有重复计数' : status),
       }),
     )
     // After a refusal too: another manager may have decided first.

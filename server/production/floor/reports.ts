@@ -38,7 +38,7 @@ import { keepMoved } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS, seesWagesOf } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
-import { bookWork, promisedFor } from '../work-done/book-work'
+import { bookWork, doubtIn, promisedFor } from '../work-done/book-work'
 import type { Work } from '../work-done/target'
 import type { Pay } from '../work-done/wages'
 import { dayOfShift } from './shifts'
@@ -103,7 +103,8 @@ export const reports: Endpoints<ReportsApi> = {
       const named = { wo_no: order.no, op_id: op.id, op_name: op.name, user_id: me.id, user_name: me.name }
       const work = workIn({ ...named, ...counted, good_qty, bad_qty, hours }, order)
       const day = dayOf(change, await dayOfShift(change, workerId(session.user)))
-      const { pay, doubt } = await promisedFor(change, { ...work, day })
+      const pay = await promisedFor(change, { ...work, day })
+      const doubt = await doubtIn(change, { ...work, day })
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, hours, remark, wd, hm, status, demo, newest, pay, doubt, unit, per)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
@@ -217,7 +218,7 @@ export const reports: Endpoints<ReportsApi> = {
       await settleReport(change, body.id, status)
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, booked ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (booked) return { status }
+      if (booked) return { status, isKnown: (booked.log.among && !booked.log.qty) || undefined }
       await noteUnbooked(change, report, '被驳回')
       await notify(change, report.user_id, '❌ 报工被驳回', what, '报工', body.id)
       return { status }
@@ -269,7 +270,11 @@ type Reported = Pick<
 >
 
 /** In what an operation's pieces are counted: as at its step, whatever the order counts. `per` of them are one of the order's. */
-function countedIn(routings: readonly Routing[], order: WorkOrder, op: Pick<Operation, 'name' | 'step'>) {
+export function countedIn(
+  routings: readonly Routing[],
+  order: WorkOrder,
+  op: Pick<Operation, 'name' | 'step'>,
+) {
   const at = stepOfOperation(routings, order, op)
   const per = at && inStepUnit(at, 1, order.unit)
   return per ? { unit: stepUnit(at.routing, at.step), per } : { unit: order.unit, per: 1 }

@@ -183,14 +183,18 @@ function partOf({ inputs, pay, ...work }: Entered, part: number): Entered {
   }
 }
 
-/** What work will earn once a manager has confirmed it, by the prices of its day, and what is odd about its figures. */
+/** What work will earn once a manager has confirmed it, by the prices of its day. */
 export async function promisedFor(change: Booker, work: Work) {
   const target = await targetOf(change, work)
   const { op, at, name } = target
-  const entered = enteredAt(change, target, work)
-  const { unit, qty, hours, day } = entered
-  const pay = await payFor(change, { at, op, name, unit, qty, hours, day })
-  return { pay, doubt: await askIfMeant(change, target, entered) }
+  const { unit, qty, hours, day } = inStepOf(target, work)
+  return payFor(change, { at, op, name, unit, qty, hours, day })
+}
+
+/** What is odd about the figures of work that isn't booked yet, though its user says that they are right. */
+export async function doubtIn(change: Booker, work: Work) {
+  const target = await targetOf(change, work)
+  return askIfMeant(change, target, enteredAt(change, target, work))
 }
 
 /** The hours that were reported, or else those that time pay stands for. */

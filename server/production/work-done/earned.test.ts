@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AutoPay } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { DAY, dayText, daysOfMonth, instantOf, isWorkDay, thisMonth } from '../../../api/times'
+import { DAY, dayText, daysOfMonth, instantOf, isWorkDay, thisMonth, timeText } from '../../../api/times'
 import { clockIn } from '../../hr/attendance/days'
+import { OVERTIME } from '../../hr/applications/request-records'
 import { shareTestApp } from '../../testing/app'
 import { openPlant, WORKER } from '../../testing/plant'
 import { ROUTINGS } from '../structure/records'
@@ -269,6 +270,20 @@ test('whoever has a salary on record is named once their pieces are worth more t
   expect(await named()).toEqual([])
   await post('/proc/report', { rt, step: 1, qty: 10_000, by: WORKER })
   expect(await named()).toEqual(['李小满（¥5,005）'])
+})
+
+test('approved overtime of a piece worker pays nothing by itself, so it is named', async () => {
+  const { post, get, rt, inside } = await newPlant([{}])
+  await post('/hr/emp/enrol')
+  const { no: emp, dept } = (await get('/hr/emps')).find(({ name }: { name: string }) => name === '李小满')
+  await post('/proc/report', { rt, step: 1, qty: 1000, by: WORKER })
+  const who = { emp, name: '李小满', dept }
+  const overtime = { no: 'JB-1', ...who, date: dayText(), hours: 3, reason: '', at: timeText() }
+  const named = async (st: '待审批' | '已通过') => {
+    await inside((change) => OVERTIME.put(change, { ...overtime, st }))
+    return (await post('/hr/pay/auto', { month: thisMonth(), dept: '全部部门' })).overtime
+  }
+  expect([await named('待审批'), await named('已通过')]).toEqual([[], ['李小满（3 小时）']])
 })
 
 test('a piece worker is named for the days on which they came and reported nothing, however often they report', async () => {

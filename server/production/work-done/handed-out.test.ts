@@ -141,7 +141,7 @@ test('a manager who confirms what a colleague has entered is told, and it is pai
     /陈国梁 已为 李小满 报过 裁切 40件（PR-.*，WO-.*）。是同一批吗？$/,
   )
   const same = { ...confirm, twins: { [`work ${log.no} 3`]: 'same' } }
-  expect(await post('/prodreport/confirm', same)).toEqual({ status: '已确认' })
+  expect(await post('/prodreport/confirm', same)).toEqual({ status: '已确认', isKnown: true })
   expect(await wages()).toBe(20)
 })
 

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Reply } from '../../../api/contract'
 import { dayText } from '../../../api/times'
+import type { Stored } from '../../../api/records'
 import { shareTestApp, type TestApp } from '../../testing/app'
 import { openPlant } from '../../testing/plant'
 import { workOrderOf, WORKORDERS } from '../orders/records'
+import { enteredPieces } from '../upgrades'
 import { monthWages, PROCESS_LOGS } from '../structure/process-logs'
 
 const app = await shareTestApp()
@@ -34,6 +36,15 @@ test.each(WAYS)('600 typed for 60 by %s is asked about before it is paid', async
   await expect(ways[way](600, no, 1)).rejects.toThrow('请改正后再提交')
   expect(asked).toEqual(['本次报 600件，计划只有 60件。数量填对了吗？'])
   expect([(await order(no)).done, await wages()]).toEqual([0, 0])
+})
+
+test('600 typed in place of a right 60 is asked about as well', async () => {
+  const { asked, dispatch, ways, wages, inside, post } = await askedPlant('same')
+  await ways.扫码报工(60, await dispatch('货架', 60, '裁切'), 1)
+  const { no } = (await inside((change) => PROCESS_LOGS.all(change))).at(-1)!
+  await expect(post('/proc/undo', { no, qty: 600 }, 'staff')).rejects.toThrow('请改正后再提交')
+  await post('/proc/undo', { no, qty: 50 }, 'staff')
+  expect([asked, await wages()]).toEqual([['本次报 600件，计划只有 60件。数量填对了吗？'], 25])
 })
 
 test('ten times as many as a worker makes at other times are asked about, and so are 80 hours of a day', async () => {
@@ -98,6 +109,8 @@ test('an order for cartons is reported on in pairs, on each screen', async () =>
   )
   const [{ ops }] = (await get('/prodreport/orders')).orders
   expect(ops[0]).toMatchObject({ unit: '件', qty: 360, done: 0 })
+  const board = await get(`/prod/op/board?op=${encodeURIComponent('裁切')}`)
+  expect(board.orders[0]).toMatchObject({ unit: '件', qty: 360, rep_good: 0 })
   const named = { wo_no: no, op_id: ops[0].id, op_seq: 1, op_name: '裁切', bad_qty: 0, remark: '' }
   await post('/prodreport/save', { ...named, good_qty: 100, unit: '件' }, 'staff')
   const [waiting] = (await get('/prodreport/list?pending=1')).list
@@ -108,4 +121,20 @@ test('an order for cartons is reported on in pairs, on each screen', async () =>
   const [second] = (await get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id: second.id, action: 'pass' })
   expect([await wages(), (await order(no)).ops[0].done]).toEqual([62, expect.closeTo(124 / 12, 3)])
+})
+
+test('a report that an older version has stored still says how many pieces were entered', async () => {
+  const { dispatch, ways, wages, inside, post, order } = await askedPlant('same')
+  const no = await dispatch('货架', 200, '裁切')
+  await ways.扫码报工(60, no, 1)
+  await ways.工序报工(100, no, 1)
+  const logs = () => inside((change) => PROCESS_LOGS.all(change))
+  const [first, second] = (await logs()) as [Stored<'procLogs'>, Stored<'procLogs'>]
+  const { among, ...older } = second
+  const stored = { ...older, within: { [first.no]: 60 }, told: {} }
+  await inside((change) => PROCESS_LOGS.put(change, stored))
+  await app.database.change((change) => enteredPieces({ ...change, session: { company: companies } }))
+  expect((await logs())[1]!.among).toEqual(among)
+  await post('/proc/undo', { no: first.no, qty: 50 })
+  expect([(await order(no)).done, await wages()]).toEqual([100, 50])
 })

@@ -30,7 +30,7 @@ import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
 import { uncountReport } from '../orders/recount'
 import { dropLog, PROCESS_LOGS } from '../structure/process-logs'
 import { LINE_DISPATCHES } from '../structure/records'
-import { bookWork, pastDay, scaled } from './book-work'
+import { bookWork, doubtIn, pastDay, scaled } from './book-work'
 import { correctOthers, onlyOnOrder } from './count-on-order'
 import { WHOLE_ORDER } from './daily-output'
 import { correctInDay } from './shift-pieces'
@@ -68,6 +68,8 @@ export async function takeBackWork(change: Acting, correction: Correction) {
   const before = await WORKORDERS.get(change, log.order ?? log.wo)
 
   const right = { by: by && (await reporterMeant(change, by)), hours, day: day && pastDay(day) }
+  // What is typed anew may be mistyped as well.
+  if (qty > was || hours) await doubtIn(change, await rightWork(change, log, moves, qty, right))
   await replace(own, log, moves, qty, right)
   await countOthersAgain(own, moves, before)
   if (log.report) await correctReport(change, log.report, { was, now: qty })
@@ -162,8 +164,23 @@ const correctReport = (change: InCompany, id: number, { was, now }: { was: numbe
         where company = ${change.session.company} and id = ${id}`
     : settleReport(change, id, '已撤回')
 
-/** Enters the right work in its place: with as much less material, and at its own pay unless the day or the hours were wrong. */
+/** Enters the right work in its place. */
 async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: number, right: Corrected) {
+  const work = await rightWork(change, log, moves, qty, right)
+  const { dispatch } = work
+  if (dispatch) await countOnDispatch(change, { no: dispatch.no, stepId: log.stepId }, qty)
+  const booked = await bookWork(change, work)
+  if (moves.used) await drawAgain(change, booked)
+}
+
+/** The work as it should have been entered: with as much less material, and at its own pay unless the day or the hours were wrong. */
+async function rightWork(
+  change: InCompany,
+  log: Log,
+  moves: KeptMoves,
+  qty: number,
+  right: Corrected,
+): Promise<Work> {
   const { rt, stepId, step, mode, rate, unset, unpaid, worker: id = '', by: name } = log
   const entered = enteredQty(log)
   const part = entered ? qty / entered : 1
@@ -171,16 +188,13 @@ async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: numbe
   // Whoever was paid by the hour has worked as long as they said.
   const all = log.among ? (log.wage * entered) / log.qty : log.wage
   const wage = round(mode === '计件' ? qty * rate : moves.worked ? all : all * part)
-
   const of = (await LINE_DISPATCHES.get(change, log.wo)) ? ('line' as const) : ('step' as const)
-  const dispatch = log.wo in moves.dispatches ? { of, no: log.wo } : undefined
-  if (dispatch) await countOnDispatch(change, { no: log.wo, stepId }, qty)
-  const booked = await bookWork(change, {
+  return {
     at,
     wo: orderNumberOf(log, moves),
     op: moves.op || undefined,
     by: right.by ?? (name === NOBODY ? undefined : { id, name }),
-    dispatch,
+    dispatch: log.wo in moves.dispatches ? { of, no: log.wo } : undefined,
     qty,
     bad: log.bad,
     unit: log.unit,
@@ -195,8 +209,7 @@ async function enterAgain(change: Acting, log: Log, moves: KeptMoves, qty: numbe
     pay:
       right.hours === undefined && !right.day && log.wage ? { mode, rate, wage, unset, unpaid } : undefined,
     corrects: log,
-  })
-  if (moves.used) await drawAgain(change, booked)
+  }
 }
 
 /**
