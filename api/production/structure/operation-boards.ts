@@ -6,6 +6,7 @@ export interface WaitingOrder {
   wo_no: string
   product: string
   qty: number
+  /** That of its step, in which its form counts, too. */
   unit: string
   due: string
   /** The operation's number in this work order. */

@@ -2,7 +2,7 @@
  * The board of one operation, from the work orders, the log of all work and the reports that still wait. Rejected reports
  * count nowhere.
  */
-import { exact, sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { isOpen, percentDone } from '../../../api/production/orders/rules'
 import { REPORT_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
@@ -13,7 +13,7 @@ import { goodRate, together } from '../../../api/warehouse/units'
 import { states } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { listedReport, type ReportColumns, reportedElsewhere } from '../floor/reports'
+import { countedIn, listedReport, type ReportColumns, reportedElsewhere } from '../floor/reports'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
@@ -65,13 +65,15 @@ async function openOrdersAt(reading: Acting, name: string) {
   const unconfirmed = new Map((await unconfirmedAt(reading, name)).map((pieces) => [pieces.wo_no, pieces]))
   const routings = await ROUTINGS.all(reading)
   return (await unfinishedWorkOrders(reading)).flatMap((order) => {
-    const { no, prod, qty, unit, due, ops } = order
+    const { no, prod, due, ops } = order
     const op = ops.find((each) => each.name === name && isOpen(each))
     if (!op) return []
     const at = stepOfOperation(routings, order, op)
+    const { unit, per } = countedIn(routings, order, op)
     // Whichever screen reported them, the operation knows the others.
     const { good = 0, bad = 0 } = unconfirmed.get(no) ?? {}
-    const rep_good = exact(op.done + good)
+    const inUnit = (pieces: number) => round(pieces * per, 6)
+    const [qty, rep_good] = [inUnit(order.qty), inUnit(op.done + good)]
     return {
       wo_no: no,
       product: prod,
@@ -82,7 +84,7 @@ async function openOrdersAt(reading: Acting, name: string) {
       asksForHours: (at && asksForHours(at.step)) || undefined,
       progress: Math.min(percentDone({ done: rep_good, qty }), 100),
       rep_good,
-      rep_bad: exact((op.bad ?? 0) + bad),
+      rep_bad: inUnit((op.bad ?? 0) + bad),
     }
   })
 }

@@ -26,7 +26,7 @@ import { ifMay, may } from '../../../shell/session/user'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { show, redraw } from '../../../shell/routing/routing'
 import { saved, service } from '../../../shell/requests/service'
-import { hoursField } from '../../floor/pieces'
+import { hoursField, inUnitOf } from '../../floor/pieces'
 import { waitingKey } from '../../floor/record-keys'
 import { firstStep } from '../../orders/pieces'
 import { note, subheading } from '../pieces'
@@ -149,7 +149,7 @@ function openReport(kind: Kind, order: WaitingOrder, reload: () => unknown) {
   const { wo_no, qty, unit, op_seq } = order
   const settings = kind.settings()
   const report = form({
-    good: field.number('良品数', { value: qty, min: 0 }),
+    good: field.number('良品数', { value: qty, min: 0, note: inUnitOf(unit) }),
     bad: field.number('不良数', { value: 0, min: 0 }),
     hours: hoursField(() => Boolean(order.asksForHours)),
     remark: field.text('备注', { hint: '选填' }),
@@ -168,6 +168,7 @@ function openReport(kind: Kind, order: WaitingOrder, reload: () => unknown) {
             bad_qty: bad,
             remark,
             hours,
+            unit,
           }
           return saved(apiPost('/prodreport/save', body), {
             done: `${worded(kind.op)}报工已提交，待确认`,
