@@ -137,7 +137,8 @@ test.each(seeds)('a random month agrees with a book that is kept by hand: seed %
       if (part) await post('/proc/report', { rt, step: step + 1, qty: part, wo: no, by: idOf(person) })
       // Whoever is still on duty there may yet report the rest.
       await post('/floor/check-out', station(step, person)).catch(() => undefined)
-      await post('/floor/dispatch/done', { no: dispatched.no })
+      // It ends by itself once all of it is reported.
+      if (part < qty) await post('/floor/dispatch/done', { no: dispatched.no })
     },
     /** It pays whoever is responsible. */
     async operation(book: Book, step: number, qty: number, person: Person) {
