@@ -35,9 +35,9 @@ async function undo(id: number, qty: number) {
   await post('/wms/doc/undo', { id })
   keep(month, { 1403: qty * -20, 2202: qty * 20 })
 }
-const request = (po: string, no: string, amt: number, pay = amt) => {
+const request = (po: string, no: string, amt: number, pay = amt, grns?: string[]) => {
   const invoice = { type: '电子发票', code: '', no, date: dayText(), amt, img: [PICTURE] }
-  return post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', invoice, amt: pay })
+  return post('/pur/pay/request', { po, planDate: '', budgetItem: '', memo: '', invoice, amt: pay, grns })
 }
 async function pay(no: string, cash: number, isFinal?: true) {
   const how = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
@@ -349,6 +349,49 @@ test('a price that was mistyped is put right before or after its goods are paid'
     })
 })
 
+test('of a mistyped order, only those deliveries keep their cost whose invoice or payment has told it', async () => {
+  const po = await order(200)
+  const invoiced = await receive(po, 40, 200)
+  for (const qty of [30, 30]) await receive(po, qty, 200)
+  const back = { kind: '出库', sku, wh: 'WH-01', qty: 10, loc: '', rel: '', by: '', order: po }
+  await post('/wms/doc/book', back)
+  keep(month, { 1403: -2000, 2202: 2000 })
+  await books.invoice('93000001', '林场', 707.96, 92.04, () => `goods ${invoiced}`)
+  keep(month, { 1403: -7292.04, 2221: 92.04, 2202: 7200 })
+  const { receipts } = await get(`/pur/po/detail?no=${po}`)
+  const { no } = await request(po, '93000002', 600, 600, [receipts[0].no])
+  await pay(no, 600, true)
+  keep(month, { 1403: -5400, 2202: 5400 })
+  await post('/pur/po/price', { no: po, name: '木板', was: { price: 200 }, now: { price: 20 } })
+  keep(month, { 1403: -3600, 2202: 3600 })
+  await books.expectAlike()
+  const payable = async () =>
+    (await get('/pur/po/list')).rows.find((each: { no: string }) => each.no === po).payable
+  expect(await payable()).toBe(1800)
+
+  // It was confirmed for the wrong order.
+  await post('/pur/pay/confirm/undo', { no })
+  keep(month, { 2202: -600, 1002: 600 })
+  // The invoice's voucher is deleted.
+  const { list } = await get(`/fin/voucher/list?period=${month}`)
+  const { id } = list.find(({ summary }: { summary: string }) => summary.includes('93000001'))
+  await post('/fin/voucher/del', { id })
+  keep(month, { 1403: 92.04, 2221: -92.04 })
+  await books.expectAlike()
+  expect(await payable()).toBe(1800)
+})
+
+test('who pays for a delivery whose invoice is booked leaves the next one open for its own', async () => {
+  const po = await order()
+  const [invoiced, next] = [await receive(po, 50), await receive(po, 50)]
+  await books.invoice('94000001', '林场', 884.96, 115.04, () => `goods ${invoiced}`, 'owed')
+  keep(month, { 1403: -115.04, 2221: 115.04 })
+  const { receipts } = await get(`/pur/po/detail?no=${po}`)
+  await pay((await request(po, '94000001', 1000, 1000, [receipts[1].no])).no, 1000)
+  await books.expectAlike()
+  expect(await books.inside(openDeliveries)).toContainEqual(expect.objectContaining({ id: next, owed: 1e5 }))
+})
+
 test('goods whose invoice has told the right price are entered anew once their order has it, too', async () => {
   const po = await order(200)
   const mistaken = await receive(po, 100, 200)
@@ -358,6 +401,7 @@ test('goods whose invoice has told the right price are entered anew once their o
   keep(month, { 1403: -20_230.09, 2221: 230.09, 2202: 20_000 })
   await receive(po, 100)
   await books.expectAlike()
+  expect(await request(po, '92000002', 2000)).toMatchObject({ amt: 2000 })
 })
 
 test('a payment order asks for all again once another one for the same order is withdrawn', async () => {

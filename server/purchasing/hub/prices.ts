@@ -5,7 +5,7 @@ import { BUYING } from '../../../api/purchasing/duties'
 import { openReceipts, orderFigures } from '../../../api/purchasing/hub/figures'
 import { invoiceLeft } from '../../../api/purchasing/hub/checks'
 import { ByOrderLine, type HubApi } from '../../../api/purchasing/hub/hub'
-import type { OrderFile, Payment } from '../../../api/purchasing/hub/records'
+import type { OrderFile, OrderLine, Payment } from '../../../api/purchasing/hub/records'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/states'
 import { PurchasePrice } from '../../../api/purchasing/orders/orders'
 import { Editing } from '../../../api/schemas'
@@ -42,25 +42,59 @@ export const hubPrices: Endpoints<Pick<HubApi, 'POST /pur/po/price'>> = {
         items: items.map((each) => (each === line ? { ...line, price } : each)),
         contract: { ...contract, price: round(contract.price + qty * (price - was)) },
       }
-      // What went back has lowered the debt by the price that was wrong, too. Anything else is what its invoice has told: that stays.
-      const sentBack = (lines: typeof items) => sum(lines, (each) => round((each.back ?? 0) * each.price))
-      const isInvoiced = exceeds(Math.abs(dearer + sentBack(items)), 0)
-      const priced = { ...file, order }
-      order.dearer = isInvoiced
-        ? round(dearer + orderFigures(file).payable - orderFigures(priced).payable)
-        : round(dearer + sentBack(items) - sentBack(order.items))
       const summary = `更正单价 ${no} ${name} ${sup}`.trim()
-      const party = { id, name: sup }
-      const goods = { purchase: no, sku, unit, was, price, party }
-      await correctBought(change, { ...goods, summary, isTold: isInvoiced })
+      const goods = { purchase: no, sku, unit, was, price, party: { id, name: sup } }
+      const stay = file.payments.flatMap((each) => (each.dearer ? each.grns.map(receiptKey) : []))
+      const anew = toYuan(await correctBought(change, { ...goods, summary, stay }))
+      const kept = await keepTold(change, file, { ...line, now: price })
+      // What went back has lowered the debt by the price that was wrong, too.
+      const sentBack = backAt(line, was) - backAt(line, price)
+      order.dearer = round(dearer + anew + kept + sentBack)
       for (const note of await INBOUND_NOTES.all(change, { of: no })) {
         const lines = note.lines.map((each) => (each.name === name ? { ...each, price } : each))
         await INBOUND_NOTES.put(change, { ...note, lines })
       }
-      await saveOrder(change, await followReceipts(change, priced))
+      await saveOrder(change, await followReceipts(change, { ...(await fileOf(change, no)), order }))
       await audit(change, '更正采购单价', `${no} ${name} ${yuan(was)} → ${yuan(price)}`)
     },
   },
+}
+
+const backAt = ({ back = 0 }: OrderLine, price: number) => round(back * price)
+
+/**
+ * What invoices and payments have told of deliveries, and of what went back, stays. From the price that their order has `now`, it differs by
+ * something else. Answers by how much.
+ */
+async function keepTold(
+  change: Posting,
+  { order: { no, told = {} }, receipts, payments }: OrderFile,
+  line: OrderLine & { now: number },
+) {
+  const { sku, name, price, now } = line
+  const gaps = new Map([[no, backAt(line, now) - backAt(line, price)]])
+  for (const receipt of receipts) {
+    const ok = sum(receipt.lines, (each) => (each.name === name ? each.ok : 0))
+    gaps.set(receipt.no, round(ok * price) - round(ok * now))
+  }
+  let all = 0
+  const take = (key: string) => {
+    const gap = gaps.get(key) ?? 0
+    gaps.delete(key)
+    all += gap
+    return gap
+  }
+  const { company } = change.session
+  for (const key of Object.keys(told)) {
+    const gap = take(key)
+    told[key] = round(told[key]! + gap)
+    await change.sql`update fin_invoiced set more = more + ${toCents(gap)}
+      where company = ${company} and hub = ${no} and more <> 0 and record in (select id from stock_docs
+        where company = ${company} and record = ${no} and sku = ${sku} and undo = ${receiptKey(key)})`
+  }
+  for (const { dearer, ...each } of payments)
+    if (dearer) await SUPPLIER_PAYMENTS.put(change, { ...each, dearer: round(dearer + sum(each.grns, take)) })
+  return all
 }
 
 /**

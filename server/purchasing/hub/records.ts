@@ -209,17 +209,19 @@ export const receiptKey = (grn: string) => `receipt ${grn}`
 export const paymentsTo = async (reading: InCompany, supId: string) =>
   (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed()
 
-/** The store's papers of what they pay, as far as no invoice has come. Older payment orders name only their order. */
+/** The store's papers of what they pay, as far as no invoice has come. Goods that were entered anew have another receipt. */
 export async function deliveriesPaidBy(
   reading: InCompany,
   payments: readonly Pick<Payment, 'po' | 'grns'>[],
 ) {
   const open = await openDeliveries(reading)
-  return payments.flatMap(({ po, grns }) => {
-    const own = open.filter(({ record }) => record === po)
-    const named = own.filter(({ undo }) => grns.some((grn) => receiptKey(grn) === undo))
-    return named.length ? named : own
-  })
+  const found = []
+  for (const { po, grns } of payments) {
+    const receipts = await GOODS_RECEIPTS.all(reading, { of: po })
+    const named = receipts.filter(({ no }) => grns.includes(no)).map(({ no }) => receiptKey(no))
+    found.push(...open.filter(({ record, undo }) => record === po && (!named.length || named.includes(undo))))
+  }
+  return found
 }
 
 /** Whom a voucher for it names. */

@@ -22,28 +22,32 @@ interface Mistyped extends Bought {
   unit: string
   was: number
   price: number
-  /** Their cost is known from elsewhere by now. */
-  isTold?: boolean
+  /** What came by these movements costs what was paid for it. */
+  stay?: readonly string[]
 }
 
-/** The price of these purchased goods was mistyped: whoever has got them by now bears the right one. */
+/**
+ * The price of these purchased goods was mistyped: whoever has got them by now bears the right one. Answers how much more is owed, in
+ * cents, for those that are still to be entered anew.
+ */
 export async function correctBought(
   change: InCompany & { entry?: Entry },
-  { sku, unit, was, price, isTold, ...own }: Mistyped,
+  { sku, unit, was, price, stay = [], ...own }: Mistyped,
 ) {
   const goods = { sku, ...own }
-  const papers = isTold
-    ? []
-    : (await papersOf(change, own.purchase, true)).filter((paper) => paper.sku === sku)
+  const papers = (await papersOf(change, own.purchase, true)).filter(
+    (paper) => paper.sku === sku && !stay.includes(paper.undo),
+  )
   const more = new Map(papers.map(({ id, worth }) => [id, Math.round(worth * (price / was - 1))]))
   const { purchase: _, ...head } = goods
   await costOf(change, { ...head, more })
-  await shareInvoices(change, goods, price / was)
+  const anew = await shareInvoices(change, goods, price / was)
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
   if (material && each && material.price === round(was * each, 4))
     await storePriced(change, { ...material, price: round(price * each, 4) })
+  return anew
 }
 
 /** The goods of a purchase have cost so many cents more, if possible those that came by these movements. */
@@ -87,12 +91,15 @@ async function costOf(change: InCompany, goods: Correction & { more: More }) {
 async function shareInvoices(change: InCompany, { purchase, sku, party, summary }: Bought, times: number) {
   const papers = await change.sql<{ id: number; at: string }>`select id, at from stock_docs
     where company = ${change.session.company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}`
+  let all = 0
   for (const { id: doc, at } of papers) {
     const { corrections, more: gained } = await shareInvoice(change, { doc, times })
     for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
     const date = await dayInBooks(change, at.slice(0, 10))
     await postPurchase(change, { party, summary, date, gained, undoes: true })
+    all += gained
   }
+  return all
 }
 
 /**
