@@ -116,7 +116,7 @@ async function noteInvoiced(
   change: Posting,
   { invoice, cents: total, purpose: { items, isPaid } }: Proposal,
 ) {
-  const costs = items.map(({ cents }) => cents)
+  const costs = items.map(({ cents, isWaived }) => (isWaived ? 0 : cents))
   const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
   for (const [at, { doc, voucher, cents, hub = '' }] of items.entries()) {
     const [record, more] = [doc ?? voucher, hub ? shares[at]! : 0]

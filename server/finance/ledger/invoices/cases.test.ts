@@ -244,6 +244,18 @@ test('what the seller has waived is not paid', async () => {
   expect((await ends())[1002]).toBe(-3277)
 })
 
+test('an invoice that is lower by what the seller has waived lowers the debt once', async () => {
+  const { sku, steel, enter, book, ends, get, ...books } = await opened()
+  await books.buy(steel, sku, 100, 11.3)
+  await books.voucher('2202', '1403', 113, '金桥钢材 折让')
+  await books.buy(steel, sku, 200, 11.3)
+  expect(await book(await enter(1017), undefined, 'bank')).toMatchObject({ created: 1, pays: 1017 })
+  expect(await ends()).toEqual({ 1403: 3160, 2202: 2260, 2221: -117, 1002: -1017 })
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 3160, gap: 0 })
+  expect(await book(await enter(2260), undefined, 'bank')).toMatchObject({ pays: 2260 })
+  expect((await ends())[2202]).toBeUndefined()
+})
+
 test('whom the company pays after 30 days, by their record, is proposed as owed until then', async () => {
   const { sku, enter, book, ends, post, ...books } = await opened()
   const { id } = await post('/pur/vendor/save', newSupplier({ name: '南坡五金', term: '月结 30 天' }))

@@ -56,7 +56,9 @@ async function noteGoods(change: Posting, { invoice, cents: total, purpose }: Pr
   const { id: voucher, number } = invoice
   const goods = purpose.items.filter(({ doc }) => doc)
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
-  const own = { voucher, cents, bought, isOther: bought !== total, docs }
+  // What was waived by hand has lowered the stock's account, but no cost.
+  const waived = purpose.items.filter(({ isWaived, bookedOn }) => isWaived && bookedOn?.code === MATERIAL)
+  const own = { voucher, cents: cents + costOf(waived), bought, isOther: bought !== total, docs }
   const summary = `发票 ${number} 已领用物料的成本`
   await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
 }

@@ -100,7 +100,14 @@ function purposesOf(invoice: FinanceInvoice, facts: Facts, taken: Taken, ticked:
     doc && (total < 0 ? cents < 0 : cents > 0 || day <= (idate || day))
   const came = paidBy || open.length ? left.filter(isMeant) : []
   const found = nearest(came, total)
-  const goods = goodsFor(chosen.length ? chosen : found.items, total, found.isOnly)
+  // It may be lower by just what the seller has waived.
+  const waived = found.gap ? left.filter(({ isWaived }) => isWaived) : []
+  const lower = waived.flatMap((item) => {
+    const { gap, items } = nearest(came, total - item.cents)
+    return gap ? [] : [[...items, item]]
+  })
+  const [likeliest = found.items] = lower
+  const goods = goodsFor(chosen.length ? chosen : likeliest, total, found.isOnly && !lower.length)
   if (paidBy?.isPaid || (paidBy && !goods.length)) {
     const { items = [], isLikely = true } = goods.find((each) => each.isLikely) ?? goods[0] ?? {}
     return [{ ...booked, items, isLikely }, LATER]
@@ -171,7 +178,10 @@ function nearest(all: readonly OpenItem[], total: number) {
 function goodsFor(items: readonly OpenItem[], total: number, isOnly = true): Purpose[] {
   if (!items.length) return []
   const keys = items.map(({ key }) => key).join(' ')
-  const text = `${items[0]!.text}${items.length > 1 ? ` 等 ${items.length} 批` : ''}`
+  const [{ text: first }] = items as [OpenItem]
+  const [waived] = items.filter(({ isWaived }) => isWaived)
+  const count = items.length - (waived ? 1 : 0)
+  const text = `${first}${count > 1 ? ` 等 ${count} 批` : ''}${waived ? `，已减 ${waived.text}` : ''}`
   const more = total - costOf(items)
   const price = more ? `，${more > 0 ? '涨价' : '降价'} ${inYuan(more)}` : ''
   const isLikely = Math.abs(more) <= Math.abs(total) * MUCH
