@@ -189,3 +189,28 @@ test('5. a claim of ¥500 for ¥50 has used ¥50 of its budget once its voucher 
   await post('/fin/voucher', { id, was: { items: was }, now: { items: now } })
   expect((await get('/expense/book')).budgets).toMatchObject([{ item, used: 50 }])
 })
+
+test('6. the price of one of two products, of an order that was closed early', async () => {
+  const party = await books.customer('两样')
+  const goods = [await books.stocked('高凳', 50), await books.stocked('矮桌', 50)]
+  const items = goods.map((product_code, at) => {
+    return { product_code, product_name: '', unit: '张', qty: 50, price: at ? 30 : 200 }
+  })
+  const head = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no: order } = await post('/so/save', { ...head, items })
+  for (const sku of goods) {
+    const sent = { sku, whId: 'WH-02', loc: '', qtyN: 30, qty: '30 张', amount: 0, carrier: '', st: '已发货' }
+    await post('/sales/shipment/save', { party, order, ...sent })
+  }
+  await post('/so/deliver', { order_id, close: true, confirmed: true })
+  const { id, amount } = (await get('/ar/list')).list.find((bill: any) => bill.order_no === order)
+  expect(amount).toBe(6900)
+  const twins = { [`price ${order}`]: 'same' }
+  await post('/ar/save', { id, was: { amount }, now: { amount: 1500 }, twins })
+  const { order: own, items: lines } = await get(`/so/detail?id=${order_id}`)
+  expect([own.amount, ...lines.map((line: any) => [line.price, line.amount])]).toEqual([
+    1500,
+    [20, 600],
+    [30, 900],
+  ])
+})

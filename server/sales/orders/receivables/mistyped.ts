@@ -1,5 +1,5 @@
 /** A sales price that was mistyped shows on the first bill. Once that is put right, its order has the right one, too, and so have later deliveries. */
-import { figureText, round, toCents, yuan } from '../../../../api/money'
+import { figureText, round, toCents, toYuan, yuan } from '../../../../api/money'
 import { unsentOf } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { audit } from '../../../base/endpoints'
@@ -10,43 +10,52 @@ import type { Bill } from './bill-rows'
 import { earnedBy, productOf, storeOrder } from '../chain/store'
 import { addToTotals, chainOrderOf, SHIPMENTS, whoSells } from '../records'
 
-/** Only the user knows whether the whole order has the price of its corrected bill. Of several products, nobody could tell whose it is. */
+/** Only the user knows whether the order has the price of its corrected bill. They are asked where it can be that of just one product. */
 export async function correctPrice(change: Acting, before: Bill, { amount }: Pick<Bill, 'amount'>) {
   const { party, order_no } = before
   const order = await chainOrderOf(change, { id: order_no, party })
-  const [line, ...others] = order?.items ?? []
-  if (!order || !line || others.length) return
-  const { billed = 0, credited = 0 } = order
-  const { price: was, qty, replaced = 0, billed_qty = 0, returned, unit } = line
+  if (!order) return
+  const { items, billed = 0, credited = 0 } = order
+  const isOnly = items.length === 1
+  // Where anything else has changed the bills, this one's amount doesn't tell a price.
+  if (items.some(({ returned }) => returned) || toCents(credited) !== before.amount - amount) return
+  if (!isOnly && before.amount !== toCents(billed)) return
+  const prices = items.map(({ price, billed_qty }) => {
+    const inBill = isOnly ? toYuan(before.amount) / price : billed_qty
+    return inBill ? round(price + toYuan(amount - before.amount) / inBill, 4) : 0
+  })
+  const item = prices.findIndex((each) => each > 0)
+  if (item < 0 || item !== prices.findLastIndex((each) => each > 0)) return
+  const [line, price] = [items[item]!, prices[item]!]
+  const { price: was, billed_qty = 0, unit } = line
   const left = unsentOf(line)
-  // Where anything else has changed the bills, this one's amount doesn't tell its price.
-  if (returned || toCents(credited) !== before.amount - amount) return
-  const price = round((was * amount) / before.amount, 4)
   const isOpen = left && SO_STATES[order.status].open
   const goods = `还有${productOf(line)} ${figureText(left)} ${unit}未发，`
   const isRight = await isSame(change, {
     id: `price ${order_no}`,
-    question: `${order_no} ${isOpen ? goods : ''}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`,
+    question: `${order_no} ${isOpen ? goods : isOnly ? '' : productOf(line)}单价 ${yuan(was)}。\n这笔应收改后，单价合 ${yuan(price)}。${isOpen ? '未发的按哪个单价' : '订单单价也填错了吗'}？`,
     same: `${isOpen ? '也按' : '是，应为'} ${yuan(price)}（更正订单单价）`,
     other: isOpen ? `仍按 ${yuan(was)}` : '没有填错，只改应收',
     again: true,
   })
   if (!isRight) return
 
-  const worth = round((qty - replaced) * price)
-  const sent = round(billed_qty * price)
+  // An order that was closed early has only what had left.
+  const worth = round((line.amount * price) / was)
+  const more = round(round(billed_qty * price) - round(billed_qty * was))
   const after = {
     ...order,
-    items: [{ ...line, price, amount: worth }],
-    amount: worth,
-    billed: sent,
+    items: items.with(item, { ...line, price, amount: worth }),
+    amount: round(order.amount - line.amount + worth),
+    billed: round(billed + more),
     // Other bills still have the wrong price.
-    credited: round(credited + sent - billed),
+    credited: round(credited + more),
   }
   await storeOrder(change, after)
   await addToTotals(change, party, { amt: round(earnedBy(after) - earnedBy(order)) })
   for (const shipment of await SHIPMENTS.all(change, { of: order_no }))
-    await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
+    if (isOnly || shipment.served?.line === item)
+      await SHIPMENTS.put(change, { ...shipment, amount: round((shipment.amount * price) / was) })
   const text = `${order_no} ${productOf(line)} ${yuan(was)} → ${yuan(price)}`
   const { byId } = order
   if (byId && byId !== change.session.user)
