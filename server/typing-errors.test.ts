@@ -1,6 +1,7 @@
 /** A month in which figures are mistyped, and put right at once, days later or after its end, reads like one without any errors. */
 import { afterAll, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../api/times'
+import { WORKORDERS } from './production/orders/records'
 import { valueOf } from './warehouse/costs/values'
 import { shareTestApp } from './testing/app'
 import { material, newSupplier } from './testing/materials'
@@ -77,6 +78,11 @@ const KINDS: Record<
     async ({ wo: no }) =>
     (send, qty) =>
       send('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' }),
+  async 退料({ dispatch, pick }, price) {
+    const order = await dispatch(`支架${dayText()} ${price}`, 100)
+    await pick(order, 80)
+    return (send, qty) => send('/wms/doc/book', { ...paper, kind: '入库', sku: 'M-1', qty, order })
+  },
   工序报工:
     async ({ rt, wo }) =>
     (send, qty) =>
@@ -189,8 +195,10 @@ async function play(company: number, seed: number, mistyped: boolean) {
     })
   const { causes } = await get('/fin/stock/gap')
   const stock = (await get('/stock/list')).list.map((row: any) => [row.name, row.wh, row.qty]).toSorted()
-  const { cost } = await get(`/prod/wo/cost?no=${wo}`)
-  return { months, causes, stock, worth: await plant.worth(), cost, wages: await plant.wages() }
+  const costs = []
+  for (const { no } of await plant.inside((change) => WORKORDERS.all(change)))
+    costs.push((await get(`/prod/wo/cost?no=${no}`)).cost)
+  return { months, causes, stock, worth: await plant.worth(), costs, wages: await plant.wages() }
 }
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, at) => at + 1)

@@ -20,7 +20,7 @@ import { sharesFor } from '../../warehouse/stock/shares'
 import { stockAt, stockRowOf } from '../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import type { Papers } from '../../warehouse/costs/document-costs'
-import { moveBack, onUndo, takenBackLately } from '../../warehouse/documents/undoing'
+import { moveBack, onUndo, onWholeUndo, takenBackLately } from '../../warehouse/documents/undoing'
 import { type Handed } from '../../warehouse/documents/wanted'
 import { needsOf } from '../materials/recipes/recipes'
 import { allRecipes, recipesOf } from '../materials/recipes/products'
@@ -87,7 +87,8 @@ export async function undoPick(change: Acting, pickNo: string, papers: Papers) {
   const status = isBegun ? work.status : after(WO_STATES, work.status, 'unbegun')
   await CHAIN_WORK.put(change, { ...work, issued, status })
 }
-export const pickUndo = onUndo('pick', undoPick)
+/** Also what the work order has given back. */
+export const pickUndo = onWholeUndo('pick', undoPick)
 
 /** What was picked by recipe has gone to the line. It has to lie there still. */
 export const laidUndo = onUndo('laid', async (change, pickNo, papers) => {

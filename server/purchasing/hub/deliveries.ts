@@ -217,12 +217,15 @@ export const receiptUndo = onUndo('receipt', async (change, grn, papers) => {
   const summary = `撤回采购入库 ${grn} ${vendor}`
   await moveBack(change, papers, { as: 'purchase', vid, vendor, serves, date, summary })
   const stands = standing(papers)
+  const ordered = orderLines({ order, receipts })
   const lines = []
   for (const line of receipt.lines) {
     const { name, qty: total, ok: good, bad } = line
     const sku = order.items.find((item) => item.name === name)?.sku ?? ''
     const ok = exact(good * standing(papers, sku))
     const left = stands && exact(ok + bad)
+    const { mayCome = 0 } = ordered.find((item) => item.name === name) ?? {}
+    if (exact(left - total) > mayCome) refuse(`${name} 登记了 ${total}，待收 ${mayCome}，实际收到的不能更多`)
     lines.push({ ...line, qty: left, ok })
     await dropArrival(change, { po, sku, total, good }, { total: left, good: ok })
     const qty = exact(total - left)

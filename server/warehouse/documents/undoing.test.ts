@@ -285,9 +285,9 @@ test.each(Object.entries(roads))('%s', async (_, [begin, enter, undoOf = undoNew
   await enter(begun)
 })
 
-test.each(['入库单', '到货质检', '验收', '成品入库', '完工', '客户退货'])(
-  '%s, put right to fewer, and back again',
-  async (road) => {
+test.each([['入库单'], ['到货质检'], ['验收', '待收 10'], ['成品入库'], ['完工'], ['客户退货']])(
+  '%s, put right to fewer, and back again, but not to more than there may be',
+  async (road, most = '') => {
     const [begin, enter] = roads[road]!
     await enter(await begin())
     const { id, qty } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
@@ -296,6 +296,7 @@ test.each(['入库单', '到货质检', '验收', '成品入库', '完工', '客
     expect(await state()).not.toEqual(before)
     await post('/wms/doc/undo', { id, qty })
     expect(await state()).toEqual(before)
+    if (most) await expect(post('/wms/doc/undo', { id, qty: 2 * qty })).rejects.toThrow(most)
   },
 )
 

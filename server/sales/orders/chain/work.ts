@@ -218,6 +218,7 @@ const FINISHED = '完工入库'
 
 export const finishUndo = onUndo('finish', async (change, record, papers) => {
   const [id, place] = record.split('/').map(Number)
+  const [{ left, cost: all }] = papers
   const work = await workOf(change, id!)
   const report = work.reports[place!] ?? refuse('没有这次完工')
   const { order_id, order_no, wo_no: no, item, reports, done_qty, status } = work
@@ -237,8 +238,8 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
   )
   const goods = goodsMadeBy(order, work, good_qty)
   const { sku, qty, unit } = goods
-  const cost = round(papers[0].cost * (1 - standing(papers)))
-  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left: papers[0].left })
+  const cost = round(all * (1 - standing(papers)))
+  await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
 
   // What was reported at the product's last step has been made all the same.
   const logs = await PROCESS_LOGS.all(change, { of: no })
@@ -262,8 +263,9 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
     }),
   }
   await CHAIN_WORK.put(change, { ...now, status: leftOf(now) ? after(WO_STATES, status, 'reopens') : status })
-  const text = `${no} ${work.product_name} ${qty} ${unit}，请按实际数量重新完工`
-  await notifyThoseWho(change, PLANNING, '↩ 完工登记有误，已撤回', text, '生产', no)
+  const [how, what] = left ? ['已更正', `实际 ${left}`] : ['已撤回', qty]
+  const text = `${no} ${work.product_name} ${what} ${unit}${left ? '' : '，请按实际数量重新完工'}`
+  await notifyThoseWho(change, PLANNING, `↩ 完工登记有误，${how}`, text, '生产', no)
 })
 
 /** Takes good pieces into a finished-goods warehouse as a batch, and asks for their inspection. */
