@@ -1,5 +1,6 @@
 /** The workbench of a small merchant: the web shop with today's figures, and the store's everyday functions. */
 import { html } from 'lit-html'
+import { yuan } from '../../api/money'
 import type { Shop } from '../../api/commerce/shop/shops'
 import type { ShopStats } from '../../api/commerce/shop/orders'
 import { actions, button, card, panel, empty, page } from '../kit/page'
@@ -81,7 +82,7 @@ function shopPanel({ name, slug }: Shop, { today, pending, month }: ShopStats) {
       >${pending ? tag(`${pending} 单待处理`, 'red') : '›'}</span
     >
     <span><b>${today.n}</b><small>今日订单</small></span>
-    <span><b>¥${today.amt}</b><small>今日营业额</small></span>
+    <span><b>${yuan(today.amt)}</b><small>今日营业额</small></span>
     <span><b>${month.n}</b><small>本月订单</small></span>
   </button>`
 }

@@ -124,10 +124,19 @@ test('a toll order that was mistyped keeps its month, and one whose material is 
   const was = { used_qty: 0, out_qty: 0, status: '待加工' }
   const done = { used_qty: 100, out_qty: 100, status: '已完成' }
   const mistyped = await enter(100)
-  await post('/oem/orders/update', { id: mistyped, was, now: { ...done, status: '加工中' } })
-  const check = (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '来料加工费')
-  expect(check.hint).toMatch(/^远帆 OEM-.* 的来料已用完/)
-  await post('/oem/orders/update', { id: mistyped, was: { status: '加工中' }, now: { status: '已完成' } })
+  // Some note only what they took, and some only what they made.
+  let before: object = was
+  for (const figures of [
+    { used_qty: 100, out_qty: 90 },
+    { used_qty: 0, out_qty: 100 },
+  ]) {
+    const now = { ...figures, status: '加工中' }
+    await post('/oem/orders/update', { id: mistyped, was: before, now })
+    before = now
+    const check = (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '来料加工费')
+    expect(check.hint).toMatch(/^远帆 OEM-.* 的来料已用完/)
+  }
+  await post('/oem/orders/update', { id: mistyped, was: before, now: done })
   on(`${dayText(40).slice(0, 7)}-03`)
   await post('/oem/orders/del', { id: mistyped })
   await postAnew('/oem/orders/update', { id: await enter(100), was, now: done })

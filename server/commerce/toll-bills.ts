@@ -115,11 +115,11 @@ export const tollCheck: Check = async (reading) => {
   return { 来料加工费: open.length ? found : ['na', '没有待登记的加工费'] }
 }
 
-/** All their material has become goods, or is lost, and nobody has said that they are done. */
+/** All their material has become goods, or is lost, and nobody has said that they are done. What was taken isn't always noted. */
 async function madeButOpen({ sql, session }: InCompany) {
   const orders = await sql<Pick<Done, 'order_no' | 'customer'>>`select order_no, customer from toll_orders
     where company = ${session.company} and status not in ${states(TOLL_STATES, 'done')}
-      and out_qty > 0 and used_qty >= in_qty order by id`
+      and out_qty > 0 and (used_qty >= in_qty or unit = '件' and out_qty + loss_qty >= in_qty) order by id`
   return orders.map(({ order_no, customer }) => `${customer} ${order_no}`)
 }
 

@@ -139,6 +139,8 @@ async function importOpenings(reload: Reload) {
   const pasted = form({ text: field.text('科目余额表', { lines: 7, hint }) })
   let outcome: View = shown.list.length ? held(shown.list.length, shown) : nothing
 
+  const isBegun = () => shown.debit_total + shown.credit_total > 0
+
   async function opImport(replace: boolean) {
     const { text } = pasted.draft
     if (!text) return toast('请先粘贴数据', false)
@@ -163,9 +165,10 @@ async function importOpenings(reload: Reload) {
       ]),
       html`<div class="form books-paste">${pasted.fields()}</div>`,
       outcome,
+      // What has been entered isn't wiped out by the next best button.
       actions(
-        button('追加导入', () => opImport(false)),
-        button('覆盖导入', () => opImport(true), 'main'),
+        button('追加导入', () => opImport(false), isBegun() ? 'main' : ''),
+        button('覆盖导入', () => opImport(true), isBegun() ? '' : 'main'),
       ),
     ],
     { id: 'finOpening' },

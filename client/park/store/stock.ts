@@ -65,8 +65,8 @@ function itemRow(item: StoreItem) {
   const value = round(qty * cost, 0)
   const detail = [
     `${qty}${unit}`,
-    cost && ` × ¥${roundPrice(cost)}`,
-    value && ` = ¥${value}`,
+    cost && ` × ${yuan(roundPrice(cost))}`,
+    value && ` = ${yuan(value)}`,
     warn_qty && ` · 预警 ${warn_qty}${unit}`,
   ]
   return row({

@@ -5,7 +5,7 @@ import { yuan } from '../../../api/money'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { adding, button, panel, empty, locked, notes } from '../../kit/page'
+import { adding, button, dotted, panel, empty, locked, notes } from '../../kit/page'
 import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag, row, rows } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -47,7 +47,7 @@ export async function vStepDispatch() {
 }
 
 function orderRow(order: StepDispatch) {
-  const { no, stepName, rt, line, st, hours, wage, members, plan, by, reported, unit } = order
+  const { no, stepName, rt, line, wo, st, hours, wage, members, plan, by, reported, unit } = order
   const pay = wage === undefined ? nothing : html` ｜ 工资 <b>¥${fmt(wage)}</b>`
   const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
   const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
@@ -57,7 +57,7 @@ function orderRow(order: StepDispatch) {
     open: () => show('vStepScan', stepCode(rt, { id: order.stepId })),
     mark: tag(st, STEP_DISPATCH_STATES[st].tone),
     text: [
-      `${no} · ${rt} · ${line}`,
+      dotted(no, rt, line !== '—' && line, wo),
       html`数量 <b>${quantity(order)}</b> ｜ 工时 <b>${hours}h</b>${pay}`,
       `派给：${members.map(({ name }) => name).join('、')}`,
       `计划开工 ${plan} · 派工人 ${by}`,

@@ -37,7 +37,7 @@ export async function vPoDetail(no: string) {
       ORDERING,
       button('📥 录入验收', () => receiptForm(no), look),
     )
-  if (!may('prices')) return hubLock(receive())
+  if (!may('prices')) return hubLock(panel(facts(['采购单', no])), receive('main'))
   const [file] = await ready([], loadOrder(no))
   if (!file) return toast('单据不存在', false)
   const { order, receipts, payments } = file

@@ -1,5 +1,6 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
+import type { Reply } from '../../../api/contract'
 import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
@@ -46,17 +47,20 @@ import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../.
 import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
+import { receiptForm } from '../hub/deliveries'
 
 const ordersReach = reach()
 
 export async function vPurchases() {
   const head = { back: backTo('返回仓储', 'vWms'), sub: '下单 → 到货 → 入库' }
   if (!may('prices')) return receiving(head)
-  const [{ orders, amount, states }, lines] = await ready(
+  const [{ orders, amount, states }, lines, toCome] = await ready(
     [RETURNS],
     apiGet('/pur/order/figures'),
     windowOf('purchases', { newest: ordersReach.newest }),
+    loadAwaited(),
   )
+  const ofHub = toCome.filter(({ iid }) => !iid)
   const count = (st: PurchaseState) => states[st] ?? 0
   const waiting = sum(statesWith(PURCHASE_STATES, 'undecided'), count)
   const awaited = statesWith(PURCHASE_STATES, 'awaited')
@@ -80,9 +84,14 @@ export async function vPurchases() {
       button('💳 采购付款', to('vPurchase')),
     ),
     card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
+    ofHub.length ? card('采购付款的货，待收货', awaitedTable(ofHub)) : nothing,
     RETURNS.length ? card('退货单', returnTable()) : nothing,
   )
 }
+
+/** Who sees no stores takes nothing in, and the page opens without it. */
+const loadAwaited = async (): Promise<Reply<AwaitedGoods[]>> =>
+  may({ module: 'wms' }) ? apiGet('/pur/awaited') : { ok: true, data: [] }
 
 /** The screen of whoever may not see prices: they can still take goods in. */
 async function receiving(head: { back: ReturnType<typeof backTo>; sub: string }) {
@@ -110,7 +119,7 @@ const awaitedTable = (goods: AwaitedGoods[]) =>
       may(ORDERING) && [
         '操作',
         ({ iid, no }) =>
-          step(iid ? '到货质检' : '登记到货', () => (iid ? show('vPoQC', iid) : show('vPoDetail', no)), true),
+          step(iid ? '到货质检' : '登记到货', () => (iid ? show('vPoQC', iid) : receiptForm(no)), true),
         'acts',
       ],
     ],
@@ -145,7 +154,7 @@ function orderTable(lines: Purchase[]) {
 }
 
 function unitPrice(line: Purchase) {
-  const text = `¥${line.price ?? 0}`
+  const text = yuan(line.price ?? 0)
   const correct = () =>
     correctPrice(line.price ?? 0, (edit) => apiPost('/pur/order/price', { iid: line.iid, ...edit }))
   return may(BUYING) ? link(text, correct) : text

@@ -139,7 +139,7 @@ function receivePayment(receivable: ListedReceivable, reload: Reload) {
       saved(
         apiPost('/ar/receive', { id, amount: String(amount), ...values, seen: seenOf(receivable, 'back') }),
         {
-          done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
+          done: ({ status }) => (status === 2 ? '已结清' : `已收款 ${yuan(amount)}`),
           failed: '收款失败',
           next: () => (box.close(), reload()),
           // The page then shows the new balance, and the next tap begins with it.

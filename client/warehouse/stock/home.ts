@@ -3,7 +3,7 @@ import { tiles, fmt, kpi, kpis, tag } from '../../kit/records'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { dayText } from '../../../api/times'
-import { isLow, isNear, placeOf } from '../../../api/warehouse/rules'
+import { isLow, isNear, placeOf, UNPLACED } from '../../../api/warehouse/rules'
 import type { StockDocument, StockLevel } from '../../../api/warehouse/stock'
 import { button, callout, card, panel, empty } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -81,7 +81,7 @@ export async function vWms() {
           ['时间', ({ at }) => at.slice(11, 16)],
           ['物料', ({ mat }) => mat, 'name'],
           ['方向', ({ kind }) => documentKindTag(kind)],
-          ['库位', ({ loc }) => loc],
+          ['库位', ({ loc }) => (loc === UNPLACED ? '—' : loc)],
         ],
         { none: '今天还没有出入库' },
       ),

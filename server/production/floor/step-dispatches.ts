@@ -185,7 +185,7 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   for (const { id, name } of members) {
     if (await ON_DUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
       refuse(
-        `${name} 还在本工序在岗，请等其报完工、下班后再确认完工\n忘记下班打卡的，点开这张派工单，在「在岗状态」里其名字旁点「下班」`,
+        `${name} 还在本工序在岗，请等其报完工、下班后再确认完工\n忘记下班打卡的，点开这张派工单，在「报工人」里选其名字，再点「下班打卡」`,
       )
     if (unpaid.has(id)) refuse(`${name} 在本工序的报工还待确认，请先处理报工，再确认完工`)
   }

@@ -4,7 +4,7 @@ import type { Reply } from '../../../../api/contract'
 import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
-import { actions, button, callout, card, notes, toast } from '../../../kit/page'
+import { actions, button, callout, card, notes, toast, dotted } from '../../../kit/page'
 import { fmt, row, rows } from '../../../kit/records'
 import { ifMay } from '../../../shell/session/user'
 import { loadLists, newestIn, windowOf } from '../../../shell/requests/mirrors'
@@ -139,7 +139,7 @@ function dispatches({ routing, step }: Station, orders: StepDispatch[]) {
     rows(open, (order) =>
       row({
         title: order.no,
-        text: `派给：${order.members.map(({ name }) => name).join('、')}`,
+        text: dotted(order.wo, `派给：${order.members.map(({ name }) => name).join('、')}`),
         end: `已报 ${fmt(order.reported)} / ${quantity(order)}`,
       }),
     ),
