@@ -71,7 +71,8 @@ test.each(['业务全链路', 'ERP 的订单'])('the order is led by %s', async 
   }
   await toOrder()
   if (way !== '业务全链路') await goOn(desk, '去转生产')
-  await goOn(desk, '转生产', order_no)
+  // The button that leads there has a similar name.
+  await goOn(desk, /^转生产/, order_no)
   await goOn(desk, '确定')
   await sees(desk, '已生成 1 个工单')
 
