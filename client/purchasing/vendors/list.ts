@@ -96,8 +96,8 @@ function vendorCard(vendor: FullVendor, accepted = 0) {
     title: name,
     mark: stateTag(vendor),
     text: [
-      dotted(id, cat, `${contact} ${phone}`),
-      pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
+      dotted(id, cat, `${contact} ${phone}`.trim()),
+      pair(html`信用 ${grade(vendor)}${term && ` · 账期 ${term}`}`, stars(vendor)),
       isDemoCompany()
         ? html`累计 ${yuan(amt)} · 待付 ${owed}`
         : `累计下单 ${yuan(amt)} · 已验收 ${yuan(accepted)}`,
