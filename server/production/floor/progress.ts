@@ -16,7 +16,7 @@ import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { Line, LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { instantOf } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
+import { type Amount, inUnit } from '../../../api/warehouse/units'
 import { firstIdAt } from '../../base/database'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
@@ -62,6 +62,15 @@ export async function plannedHours(reading: InCompany, log: Counted) {
   const isTheirs = await isWorker(reading, { id: log.worker ?? '', name: log.by })
   const planned = (await ownDispatches(reading, log, isTheirs)).find(({ hours }) => hours)
   return planned && round((planned.hours * planned.members.length * log.qty) / planned.qty)
+}
+
+/** What was dispatched to the worker, or else to their line. */
+export async function dispatchedTo(reading: InCompany, log: Counted): Promise<Amount | undefined> {
+  const isTheirs = await isWorker(reading, { id: log.worker ?? '', name: log.by })
+  const own = await ownDispatches(reading, log, isTheirs)
+  const [first] = own
+  if (first) return { qty: sum(own, ({ qty }) => qty), unit: first.unit }
+  return (await atLineOf(reading, log, isTheirs))?.dispatch
 }
 
 /** How much of a dispatch one of its workers has reported, on whatever screen. */

@@ -111,12 +111,12 @@ async function heardOfAt(reading: InCompany, order: Order, place: Place, unit: s
   return piecesOf(fresh, unit, at)
 }
 
-/** How many pieces a report's own operation was planned with, or its whole order, in that unit. */
-export const plannedIn = (order: Order, place: Pick<Place, 'at' | 'op'>, unit: string) =>
+/** How many pieces a report's own operation was planned with, or else its whole order or dispatch, in that unit. */
+export const plannedIn = (order: Amount, place: Pick<Place, 'at' | 'op'>, unit: string) =>
   converters(order, place, unit).toReport(place.op?.qty ?? order.qty)
 
 /** They convert a report's pieces to the unit in which the order's operation is planned, and the order's to the report's. */
-function converters(order: Order, { at, op }: Pick<Place, 'at' | 'op'>, unit: string) {
+function converters(order: Amount, { at, op }: Pick<Place, 'at' | 'op'>, unit: string) {
   // An operation with a larger plan than the order is planned in sheets, as the step counts them.
   const isOwnPlan = at && op && op.qty > order.qty && !isSameUnit(unit, order.unit)
   if (isOwnPlan) return { toOrder: asTyped, toReport: asTyped }

@@ -7,6 +7,8 @@ import type { InCompany } from '../../base/lists'
 import { refuse } from '../../base/refusal'
 import { type Entering, isSame } from '../../base/twins'
 import type { Booker } from '../../warehouse/stock/stock'
+import { dispatchedTo } from '../floor/progress'
+import { asOwn } from '../orders/chained'
 import { plannedIn } from './count-on-order'
 import type { Entered, Target } from './target'
 import { mostLately } from './work-moves'
@@ -35,10 +37,14 @@ export async function askIfRight(change: Entering, doubt: string) {
   if (await isSame(change, asked)) refuse('还没有提交，请改正后再提交')
 }
 
-async function doubtAbout(reading: InCompany, { order, key, ...place }: Target, entered: Entered) {
+async function doubtAbout(reading: InCompany, { order, chained, key, ...place }: Target, entered: Entered) {
   const { by, qty, unit, hours = 0 } = entered
   const pieces = (count: number) => figureText(count) + unit
-  const planned = order && plannedIn(order, place, unit)
+  const { at } = place
+  const work = at &&
+    by && { rt: at.routing.code, stepId: at.step.id, qty, wo: '', worker: by.id, by: by.name }
+  const plan = order ?? (chained && asOwn(chained)) ?? (work && (await dispatchedTo(reading, work)))
+  const planned = plan && plannedIn(plan, place, unit)
   const most = by?.id ? await mostLately(reading, { step: key, worker: by.id }) : undefined
   const why = [
     planned && qty > USUAL * planned && `计划只有 ${pieces(planned)}`,

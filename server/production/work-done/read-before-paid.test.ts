@@ -3,7 +3,7 @@ import type { Reply } from '../../../api/contract'
 import { dayText } from '../../../api/times'
 import type { Stored } from '../../../api/records'
 import { shareTestApp, type TestApp } from '../../testing/app'
-import { openPlant } from '../../testing/plant'
+import { openPlant, WORKER } from '../../testing/plant'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { enteredPieces } from '../upgrades'
 import { monthWages, PROCESS_LOGS } from '../structure/process-logs'
@@ -137,4 +137,18 @@ test('a report that an older version has stored still says how many pieces were 
   expect((await logs())[1]!.among).toEqual(among)
   await post('/proc/undo', { no: first.no, qty: 50 })
   expect([(await order(no)).done, await wages()]).toEqual([100, 50])
+})
+
+test('an order of the sales chain has a plan, too, and without any order a dispatch does', async () => {
+  const { asked, chain, post, rt, ways, wages } = await askedPlant('same')
+  const { no } = await chain()
+  await expect(ways.工序报工(1000, no, 1)).rejects.toThrow('请改正后再提交')
+  const work = { rt, step: 1, qty: 60, hours: 0, plan: '', wo: '', members: [WORKER.id] }
+  await post('/floor/dispatch/save', work)
+  await expect(ways.扫码报工(600, '', 1)).rejects.toThrow('请改正后再提交')
+  expect(asked).toEqual([
+    '本次报 1,000件，计划只有 100件。数量填对了吗？',
+    '本次报 600件，计划只有 60件。数量填对了吗？',
+  ])
+  expect(await wages()).toBe(0)
 })
