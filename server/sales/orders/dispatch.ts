@@ -16,6 +16,7 @@ import {
   undeliveredOf,
   unmadeOf,
   unsentOf,
+  worthOf,
 } from '../../../api/sales/orders/rules'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
@@ -180,7 +181,7 @@ export async function orderShipped(change: InCompany, row: SalesOrder, shipped: 
     const delivered_qty = round(line.delivered_qty + qty, 6)
     items[at] = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
     const unmade = rest(items[at].produced_qty, line.produced_qty)
-    return { served: { line: at, qty, unmade }, share, worth: qty * line.price }
+    return { served: { line: at, qty, unmade }, share, worth: worthOf(line, qty) }
   })
   if (parts.length) await storeOrder(change, withProduced(order, items))
   const over = (lines: readonly OrderLine[]) =>

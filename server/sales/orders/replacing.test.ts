@@ -94,6 +94,18 @@ test('of a return that was mistyped, only what really came back is kept from lea
   expect(await line()).toMatchObject({ delivered_qty: 1000 })
 })
 
+test('what replaces other goods costs nothing on the store’s paper either', async () => {
+  const { post, get, make, deliver, replace, order, paper, sent, worth } = await openPottery(7950)
+  await make(1000)
+  await deliver()
+  await paper('入库', 50, await sent())
+  await replace()
+  await make(50)
+  const { order_no } = await order()
+  await paper('出库', 50, order_no)
+  expect(await worth()).toBe(10_000)
+})
+
 test('goods that are refunded aren’t sent once more', async () => {
   const { get, post, make, deliver, replace, order, paper, sent } = await openPottery(7920)
   await make(1000)

@@ -182,7 +182,7 @@ async function sendOut(change: Acting, shipment: Sent, by?: string) {
         return {
           qtyN,
           qty: `${qtyN} ${unit}`,
-          amount: round(worth && (amount * part) / worth),
+          amount: round(amount * (worth ? part / worth : share)),
           served,
           paper,
         }
