@@ -11,13 +11,17 @@ test('after a reload, an invoice is still for the order that was chosen', async 
   const order = { prod: '礼盒', amount: 1130, st: '已完成' as const, uninvoiced: 1130 }
   answer({
     'GET /sales/customer-names': ['北岸', '南岸'].map((name) => ({ id: name, name, title: name, back: 0 })),
-    'GET /sales/customer-orders': ['SO-1', 'SO-2'].map((id) => ({ id, ...order })),
+    'GET /sales/customer-orders': [
+      { ...order, id: 'SO-0', amount: 0, uninvoiced: 0 },
+      ...['SO-1', 'SO-2'].map((id) => ({ id, ...order })),
+    ],
     'GET /lists/newest': { newest: 0 },
   })
   const control = page.getByLabelText('订单', { exact: true })
   const chosen = () => (control.element() as HTMLSelectElement).selectedOptions[0]!.text
   const stored = () => Object.entries(localStorage).filter(([key]) => key.startsWith('ly_half_written'))
   await show('vInvNew')
+  expect(chosen()).toContain('SO-1')
   await page.getByLabelText('客户', { exact: true }).selectOptions('南岸')
   await expect.poll(chosen).toContain('SO-1')
   await control.selectOptions('SO-2 · 礼盒 ¥1,130')

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { MOST_IN_WINDOW } from '../../../../api/lists'
 import { roundedYuan } from '../../../../api/money'
-import type { Invoice } from '../../../../api/sales/orders/desk'
+import type { CustomerOrder, Invoice } from '../../../../api/sales/orders/desk'
 import { INVOICING } from '../../../../api/sales/orders/duties'
 import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
@@ -156,6 +156,9 @@ async function reverseInvoice({ id }: Invoice) {
     })
 }
 
+/** Something of it is left to invoice. */
+const isOpen = ({ uninvoiced }: CustomerOrder) => uninvoiced > 0
+
 /** Begins with that customer's order, of which so much is delivered and has no invoice, or with the first customer. */
 export async function vInvNew(wanted?: string, delivered?: string, amount?: number) {
   const [customers, firstOrders, newest] = await ready(
@@ -172,7 +175,7 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
     const left = id === delivered ? amount : orders.find((order) => order.id === id)?.uninvoiced
     return left ? netOf(left, taxRate) : undefined
   }
-  const about = delivered ?? orders[0]?.id
+  const about = delivered ?? orders.find(isOpen)?.id
   let offered = proposed(about, 13)
   const entry = form(
     {
@@ -201,7 +204,7 @@ export async function vInvNew(wanted?: string, delivered?: string, amount?: numb
         orders = own
         // After a reload, the order that was chosen stands there already.
         const stays = own.find(({ id }) => id === entry.draft.order)
-        entry.set({ order: (stays ?? own[0])?.id })
+        entry.set({ order: (stays ?? own.find(isOpen))?.id })
       })
     },
   )
