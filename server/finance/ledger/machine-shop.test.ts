@@ -243,3 +243,19 @@ test('so does whoever pays a bill that stayed open, also in parts', async () => 
   await books.expectAlike()
   expect((await get('/ar/list')).list).toMatchObject([{ amount: 400, received: 250 }])
 })
+
+test('and who pays it while they owe for other goods', async () => {
+  const books = await openBooks(app, 789)
+  const { keep, post } = books
+  const [month] = books.months
+  const party = await books.customer('南山水泵')
+  const sku = await books.stocked('钢板', 20)
+  const note = await books.sell(party, sku, 10, 40)
+  await books.sell(party, sku, 10, 30)
+  await books.voucher('6701', '1122', 400, '坏账 南山水泵')
+  const paid = { party, amount: 400, way: '银行转账', at: '', note, twins: { [`loss ${party}`]: 'same' } }
+  await post('/sales/payment/save', paid)
+  keep(month, { 1002: 400, 1122: 300, 6001: -700 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+})

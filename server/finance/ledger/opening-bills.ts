@@ -1,4 +1,5 @@
 /** What customers owed when the books began belongs among the receivables, too: there it is collected. */
+import { groupBy } from '../../../api/groups'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { foldedName } from '../../../api/names'
 import { RECEIVABLE, RECEIVED_AHEAD } from '../../../api/finance/ledger/subjects'
@@ -6,15 +7,19 @@ import { daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules
 import { dayText, instantOf } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { isSame } from '../../base/twins'
 import { customerNamed, CUSTOMERS } from '../../sales/customers/parties'
-import { newBill } from '../../sales/orders/receivables/bill-rows'
+import { newBill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { changeBill } from '../../sales/orders/receivables/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
 import { balancesByParty } from './parties'
 
-/** The opening balances that name a customer whose bills are less than what the books say, by what is missing in cents. */
+/**
+ * The opening balances that name a customer whose bills are less than what the books say, by what is missing in cents. It is
+ * `most` if what somebody has typed, and the books lack, is for something else.
+ */
 export async function unbilledOpenings(reading: InCompany) {
   const { sql, session } = reading
   const opened = await sql<{ who: string; cents: number }>`
@@ -32,10 +37,13 @@ export async function unbilledOpenings(reading: InCompany) {
   for (const { cus, cents } of await settledBefore(reading))
     billed.set(foldedName(cus), (billed.get(foldedName(cus)) ?? 0) + cents)
   const debtors = await balancesByParty(reading, RECEIVABLE)
+  const unbooked = groupBy(await unbookedBills(reading), ({ customer }) => foldedName(customer))
   return opened.flatMap(({ who, cents }) => {
-    const owed = debtors.get(foldedName(who))?.end ?? 0
-    const missing = Math.min(Number(cents), owed - (billed.get(foldedName(who)) ?? 0))
-    return missing > 0 ? [{ who, missing }] : []
+    const name = foldedName(who)
+    const rest = (debtors.get(name)?.end ?? 0) - (billed.get(name) ?? 0)
+    const typed = sum(unbooked.get(name) ?? [], (bill) => bill.amount - bill.received + bill.receipted)
+    const missing = Math.min(Number(cents), rest)
+    return missing > 0 ? [{ who, missing, most: Math.min(Number(cents), rest + typed) }] : []
   })
 }
 
@@ -59,14 +67,26 @@ export async function billOpenings(change: Acting) {
   const debts = await unbilledOpenings(change)
   if (!debts.length) refuse('期初欠款都已登记应收')
   const bill_date = dayText(-1, instantOf(`${await openedIn(change)}-01`))
-  for (const { who, missing } of debts) {
+  let billed = 0
+  for (const { who, missing, most } of debts) {
+    const isOpening =
+      most === missing ||
+      (await isSame(change, {
+        id: `opening ${who}`,
+        question: `${who} 有手工登记的应收还没有记账。是期初欠款吗？`,
+        same: '是',
+        other: '不是',
+        again: true,
+      }))
+    const amount = isOpening ? missing : most
+    billed += amount
     const customer = await customerNamed(change, who)
     const { user, name } = change.session
     const due_date = dayText(daysOfTerm(customer?.term ?? USUAL_TERM), instantOf(bill_date))
     const bill = newBill({
       party: customer?.id ?? '',
       customer: customer?.name ?? who,
-      amount: missing,
+      amount,
       bill_date,
       due_date,
       typed_by: name,
@@ -74,10 +94,6 @@ export async function billOpenings(change: Acting) {
     })
     await changeBill(change, undefined, bill)
   }
-  await audit(
-    change,
-    '期初欠款登记应收',
-    `${debts.length} 家 ${yuan(toYuan(sum(debts, ({ missing }) => missing)))}`,
-  )
+  await audit(change, '期初欠款登记应收', `${debts.length} 家 ${yuan(toYuan(billed))}`)
   return { billed: debts.length }
 }

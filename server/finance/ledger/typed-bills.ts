@@ -5,19 +5,12 @@ import { dayText } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
-import type { Bill } from '../../sales/orders/receivables/bill-rows'
+import { unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { saleKey } from '../../sales/orders/receivables/bills'
-import { dayInBooks, openedIn } from './balances'
+import { dayInBooks } from './balances'
 import { differencesByCustomer } from './parties'
 import type { VoucherLine } from './voucher-draft'
 import { postVoucher } from './vouchers'
-
-/** Typed bills that no voucher books, the oldest first. What is older than the books stands in their opening balances. */
-async function unbookedBills(reading: InCompany) {
-  const { sql, session } = reading
-  return sql<Bill>`select * from receivables where company = ${session.company} and typed_by <> '' and voucher = 0
-    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount order by bill_date, id`
-}
 
 /** Those of customers who owe more by their bills than by the books. */
 export async function billsToBook(reading: InCompany) {

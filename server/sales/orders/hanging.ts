@@ -1,9 +1,11 @@
 /** What was asked for a sales order, and isn't needed once it is closed: planned purchases and invoices. */
 import { groupBy } from '../../../api/groups'
-import { round, figureText } from '../../../api/money'
+import { round, figureText, sum } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { INVOICING } from '../../../api/sales/orders/duties'
+import { deliveredWorth } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { dependOn } from '../../org/endings'
 import { whoSeesTo } from '../../org/people'
@@ -11,6 +13,7 @@ import { PURCHASES } from '../../purchasing/orders/orders'
 import { openDemand } from './materials/demand'
 import { reckon } from './materials/mrp'
 import { add } from './materials/product-bills'
+import { invoicedByOrder } from './receivables/invoices'
 import { CHAIN_ORDERS, INVOICES } from './records'
 
 /** Purchases that were planned from the sales orders, wait for their approval, and that the other orders don't need. */
@@ -55,21 +58,28 @@ async function plannedAndWaiting(reading: InCompany): Promise<Purchase[]> {
   return waiting.filter(({ no }) => planned.has(no))
 }
 
-/** An invoice that was asked for. Where nothing was made for the order, there is nothing to invoice. */
+/**
+ * An invoice that was asked for. Where nothing was made for the order, there is nothing to invoice. One that was issued ahead is for
+ * more than the customer gets.
+ */
 export const invoicesOfOrder = dependOn('salesOrder', {
   async find(reading, no) {
     const asked = (await INVOICES.open(reading)).filter(({ order }) => order === no)
-    if (!asked.length) return []
-    const people = await whoSeesTo(reading, INVOICING)
     const order = (await CHAIN_ORDERS.open(reading)).find(({ order_no }) => order_no === no)
+    const issued = ((await invoicedByOrder(reading)).get(no) ?? 0) - sum(asked, ({ total }) => total)
+    const isAhead = order && exceeds(issued, sum(order.items, deliveredWorth))
+    if (!asked.length && !isAhead) return []
+    const people = await whoSeesTo(reading, INVOICING)
     const isIdle = order?.items.every((line) => !line.produced_qty && !line.delivered_qty)
-    return asked.map(({ id }) => ({
+    const waiting = asked.map(({ id }) => ({
       id,
       isIdle,
       label: isIdle ? `开票申请 ${id}` : `开票申请 ${id}：请按实际发货的金额开票`,
       people,
       notice: isIdle ? (['财务', id] as ['财务', string]) : undefined,
     }))
+    const ahead = { id: '', isIdle: false, label: '已开的发票多于实际发货：请红冲后重开', people }
+    return isAhead ? [...waiting, ahead] : waiting
   },
   async end(change, { id, isIdle }) {
     if (isIdle) await INVOICES.remove(change, id)

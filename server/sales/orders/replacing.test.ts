@@ -95,7 +95,7 @@ test('of a return that was mistyped, only what really came back is kept from lea
 })
 
 test('what replaces other goods costs nothing on the store’s paper either', async () => {
-  const { post, get, make, deliver, replace, order, paper, sent, worth } = await openPottery(7950)
+  const { make, deliver, replace, order, paper, sent, worth } = await openPottery(7950)
   await make(1000)
   await deliver()
   await paper('入库', 50, await sent())

@@ -6,6 +6,7 @@ import { refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { madeIn } from '../../../base/made-in'
+import { openedIn } from '../../../finance/ledger/balances'
 import { settleNoticesOf } from '../../../messaging/notices'
 import { addToTotals } from '../records'
 
@@ -105,6 +106,13 @@ export const receivablesOf = async (reading: InCompany, party: string) =>
 
 export const receivableRows = ({ sql, session }: InCompany, party: string) =>
   sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
+
+/** Typed bills that no voucher books, the oldest first. What is older than the books stands in their opening balances. */
+export async function unbookedBills(reading: InCompany) {
+  const { sql, session } = reading
+  return sql<Bill>`select * from receivables where company = ${session.company} and typed_by <> '' and voucher = 0
+    and substr(bill_date, 1, 7) >= ${await openedIn(reading)} and received - receipted < amount order by bill_date, id`
+}
 
 export const billLabel = ({ customer, order_no, amount }: Bill) =>
   `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`

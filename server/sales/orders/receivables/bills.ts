@@ -14,7 +14,7 @@ import { settleNoticesOf } from '../../../messaging/notices'
 import { CUSTOMERS } from '../../customers/parties'
 import { billedAhead, split } from './bill-twins'
 import { changeEarned } from '../chain/store'
-import { addToTotals, PAYMENTS } from '../records'
+import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
 import { giveBack, payInstead, useAdvances } from './receipts'
 
@@ -162,6 +162,6 @@ export async function takeOverBills(change: InCompany, { id, name: own }: Pick<C
     payments.map((payment) => ({ ...payment, party: id })),
   )
   for (const bill of bills) await replaceBill(change, bill, { ...bill, party: id })
-  await addToTotals(change, id, { back: sum(payments, ({ amount }) => amount) })
+  await addToTotals(change, id, { back: sum(payments.filter(isPaid), ({ amount }) => amount) })
   await useAdvances(change, id)
 }

@@ -149,8 +149,18 @@ test('what was paid for an order that ends early goes back, or pays for other go
   const { id: order_id, order_no } = await post('/so/save', { ...head, items })
   const paid = { party, amount: 300, way: '银行转账', at: '', note: `订单 ${order_no} 首款`, confirmed: true }
   const { no } = await post('/sales/payment/save', paid)
+  const { id } = await post('/sales/invoice/save', {
+    party,
+    order: order_no,
+    amt: 300,
+    taxRate: 0,
+    title: '',
+  })
+  await post('/sales/invoice/issue', { id })
+  const end = { order_id, close: true, goods: [] }
+  expect((await post('/so/deliver', end)).question).toContain('已开的发票多于实际发货')
   const twins = { [`rest ${order_no}`]: 'same' }
-  await post('/so/deliver', { order_id, close: true, goods: [], confirmed: true, twins })
+  await post('/so/deliver', { ...end, confirmed: true, twins })
   keep(months[0], { 1122: 500, 6001: -500 })
   keep(months[0], { 1002: 300, 2203: -300 })
   await books.expectAlike()
@@ -191,6 +201,38 @@ test('typed bills of several customers are booked at once, but not those that a 
   keep(months[0], { 1122: 120, 6001: -120 })
   await post('/ar/save', { id: second, was: { amount: 200 }, now: { amount: 180 } })
   keep(months[0], { 1122: -20, 6001: 20 })
+  await books.expectAlike()
+  expect(await books.faults()).not.toContain('应收账款')
+})
+
+test('who is registered as a customer after a loss hasn’t paid that', async () => {
+  const { post, get, customer, months } = await openBooks(app, 780)
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: `${months[0]}-03` }
+  for (const [amount, way] of [
+    [300, '坏账核销'],
+    [200, '现金'],
+  ]) {
+    const { id } = await post('/ar/save', { customer: '路过的客人', amount, ...texts })
+    await post('/ar/receive', { id, amount, way })
+  }
+  await customer('路过的客人')
+  expect(await get('/sales/turnovers')).toMatchObject([{ back: 200 }])
+})
+
+test('a bill that was typed since the books began isn’t what a customer has owed from before', async () => {
+  const books = await openBooks(app, 788)
+  const { post, get, keep, months } = books
+  await books.customer('南街五金')
+  const text = `1122\t南街五金\t1000\t0\n4001\t实收资本\t0\t1000`
+  await post('/fin/opening/import', { text, replace: true })
+  keep(months[0], { 1122: 1000, 4001: -1000 })
+  const texts = { received: '', order_no: '', invoice_no: '', due_date: '' }
+  await post('/ar/save', { customer: '南街五金', amount: 300, ...texts, bill_date: `${months[0]}-03` })
+  await expect(post('/fin/opening/bill', { twins: {} })).rejects.toThrow('是期初欠款吗')
+  await post('/fin/opening/bill', { twins: { 'opening 南街五金': 'other' } })
+  expect((await get('/ar/list')).list.map(({ bal }: any) => bal).sort()).toEqual([1000, 300])
+  await post('/ar/book')
+  keep(months[0], { 1122: 300, 6001: -300 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
 })

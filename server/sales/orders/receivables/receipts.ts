@@ -105,7 +105,10 @@ async function writtenOff(
   const none = { recovered: 0, left: over }
   if (lost <= 0 || !isPaid({ way })) return none
   const owed = (await balancesByParty(change, RECEIVABLE)).get(foldedName(cus))?.end ?? 0
-  const most = over + Math.max(0, toCents(amount) - over - owed)
+  const settled = toCents(amount) - over
+  const open = (await openReceivables(change, party)).filter((bill) => party || bill.customer === cus)
+  const unheld = settled + sum(open, (bill) => bill.amount - bill.received) - owed
+  const most = over + Math.min(settled, Math.max(0, unheld))
   if (!most) return none
   const isRecovered = await isSame(change, {
     id: `loss ${party || cus}`,
