@@ -23,13 +23,17 @@ export async function orderOf(reading: InCompany, id: number) {
  */
 export async function changeEarned(
   change: InCompany,
-  { party, order_no: id }: Pick<ChainOrder, 'party' | 'order_no'>,
+  { order_no }: Pick<ChainOrder, 'order_no'>,
   amount: number,
 ) {
-  const order = await chainOrderOf(change, { id, party })
-  if (!order) return
-  await storeOrder(change, { ...order, credited: round((order.credited ?? 0) - amount) })
-  await addToTotals(change, party, { amt: amount })
+  // Its bill may have turned out to be another customer's.
+  const row = await ORDERS.get(change, order_no)
+  const order = row && (await chainOrderOf(change, row))
+  if (!order) return undefined
+  const after = { ...order, credited: round((order.credited ?? 0) - amount) }
+  await storeOrder(change, after)
+  await addToTotals(change, order.party, { amt: amount })
+  return after
 }
 
 /** The order's timeline. `SO_STATES` says how far it is. */

@@ -26,8 +26,9 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
     const any = <Item>(items: readonly Item[]) => items[Math.floor(chance() * items.length)]
 
     const sku = await books.stocked('钢板', 1e5)
+    const names = ['远帆机械', '佳美门窗', '天工汽配']
     const parties: string[] = []
-    for (const name of ['远帆机械', '佳美门窗', '天工汽配']) parties.push(await books.customer(name))
+    for (const name of names) parties.push(await books.customer(name))
     const orders = () => inside((change) => CHAIN_ORDERS.all(change))
     const open = async () => any((await orders()).filter(({ status }) => SO_STATES[status].open))
     const payments = () => inside((change) => PAYMENTS.all(change))
@@ -94,10 +95,16 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
         const way = chance() < 0.3 ? '坏账核销' : '现金'
         if (bill) await post('/ar/receive', { id: bill.id, amount: (bill.amount - bill.received) / 100, way })
       },
-      async discount() {
+      async correct() {
         const bill = any(await bills())
         const was = bill && bill.amount / 100
-        if (bill) await post('/ar/save', { id: bill.id, was: { amount: was }, now: { amount: was! - 10 } })
+        const amount = was! + any([-10, 20])!
+        if (bill) await post('/ar/save', { id: bill.id, was: { amount: was }, now: { amount } })
+      },
+      async moveBill() {
+        const bill = any(await bills())
+        const was = bill && { customer: names[parties.indexOf(bill.party)] }
+        if (bill) await post('/ar/save', { id: bill.id, was, now: { customer: any(names) } })
       },
       async undo() {
         const paper = any(
@@ -155,8 +162,8 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
       const ahead = sum([...new Set(parts.map(({ no }) => no))], (no) => {
         const own = parts.filter((part) => part.no === no)
         const all = sum(own, ({ total }) => total)
-        const { billed = 0 } = ordered.find(({ order_no }) => order_no === no) ?? {}
-        return (sum(own, (part) => part.tax) * Math.max(0, all - billed)) / all
+        const { billed = 0, credited = 0 } = ordered.find(({ order_no }) => order_no === no) ?? {}
+        return (sum(own, (part) => part.tax) * Math.max(0, all - billed + Math.min(0, credited))) / all
       })
       const advance = sum(paid, (payment) => payment.advance)
       const lost = sum(paid, (payment) => (isPaid(payment) ? 0 : payment.amount))

@@ -16,6 +16,7 @@ import { billedAhead, split } from './bill-twins'
 import { changeEarned } from '../chain/store'
 import { addToTotals, isPaid, PAYMENTS } from '../records'
 import { type Bill, billOf, newBill, receivableRows, replaceBill } from './bill-rows'
+import { awaitGoods } from './invoices'
 import { giveBack, payInstead, useAdvances } from './receipts'
 
 /**
@@ -55,7 +56,7 @@ export const saleKey = (id: number) => `receivable ${id}`
 
 /** A delivery was worth more, or, below 0, less than it was billed for. Its invoice goes by that too. */
 export async function postSaleChange(change: Acting, bill: Bill, cents: number, date?: string) {
-  await changeEarned(change, bill, toYuan(cents))
+  await awaitGoods(change, await changeEarned(change, bill, toYuan(cents)), date)
   return postDifference(change, bill, cents, date)
 }
 

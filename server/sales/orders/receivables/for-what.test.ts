@@ -205,6 +205,21 @@ test('typed bills of several customers are booked at once, but not those that a 
   expect(await books.faults()).not.toContain('应收账款')
 })
 
+test('a delivery that cost more, and was another customer’s to pay, is invoiced in full', async () => {
+  const books = await openBooks(app, 777)
+  const { post, get, keep, months } = books
+  const party = await books.customer('远帆机械')
+  await books.customer('远帆贸易')
+  const order = await books.sell(party, await books.stocked('钢板', 1), 1, 1130)
+  const [{ id }] = (await get('/ar/list')).list
+  await post('/ar/save', { id, was: { customer: '远帆机械' }, now: { customer: '远帆贸易' } })
+  await post('/ar/save', { id, was: { amount: 1130 }, now: { amount: 1243 } })
+  const invoice = await post('/sales/invoice/save', { party, order, amt: 1100, taxRate: 13, title: '' })
+  await post('/sales/invoice/issue', { id: invoice.id })
+  keep(months[0], { 1122: 1243, 6001: -1100, 2221: -143 })
+  await books.expectAlike()
+})
+
 test('who is registered as a customer after a loss hasn’t paid that', async () => {
   const { post, get, customer, months } = await openBooks(app, 780)
   const texts = { received: '', order_no: '', invoice_no: '', due_date: '', bill_date: `${months[0]}-03` }

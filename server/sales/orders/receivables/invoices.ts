@@ -218,16 +218,19 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   },
 }
 
+/** What of an order has left, by its bills. An invoice isn't ahead of what was taken off these later, but too high. */
+const soldFor = ({ billed = 0, credited = 0 }: ChainOrder) => round(billed - Math.min(0, credited))
+
 /** An order was invoiced, delivered, or neither after all: the tax for what is still to be delivered doesn't lower any sale yet. */
 export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: string) {
   if (!order) return
   await followDeliveries(change, order, since)
-  const { order_no, party: id, customer_name: name, billed = 0 } = order
+  const { order_no, party: id, customer_name: name } = order
   const issued = (await invoiced(change)).filter(
     ({ orders, st }) => orders[order_no] && INVOICE_STATES[st].issued,
   )
   const total = sum(issued, ({ orders }) => orders[order_no]!)
-  const share = total && rest(total, billed) / total
+  const share = total && rest(total, soldFor(order)) / total
   const amount = round(
     sum(issued, ({ tax, orders, total: whole }) => (tax * orders[order_no]!) / whole) * share,
   )
@@ -236,15 +239,12 @@ export async function awaitGoods(change: InCompany, order?: ChainOrder, since?: 
 }
 
 /** What invoices without an order are ahead of follows the deliveries: one that was taken back frees its part, and others take it up. */
-async function followDeliveries(
-  change: InCompany,
-  { order_no, party, billed = 0 }: ChainOrder,
-  since?: string,
-) {
+async function followDeliveries(change: InCompany, order: ChainOrder, since?: string) {
+  const { order_no, party } = order
   const own = (await invoiced(change)).filter((each) => each.isOpen && each.party === party && counts(each))
   for (const { id, orders } of own) {
     const before = orders[order_no] ?? 0
-    const free = Math.min(before, rest((await invoicedByOrder(change)).get(order_no) ?? 0, billed))
+    const free = Math.min(before, rest((await invoicedByOrder(change)).get(order_no) ?? 0, soldFor(order)))
     const ahead = round((orders[''] ?? 0) + free)
     if (!ahead) continue
     const invoice = (await INVOICES.get(change, id))!
