@@ -19,23 +19,43 @@ export const pricedPieces = ({
 }: Pick<WorkOrder, 'st' | 'done' | 'qty' | 'receipt'>) =>
   Math.max(WORK_ORDER_STATES[st].open ? qty : done, receipt?.qty ?? 0)
 
-type Rated = Pick<WorkOrder, 'rates' | 'wages'>
+type Rated = Partial<Pick<WorkOrder, 'rates' | 'wages' | 'hours' | 'machine'>>
+type Timed = Pick<Operation, 'id' | 'stdH' | 'actH'> & Partial<Pick<Operation, 'machine'>>
 
-export const ratesOf = ({ rates }: Rated, { id }: Pick<Operation, 'id'>) => rates?.[id] ?? DEFAULT_RATES
+/** Where neither the operation nor its work order names a machine, the work is done by hand and runs none. */
+export function ratesOf({ rates, machine: main }: Rated, { id, machine = '—' }: Timed): Rates {
+  const isByHand = main === '—' && machine === '—'
+  return rates?.[id] ?? { ...DEFAULT_RATES, ...(isByHand && { machRate: 0 }) }
+}
 
-function costOfHours(workOrder: Rated, op: Operation, hours: number) {
+function costOfHours(workOrder: Rated, op: Timed, hours: number) {
   const { laborRate, machRate } = ratesOf(workOrder, op)
   return round(hours * (laborRate + machRate), 6)
 }
 
-/** By the actual hours, and by the standard ones until those are known. Without either, it cost what its workers earned. */
-export function operationCost(workOrder: Rated, op: Operation) {
-  const hours = op.actH || op.stdH
-  return hours ? costOfHours(workOrder, op, hours) : (workOrder.wages?.[op.id] ?? 0)
+/** The work order as a whole takes hours like an operation. */
+export const wholeOf = ({ whole }: Pick<WorkOrder, 'whole'>) => ({ id: 0, seq: 0, name: '整单', ...whole })
+
+/** The hours that were entered for it. Those that its workers have reported are truer than the standard ones. */
+export const enteredHours = ({ hours }: Rated, { id, actH, stdH = 0 }: Timed) =>
+  actH || (hours?.[id] ? 0 : stdH)
+
+/** How long it took, and what its people cost: what they have earned, unless somebody has entered the hours or nobody was paid. */
+export function labourOf(workOrder: Rated, op: Timed) {
+  const entered = enteredHours(workOrder, op)
+  const hours = entered || (workOrder.hours?.[op.id] ?? 0)
+  const earned = entered ? 0 : workOrder.wages?.[op.id]
+  return { hours, amount: earned || round(hours * ratesOf(workOrder, op).laborRate, 6) }
 }
 
-export const operationsCost = (workOrder: Pick<WorkOrder, 'ops'> & Rated) =>
-  sum([workOrder.wages?.[0] ?? 0, ...workOrder.ops.map((op) => operationCost(workOrder, op))])
+/** An hour costs the same, whoever has told of it. */
+export function operationCost(workOrder: Rated, op: Timed) {
+  const { hours, amount } = labourOf(workOrder, op)
+  return round(amount + hours * ratesOf(workOrder, op).machRate, 6)
+}
+
+export const operationsCost = (workOrder: Pick<WorkOrder, 'ops' | 'whole'> & Rated) =>
+  sum([wholeOf(workOrder), ...workOrder.ops], (op) => operationCost(workOrder, op))
 
 export const costOfItem = ({ qty }: { qty: number }, price = 0) => round(qty * price, 6)
 
@@ -55,9 +75,10 @@ export function materialCost(items: readonly MaterialCost['detail'][number][]): 
   return { cost: sum(detail, ({ amount }) => amount), detail }
 }
 
-export function overrunsOf(workOrder: Pick<WorkOrder, 'no' | 'ops' | 'rates'>): Overrun[] {
+export function overrunsOf(workOrder: Pick<WorkOrder, 'no' | 'ops'> & Rated): Overrun[] {
   return workOrder.ops.flatMap((op) => {
-    const { seq, name, owner, stdH = 0, actH = 0 } = op
+    const { seq, name, owner, stdH = 0 } = op
+    const actH = op.actH || (workOrder.hours?.[op.id] ?? 0)
     if (stdH <= 0 || actH <= stdH) return []
     const over = round(actH - stdH, 6)
     const percent = round((over / stdH) * 100, 0)

@@ -1,5 +1,6 @@
 /** What work orders cost and earn. The back end reckons it, so that prices stay with those who may see them. */
 import type { WorkCost } from '../../finance/costing/work-costs'
+import type { WorkOrder } from './work-orders'
 
 interface PricedItem {
   name: string
@@ -74,8 +75,8 @@ export interface Margins {
 }
 
 export interface CostsApi {
-  /** `?no=`. Needs the price right. */
-  'GET /prod/wo/cost': { data: MaterialCost & { full?: FullCost } }
+  /** `?no=`, of either kind. Needs the price right. */
+  'GET /prod/wo/cost': { data: MaterialCost & { full?: FullCost; order: WorkOrder } }
   /** `?newest=` limits the rows. Needs the price right. */
   'GET /prod/wo/margins': { data: Margins }
   /** `?most=` limits the rows. */

@@ -47,11 +47,13 @@ export interface WorkOrder {
   /** What of its goods has come into the company's own stores, as nobody had ordered them from outside. */
   stored?: OwnGoods
   ops: Operation[]
+  /** The hours that were entered for all of it, where it has no operations. */
+  whole?: Pick<Operation, 'stdH' | 'actH'>
   /** When it was dispatched. */
   at: string
   /** The sale price of a unit. Only for those who may see prices. */
   price?: number
-  /** Yuan for an hour, by the operation's id. Only for those who may see prices. */
+  /** Yuan for an hour, by the operation's id; 0 for the whole order. Only for those who may see prices. */
   rates?: Record<number, Rates>
   /** What its reports have earned their workers, by the operation's id; 0 for what no operation knows. As `rates`. */
   wages?: Record<number, number>

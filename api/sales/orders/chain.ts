@@ -1,6 +1,6 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { OwnGoods } from '../../production/orders/work-orders'
+import type { OwnGoods, WorkOrder } from '../../production/orders/work-orders'
 import type { Question } from '../../question'
 import type { Amount } from '../../warehouse/units'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
@@ -93,6 +93,9 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
   hours?: Record<string, number>
+  /** The hours that were entered for all of it, and what they cost. */
+  whole?: WorkOrder['whole']
+  rates?: WorkOrder['rates']
 }
 
 interface Need {

@@ -4,7 +4,13 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import type { Lists } from '../../../api/records'
 import { round, sum } from '../../../api/money'
-import { operationsCost, ratesOf } from '../../../api/production/orders/cost-rules'
+import {
+  enteredHours,
+  labourOf,
+  operationsCost,
+  ratesOf,
+  wholeOf,
+} from '../../../api/production/orders/cost-rules'
 import type { Goods } from '../../../api/production/materials/assembly/line-side'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
@@ -14,7 +20,7 @@ import { lastDayOf } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { inSteps } from '../../base/in-steps'
 import type { InCompany } from '../../base/lists'
-import { asOwn } from '../../production/orders/chained'
+import { asOwn, labourAtSteps } from '../../production/orders/chained'
 import { pickPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { WHOLE_ORDER } from '../../production/work-done/daily-output'
@@ -112,7 +118,7 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
       finished: !WORK_ORDER_STATES[order.st].open,
       mats: pricedOnce(items),
       booked: order.ops.flatMap((op) => {
-        const hours = op.actH || op.stdH
+        const hours = enteredHours(order, op)
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
       paid,
@@ -121,13 +127,16 @@ async function worksOf(reading: InCompany, only?: string): Promise<Work[]> {
   })
 }
 
-/** What workers have earned at operations for which no hours were entered. */
-function paidFor({ ops, wages = {}, hours = {} }: WorkOrder) {
-  const paid = ops.flatMap(({ id, name, actH, stdH }) => {
-    return wages[id] && !actH && !stdH ? { name, amount: wages[id], hours: hours[id] } : []
-  })
-  return wages[0] ? [...paid, { name: WHOLE_ORDER, amount: wages[0], hours: hours[0] }] : paid
-}
+const inWhole = (order: WorkOrder) => ({ name: WHOLE_ORDER, ...labourOf(order, wholeOf(order)) })
+
+/** What people have cost where no operation has hours of its own. */
+const paidFor = (order: WorkOrder) =>
+  [
+    inWhole(order),
+    ...order.ops
+      .filter((op) => !enteredHours(order, op))
+      .map((op) => ({ name: op.name, ...labourOf(order, op) })),
+  ].filter(({ amount }) => amount)
 
 /** What both kinds of work orders keep in forms of their own. */
 const ofProduction = (order: WorkOrder) => ({
@@ -137,12 +146,13 @@ const ofProduction = (order: WorkOrder) => ({
 })
 
 function ofChain(work: ChainWorkOrder) {
-  const { reports, wages = {}, hours = {}, status, done_qty } = work
+  const { reports, status, done_qty } = work
+  // Nothing more will be made for a closed work order.
+  const order = asOwn(status === WO.closed ? { ...work, qty: done_qty } : work)
   return {
-    // Nothing more will be made for a closed work order.
-    order: asOwn(status === WO.closed ? { ...work, qty: done_qty } : work),
+    order,
     worked: reports.map((report) => monthOf(report.wd, report)),
-    paid: Object.entries(wages).map(([name, amount]) => ({ name, amount, hours: hours[name] })),
+    paid: enteredHours(order, wholeOf(order)) ? [inWhole(order)] : labourAtSteps(work),
   }
 }
 

@@ -3,10 +3,10 @@
  * last day, however late somebody closes it.
  */
 import { type Finding, judged, movedTo } from '../../../api/finance/ledger/health'
-import { IN_WORK, OVERHEAD, SOLD_COST } from '../../../api/finance/ledger/subjects'
+import { IN_WORK, MATERIAL, OVERHEAD, SOLD_COST } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
-import { lastDayOf, monthBefore, thisMonth } from '../../../api/times'
+import { dayText, lastDayOf, monthBefore, thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import type { Check } from '../../base/subsystem'
 
@@ -15,6 +15,14 @@ const NAMES = { [OVERHEAD]: '制造费用', [IN_WORK]: '没有对应订单的领
 export const idleCostChecks: Check = async (reading) => {
   const now = thisMonth()
   const [overhead, inWork] = [await chargedMonths(reading, OVERHEAD), await chargedMonths(reading, IN_WORK)]
+  const opening = await openingInWork(reading)
+  // Whatever no month has charged was taken off the opening balance.
+  const halfBuilt =
+    opening -
+    Math.max(
+      0,
+      sum(inWork, ({ debit, credit }) => credit - debit),
+    )
   const before = sum(overhead, ({ month, debit, credit }) => (month < now ? debit - credit : 0))
   const isCharged = before !== 0 || overhead.some(({ month, debit }) => month === now && debit)
   return {
@@ -23,8 +31,29 @@ export const idleCostChecks: Check = async (reading) => {
       !isCharged && ['na', '没有待结转的制造费用'],
       leftToCarry(overhead, OVERHEAD),
     ),
-    生产成本: leftToCarry(inWork, IN_WORK) || ['na', '没有待结转的领料'],
+    生产成本: judged(
+      '没有待结转的领料',
+      leftToCarry(inWork, IN_WORK, opening),
+      halfBuilt > 0 && halfBuiltAs(toYuan(halfBuilt)),
+      ['na', '没有待结转的领料'],
+    ),
   }
+}
+
+/** As goods of the store, they reach the work orders that finish them. */
+const halfBuiltAs = (amount: number): Finding => [
+  'part',
+  `期初生产成本 ${amount.toFixed(2)} 元还没有归到订单：记账转入原材料，把没做完的产品按这个成本录入仓库，再由它的工单领用`,
+  {
+    voucher: { vdate: dayText(), summary: '期初在制品转入库存', items: movedTo(MATERIAL, IN_WORK, amount) },
+  },
+]
+
+/** What half-built products had cost when the books began, in cents. It belongs to their orders, and to no month. */
+async function openingInWork({ sql, session }: InCompany) {
+  const [opening] = await sql<{ cents: number }>`
+    select debit - credit as cents from fin_openings where company = ${session.company} and code = ${IN_WORK}`
+  return Number(opening?.cents ?? 0)
 }
 
 /** Cents that a month has charged to the account, and taken off it; `open` is what no voucher of its last day has carried on. */
@@ -35,12 +64,12 @@ interface Charged {
   open: number
 }
 
-/** The oldest month that is still open, or from which too much was carried on. */
-function leftToCarry(months: readonly Charged[], code: keyof typeof NAMES): Finding | false {
+/** The oldest month that is still open, or from which too much was carried on: more than its charges and the `opening` balance. */
+function leftToCarry(months: readonly Charged[], code: keyof typeof NAMES, opening = 0): Finding | false {
   const past = months.filter(({ month }) => month < thisMonth())
   const name = NAMES[code]
   // A month's charge may have been corrected after it was carried on. Its own day takes that back, or the next month would.
-  let beyond = 0
+  let beyond = -opening
   for (const { month, debit, credit } of past) {
     beyond += credit - debit
     if (beyond <= 0) continue

@@ -113,3 +113,46 @@ test.each([
     expect(debts.voucher.items.map(({ code }: any) => code)).toEqual(['2203', '1122'])
   },
 )
+
+test('what half-built machines have cost reaches their order, and 数据体检 names it until then', async () => {
+  const { post, get } = await openCompany(app, 56)
+  await post('/fin/opening/import', {
+    text: '5001\t生产成本\t96000\t0\n4001\t实收资本\t0\t96000',
+    replace: true,
+  })
+  const found = async (which: string) =>
+    (await get('/fin/health')).items.find(({ name }: any) => name === which)
+  const { state, hint, voucher } = await found('生产成本')
+  expect([state, hint]).toEqual(['part', expect.stringContaining('96000.00')])
+  await post('/fin/voucher', { period: thisMonth(), attach: 0, ...voucher })
+
+  const half = material({ name: '半成品 专机', unit: '台', price: 96_000 })
+  const { sku } = await post('/mat/save', half)
+  await post('/wms/doc/book', { sku, wh: 'WH-01', kind: '入库', qty: 1, loc: '', rel: '', by: '' })
+  expect(await found('生产成本')).toMatchObject({ state: 'na' })
+  expect(await found('库存成本')).toMatchObject({ state: 'ok' })
+
+  const items = [{ product_code: 'ZJ-1', product_name: '专机', unit: '台', qty: 1, price: 200_000 }]
+  const head = { customer_id: 0, customer_name: '河东厂', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...head, items })
+  const { no } = await post('/prod/wo/save', {
+    order: order_no,
+    qty: 1,
+    unit: '台',
+    machine: '',
+    team: '',
+    plan: '',
+    due: '',
+  })
+  await post('/prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
+  await post('/prod/wo/report', { no, qty: 1 })
+  await post('/prod/wo/receive', { no, qty: 1, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id })
+  expect((await get('/prod/wo/margins')).rows).toMatchObject([{ no, revenue: 200_000, material: 96_000 }])
+  const { list } = await get(`/fin/voucher/list?period=${thisMonth()}`)
+  const sold = list
+    .flatMap((voucher: any) => voucher.items)
+    .find(({ subject_name }: any) => subject_name === '主营业务成本')
+  expect(sold).toMatchObject({ debit: 96_000 })
+  expect(await found('生产成本')).toMatchObject({ state: 'na' })
+})

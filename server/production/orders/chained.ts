@@ -3,6 +3,7 @@
  * moves none of them. It pays its worker, and leaves in the store what was issued for the order already.
  */
 import { sum } from '../../../api/money'
+import { labourOf } from '../../../api/production/orders/cost-rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import { WO_STATES } from '../../../api/sales/orders/states'
@@ -29,10 +30,12 @@ export function asOwn(work: ChainWorkOrder): WorkOrder {
     item,
     customer_name: cus,
     product_name: prod,
-    wages = {},
+    whole,
+    rates,
     stored,
   } = work
   const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone } = work
+  const labour = labourAtSteps(work)
   const { open, begun } = WO_STATES[status]
   const copied = {
     no,
@@ -57,8 +60,19 @@ export function asOwn(work: ChainWorkOrder): WorkOrder {
     st: !open ? '已完工' : begun ? '生产中' : '待开工',
     ops: [],
     at: plan,
-    wages: { 0: sum(Object.values(wages)) },
+    whole,
+    rates,
+    wages: { 0: sum(labour, ({ amount }) => amount) },
+    hours: { 0: sum(labour, ({ hours }) => hours) },
   }
+}
+
+/** What its people have cost at each step, and how long they took. */
+export function labourAtSteps({ wages = {}, hours = {}, rates }: ChainWorkOrder) {
+  return Object.keys({ ...wages, ...hours }).map((name) => {
+    const at = { rates, wages: { 0: wages[name] ?? 0 }, hours: { 0: hours[name] ?? 0 } }
+    return { name, ...labourOf(at, { id: 0 }) }
+  })
 }
 
 /** A work order of either kind. */

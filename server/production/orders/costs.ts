@@ -4,6 +4,7 @@ import { round, sum } from '../../../api/money'
 import type { Lists } from '../../../api/records'
 import type { NamedGoods } from '../../../api/production/floor/needs'
 import {
+  enteredHours,
   itemsOf,
   marginOf,
   materialCost,
@@ -18,7 +19,7 @@ import { currentQuotations } from '../../../api/purchasing/quotations/rules'
 import { materialFor } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { asTyped, inUnit } from '../../../api/warehouse/units'
-import type { Endpoints } from '../../base/endpoints'
+import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
@@ -32,8 +33,8 @@ import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/masters/materials'
 import { unpricedWork } from '../structure/process-logs'
-import { asOwn } from './chained'
-import { PICKS, workOrderOf, WORKORDERS } from './records'
+import { asOwn, eitherWorkOrder } from './chained'
+import { forCaller, PICKS, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
 const priced = { ...read, prices: true } as const
@@ -45,7 +46,7 @@ function workedOn(workOrder: WorkOrder) {
   const { no, prod, order, item, part, stored, unit, at } = workOrder
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   // Where hours stand, an operation costs those, and not the wages.
-  const timed = workOrder.ops.flatMap(({ name, actH, stdH }) => (actH || stdH ? name : []))
+  const timed = workOrder.ops.flatMap((op) => (enteredHours(workOrder, op) ? op.name : []))
   return { no, prod, order, item, part, stored, at, qty, unit, operations, timed }
 }
 const worked = WORKORDERS.derived(workedOn)
@@ -67,11 +68,11 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/cost': {
     right: priced,
     async run(reading) {
-      const workOrder = await workOrderOf(reading, reading.query.no)
+      const workOrder = (await eitherWorkOrder(reading, reading.query.no ?? '')) ?? refuse('工单不存在')
       const picks = await PICKS.all(reading, { of: workOrder.no })
       const { cost, detail } = materialCost(picks.toReversed().flatMap(await pickPrices(reading)))
       const full = await fullCostOf(reading, workOrder, cost)
-      return { cost, detail, full }
+      return { cost, detail, full, order: forCaller(reading, workOrder) }
     },
   },
 

@@ -3,7 +3,7 @@ import { exact, figureText } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
-import { ratesOf } from '../../../api/production/orders/cost-rules'
+import { ratesOf, wholeOf } from '../../../api/production/orders/cost-rules'
 import { isNamed, isOpen, isRunning, isSameStep } from '../../../api/production/orders/rules'
 import {
   ByOperation,
@@ -27,12 +27,14 @@ import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { ended } from '../../org/endings'
 import { checkedName } from '../../org/people'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { reporterMeant, workerId, workerMeant, workersOf } from '../floor/workers'
 import { standardOperations } from '../structure/former-prices'
 import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork } from '../work-done/book-work'
 import { movedOn, started, completed } from './after-report'
 import { stepOfOrder } from './at-step'
+import { asOwn, chainedOf } from './chained'
 import { tellNext } from './next-operation'
 import { keepMoved } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
@@ -184,13 +186,23 @@ export const operations: Endpoints<OperationsApi> = {
     right: { ...edit, prices: true },
     body: Editing(ByOperation.properties, OperationHours),
     async run(change) {
-      const { workOrder, op } = await operationOf(change, change.body)
+      const { no, id } = change.body
+      const chained = await chainedOf(change, no)
+      const workOrder = chained ? asOwn(chained) : await workOrderOf(change, no)
+      const op = id ? operationIn(workOrder, id) : wholeOf(workOrder)
+      if (!id && workOrder.ops.length) refuse('该工单分了工序，请在各道工序中填写工时')
       const before = { stdH: op.stdH ?? 0, actH: op.actH ?? 0, ...ratesOf(workOrder, op) }
       const { stdH, actH, laborRate, machRate } = edited(OperationHours, before, change.body)
-      Object.assign(op, { stdH, actH })
-      const rates = { laborRate, machRate }
-      await audit(change, '设置工序工时', `${reference(workOrder, op)} 实际${actH}h`)
-      return save(change, { ...workOrder, rates: { ...workOrder.rates, [op.id]: rates } })
+      const hours = { stdH, actH }
+      const rates = { ...workOrder.rates, [id]: { laborRate, machRate } }
+      await audit(change, '设置工序工时', `${id ? reference(workOrder, op) : `${no} 整单`} 实际${actH}h`)
+      if (chained) {
+        const { rev } = await CHAIN_WORK.put(change, { ...chained, whole: hours, rates })
+        return forCaller(change, { ...workOrder, whole: hours, rates, rev })
+      }
+      if (!id) return save(change, { ...workOrder, whole: hours, rates })
+      const ops = workOrder.ops.map((each) => (each.id === id ? { ...each, ...hours } : each))
+      return save(change, { ...workOrder, ops, rates })
     },
   },
 }
@@ -227,8 +239,11 @@ function withOperation(ops: Operation[], added: Operation) {
 
 async function operationOf(change: Acting, { no, id }: ByOperation) {
   const workOrder = await workOrderOf(change, no)
-  return { workOrder, op: workOrder.ops.find((op) => op.id === id) ?? refuse('该工序已被删除') }
+  return { workOrder, op: operationIn(workOrder, id) }
 }
+
+const operationIn = ({ ops }: WorkOrder, id: number) =>
+  ops.find((op) => op.id === id) ?? refuse('该工序已被删除')
 
 async function runningOperationOf(change: Acting, named: ByOperation) {
   const found = await operationOf(change, named)
@@ -270,7 +285,7 @@ async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
   await notify(change, op.ownerId ?? [], '✅ 工序完工', message, '生产', workOrder.no)
 }
 
-const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`
+const reference = ({ no }: WorkOrder, { seq }: Pick<Operation, 'seq'>) => `${no} 第${seq}道`
 
 const save = async (change: Acting, workOrder: WorkOrder) =>
   forCaller(change, await WORKORDERS.put(change, workOrder))

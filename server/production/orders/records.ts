@@ -14,7 +14,7 @@ export const WORKORDERS = list('workOrders', {
   read: { module: 'mes' },
   seesAll: ({ seesPrices }) => seesPrices,
   othersSee:
-    'no order cus item prod rt qty done bad reported last unit machine team plan due st matDone inDone usedUp receipt ops at hours',
+    'no order cus item prod rt qty done bad reported last unit machine team plan due st matDone inDone usedUp receipt ops whole at hours',
   of: ({ st }) => st,
   at: ({ at }) => at,
   open: ({ st }) => WORK_ORDER_STATES[st].open === true,

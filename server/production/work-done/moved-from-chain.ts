@@ -39,8 +39,9 @@ export async function takeOver(change: Booker, chained: ChainWorkOrder, to: stri
     wages = addedTo(wages, ops.get(step) ?? 0, wage)
   for (const [step, worked] of Object.entries(chained.hours ?? {}))
     hours = addedTo(hours, ops.get(step) ?? 0, worked)
-  await WORKORDERS.put(change, { ...order, wages, hours })
+  const { whole, rates } = chained
+  await WORKORDERS.put(change, { ...order, wages, hours, whole, rates: { ...order.rates, ...rates } })
   // Costing would count them on both.
-  const { wages: _wages, hours: _hours, ...left } = chained
+  const { wages: _wages, hours: _hours, whole: _whole, ...left } = chained
   await CHAIN_WORK.put(change, left)
 }

@@ -12,7 +12,7 @@ import { may } from '../../../shell/session/user'
 import { reach } from '../../../shell/requests/reach'
 import { ready } from '../../../shell/requests/service'
 import { apiGet } from '../../../shell/requests/rest'
-import { drawPage } from '../../../shell/routing/routing'
+import { drawPage, show } from '../../../shell/routing/routing'
 import { named } from '../../../warehouse/stock/pieces'
 import { firstStep, FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
 
@@ -64,6 +64,7 @@ function report({ more, unpriced, unset, ...margins }: Margins) {
         ],
         {
           none: empty('暂无工单', firstStep()),
+          open: ({ no }) => show('vWoCost', no),
           total: [
             '合计',
             '',

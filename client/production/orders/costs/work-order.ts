@@ -8,6 +8,7 @@ import {
   operationsCost,
   pricedPieces,
   ratesOf,
+  wholeOf,
 } from '../../../../api/production/orders/cost-rules'
 import type { FullCost, MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
@@ -20,7 +21,7 @@ import { worded } from '../../../shell/words/industry-words'
 import { ifMay, may } from '../../../shell/session/user'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
-import { drawPage, show } from '../../../shell/routing/routing'
+import { backTo, drawPage, show } from '../../../shell/routing/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
 import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
@@ -29,17 +30,18 @@ import { loadWorkOrder } from '../records'
 /** What a unit sells for in the demonstration company when its work order names no price. */
 const DEMO_SALE_PRICE = 1.2
 
+const loadCost = (no: string) => apiGet(`/prod/wo/cost?${new URLSearchParams({ no })}`)
+
 export async function vWoCost(woNo: string) {
-  const back = ['返回工序', () => show('vWoOps', woNo)] as const
+  // The chain's work orders have no operations.
+  const back = woNo.startsWith('MO-')
+    ? backTo('返回毛利分析', 'vProfit')
+    : (['返回工序', () => show('vWoOps', woNo)] as const)
   if (!may('prices')) {
     const [workOrder] = await ready([], loadWorkOrder(woNo))
     return drawPage({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked())
   }
-  const [workOrder, material] = await ready(
-    [],
-    loadWorkOrder(woNo),
-    apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
-  )
+  const [{ order: workOrder, ...material }] = await ready([], loadCost(woNo))
   const { unit, price = isDemoCompany() ? DEMO_SALE_PRICE : undefined } = workOrder
   const qty = pricedPieces(workOrder)
   const operations = operationsCost(workOrder)
@@ -82,14 +84,23 @@ export async function vWoCost(woNo: string) {
 const madeUpOf = ({ mat_cost, labor_cost, energy_cost, oh_cost }: FullCost) =>
   `料+工+费 = 材料 ${yuan(mat_cost)} + 人工 ${yuan(labor_cost)} + 能耗 ${yuan(energy_cost)} + 制造费用 ${yuan(oh_cost)}，取自财务「工单成本」的上次重算`
 
+/** Without operations, the work order takes its hours as a whole. */
+const timedIn = (workOrder: WorkOrder) => (workOrder.ops.length ? workOrder.ops : [wholeOf(workOrder)])
+
+/** As entered, or else as its workers have reported. */
+function actualHours({ hours }: WorkOrder, { id, stdH = 0, actH }: ReturnType<typeof timedIn>[number]) {
+  const actual = actH || (hours?.[id] ?? 0)
+  return toned(`${fmt(actual)}h`, actual > stdH && 'red')
+}
+
 function hoursTable(workOrder: WorkOrder) {
   return table(
-    workOrder.ops,
+    timedIn(workOrder),
     [
-      ['序', ({ seq }) => seq],
+      ['序', ({ seq }) => seq || '—'],
       ['工序', ({ name }) => name, 'name'],
       ['标准工时', ({ stdH = 0 }) => `${stdH}h`, 'n'],
-      ['实际工时', ({ stdH = 0, actH = 0 }) => toned(`${actH}h`, actH > stdH && 'red'), 'n'],
+      ['实际工时', (op) => actualHours(workOrder, op), 'n'],
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
       ['工序成本', (op) => wholeYuan(operationCost(workOrder, op)), 'sum'],
@@ -103,7 +114,6 @@ function hoursTable(workOrder: WorkOrder) {
       ],
     ],
     {
-      none: '暂无工序',
       total: ['', '工序成本合计', '', '', '', '', wholeYuan(operationsCost(workOrder)), ''],
     },
   )
@@ -125,8 +135,8 @@ function materialTable({ cost, detail }: MaterialCost) {
 export async function vOpHour(woNo: string, id: number) {
   const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
   if (!may('prices')) return drawPage({ back, title: '设置工序工时' }, ratesLocked())
-  const [workOrder] = await ready([], loadWorkOrder(woNo))
-  const op = workOrder.ops.find((each) => each.id === id)
+  const [{ order: workOrder }] = await ready([], loadCost(woNo))
+  const op = timedIn(workOrder).find((each) => each.id === id)
   if (!op) return say('该工序已被删除')
   const rates = ratesOf(workOrder, op)
   const hours = form({
@@ -138,7 +148,7 @@ export async function vOpHour(woNo: string, id: number) {
   // A suggestion is saved like a typed figure.
   if (!op.stdH) hours.set({ stdH: 8 })
   return drawPage(
-    { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
+    { back, title: '设置工序工时', sub: `${woNo} · ${op.seq ? `第 ${op.seq} 道 ` : ''}${op.name}` },
     panel(hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) }))),
   )
 }
@@ -154,7 +164,7 @@ function saveHours(hours: ByOperation & Edit<OperationHours>) {
   return saved(apiPost('/prod/op/hours', hours), {
     alert: true,
     done(now) {
-      const op = now.ops.find(({ id }) => id === hours.id)!
+      const op = timedIn(now).find(({ id }) => id === hours.id)!
       return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${wholeYuan(operationCost(now, op))}`
     },
     next: () => show('vWoCost', hours.no),
