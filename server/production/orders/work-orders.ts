@@ -281,13 +281,15 @@ export const madeUndo = onUndo('made', async (change, no, papers) => {
   const workOrder = await workOrderOf(change, no)
   const { receipt, done, st, stored, order } = workOrder
   if (!receipt) return refuse('该工单没有入库记录')
+  const received = rest(receipt.qty, qty)
+  if (qty < 0 && WORK_ORDER_STATES[st].open && exceeds(received, done))
+    refuse(`该工单只报工完成 ${figureText(done)} ${unit}\n多出的请先报工`)
   // Before the goods leave, or their order would be thought to have lost them.
   await orderNotReceived(change, workOrder, qty)
   const serves = { kind: 'work', no } as const
   const wrongly = { sku, unit, qty: -qty, cost: -round(cost * (1 - standing(papers))) }
   await moveBack(change, papers, stored ? { as: 'issue', order, serves } : { as: 'other', serves })
   await dropInspection(change, { source_type: 'finish', source_no: no, sku, qty, left })
-  const received = rest(receipt.qty, qty)
   await WORKORDERS.put(change, {
     ...workOrder,
     inDone: received > 0 && received >= done && !WORK_ORDER_STATES[st].open,

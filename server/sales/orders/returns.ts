@@ -81,14 +81,11 @@ export const soldGoods: Hears['handedOut'] = {
   async takeBack(change, no, { sku, name, qty, unit, wh, loc, by }) {
     const shipment = await SHIPMENTS.get(change, no)
     if (shipment?.sku !== sku) return undefined
-    const { cus, order, qtyN = 0, back = 0, unit: sentIn } = shipment
+    const { cus, order } = shipment
     const returned = await asSent(change, shipment, { qty, unit })
     let isBilled = true
     let cost = { paid: 0, share: 0 }
     if (returned) {
-      const all = round(back + returned, 6)
-      const before = back ? `，已退回 ${back} ${sentIn}` : ''
-      if (all > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${sentIn}${before}，退回的不能更多`)
       const { billed } = await countBack(change, shipment, returned)
       isBilled = billed > 0
       cost = await takeBackCost(change, shipment, { qty, billed })
@@ -154,7 +151,10 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
 
 /** So many more of a shipment's goods are back, or, below 0, with their customer again. Answers how many of them had been billed. */
 async function countBack(change: InCompany, before: Shipment, returned: number) {
-  const back = rest(before.back ?? 0, -returned) || undefined
+  const { cus, qtyN = 0, back: earlier = 0, unit } = before
+  const back = rest(earlier, -returned) || undefined
+  const told = earlier ? `，已退回 ${earlier} ${unit}` : ''
+  if (returned > 0 && back! > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}${told}，退回的不能更多`)
   const after = await orderGotBack(change, returned < 0 ? { ...before, back } : before, returned)
   const shipment = await SHIPMENTS.put(change, { ...after, back })
   const billed = round(billedBack(shipment) - billedBack(before), 6)

@@ -285,20 +285,24 @@ test.each(Object.entries(roads))('%s', async (_, [begin, enter, undoOf = undoNew
   await enter(begun)
 })
 
-test.each([['入库单'], ['到货质检'], ['验收', '待收 10'], ['成品入库'], ['完工'], ['客户退货']])(
-  '%s, put right to fewer, and back again, but not to more than there may be',
-  async (road, most = '') => {
-    const [begin, enter] = roads[road]!
-    await enter(await begin())
-    const { id, qty } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
-    const before = await state()
-    await post('/wms/doc/undo', { id, qty: qty - 1 })
-    expect(await state()).not.toEqual(before)
-    await post('/wms/doc/undo', { id, qty })
-    expect(await state()).toEqual(before)
-    if (most) await expect(post('/wms/doc/undo', { id, qty: 2 * qty })).rejects.toThrow(most)
-  },
-)
+test.each([
+  ['入库单'],
+  ['到货质检'],
+  ['验收', '待收 10'],
+  ['成品入库'],
+  ['完工'],
+  ['客户退货', '只收到 100'],
+])('%s, put right to fewer, and back again, but not to more than there may be', async (road, most = '') => {
+  const [begin, enter] = roads[road]!
+  await enter(await begin())
+  const { id, qty } = (await get('/wms/docs')).list.find((each: any) => each.undoable)
+  const before = await state()
+  await post('/wms/doc/undo', { id, qty: qty - 1 })
+  expect(await state()).not.toEqual(before)
+  await post('/wms/doc/undo', { id, qty })
+  expect(await state()).toEqual(before)
+  if (most) await expect(post('/wms/doc/undo', { id, qty: 2 * qty })).rejects.toThrow(most)
+})
 
 test('a bill that was lowered for goods that never came back rises again, also a month later', async () => {
   const [, month] = books.months
