@@ -135,7 +135,7 @@ function materialRow(batches: Batch[]) {
 }
 
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
-  price === undefined ? `${qty}` : `${qty} × ${yuan(price)}`
+  price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
 async function receiveForm(known: { newest: number }) {
   await ready([MATERIALS, WSTOCK])
@@ -196,8 +196,7 @@ function issueForm(list: Batch[], known: { newest: number }) {
 }
 
 function issued({ cost, avg_price, used }: Issued) {
-  const value =
-    cost === undefined || avg_price === undefined ? '' : `，成本 ${yuan(cost)}（均价 ${yuan(avg_price)}）`
+  const value = cost === undefined ? '' : `，成本 ¥${fmt(cost)}（均价 ¥${avg_price}）`
   return callout(
     html`<b>出库成功${value}</b>${used.map((each) => `\n${each.batch_no} 扣 ${priced(each)}`)}`,
     'green',
