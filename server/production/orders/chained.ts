@@ -24,24 +24,15 @@ export async function chainedOf(reading: InCompany, no = '') {
 
 /** One of the chain's work orders in the form of production's own. It has no operations: its steps only pay their workers. */
 export function asOwn(work: ChainWorkOrder): WorkOrder {
-  const {
-    wo_no: no,
-    order_no: order,
-    item,
-    customer_name: cus,
-    product_name: prod,
-    whole,
-    rates,
-    stored,
-  } = work
-  const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone } = work
+  const { wo_no: no, order_no: order, item, part, customer_name: cus, product_name: prod } = work
+  const { qty, done_qty: done, unit, ps: plan, pe: due, status, issued: matDone, whole, rates, stored } = work
   const labour = labourAtSteps(work)
   const { open, begun } = WO_STATES[status]
   const copied = {
     no,
     order,
     item,
-    part: work.part,
+    part,
     cus,
     prod,
     qty,
@@ -50,18 +41,18 @@ export function asOwn(work: ChainWorkOrder): WorkOrder {
     plan,
     due,
     matDone,
-    inDone: !open,
+    whole,
+    rates,
     stored,
   }
   return {
     ...copied,
+    inDone: !open,
     machine: '—',
     team: '—',
     st: !open ? '已完工' : begun ? '生产中' : '待开工',
     ops: [],
     at: plan,
-    whole,
-    rates,
     wages: { 0: sum(labour, ({ amount }) => amount) },
     hours: { 0: sum(labour, ({ hours }) => hours) },
   }

@@ -1,4 +1,5 @@
 /** Work that was reported on a work order of the sales chain, before production dispatched the same product itself. */
+import { sum } from '../../../api/money'
 import type { ChainWorkOrder } from '../../../api/sales/orders/chain'
 import type { Booker } from '../../warehouse/stock/stock'
 import { CHAIN_WORK } from '../../sales/orders/records'
@@ -39,8 +40,13 @@ export async function takeOver(change: Booker, chained: ChainWorkOrder, to: stri
     wages = addedTo(wages, ops.get(step) ?? 0, wage)
   for (const [step, worked] of Object.entries(chained.hours ?? {}))
     hours = addedTo(hours, ops.get(step) ?? 0, worked)
-  const { whole, rates } = chained
-  await WORKORDERS.put(change, { ...order, wages, hours, whole, rates: { ...order.rates, ...rates } })
+  // Several of the chain's work orders may have become this one.
+  const entered = [order.whole ?? [], chained.whole ?? []].flat()
+  const whole = entered.length
+    ? { stdH: sum(entered, ({ stdH = 0 }) => stdH), actH: sum(entered, ({ actH = 0 }) => actH) }
+    : undefined
+  const rates = { ...order.rates, ...chained.rates }
+  await WORKORDERS.put(change, { ...order, wages, hours, whole, rates })
   // Costing would count them on both.
   const { wages: _wages, hours: _hours, whole: _whole, ...left } = chained
   await CHAIN_WORK.put(change, left)

@@ -66,37 +66,11 @@ export const CHAIN_WORK = list('chainWorkOrders', {
 })
 
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
-  const {
-    id,
-    wo_no,
-    order_no,
-    part,
-    product_name,
-    customer_name,
-    ps,
-    pe,
-    line_name,
-    qty,
-    done_qty,
-    unit,
-    status,
-  } = work
+  const { id, wo_no, order_no, part, product_name, customer_name, line_name } = work
+  const { ps, pe, qty, done_qty, unit, status } = work
   const unissued = !work.issued && work.mats.length > 0
-  const counted = { qty, done_qty, unit }
-  return {
-    id,
-    wo_no,
-    order_no,
-    part,
-    product_name,
-    customer_name,
-    ps,
-    pe,
-    line_name,
-    ...counted,
-    status,
-    unissued,
-  }
+  const named = { id, wo_no, order_no, part, product_name, customer_name, line_name }
+  return { ...named, ps, pe, qty, done_qty, unit, status, unissued }
 }
 
 /** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
