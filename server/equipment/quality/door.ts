@@ -2,12 +2,15 @@
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { verdictOf } from '../../../api/equipment/quality/rules'
 import { round, sum } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { timeText } from '../../../api/times'
+import type { StockRow } from '../../../api/warehouse/stock'
 import { heard } from '../../base/hears'
 import { newId } from '../../base/database'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { madeIn } from '../../base/made-in'
+import { type Entering, isSame } from '../../base/twins'
 import { settleNoticesOf } from '../../messaging/notices'
 import { storesOfWork } from '../../warehouse/documents/document-log'
 import { dropKept, keep } from '../../warehouse/stock/kept'
@@ -79,7 +82,7 @@ export async function dropInspection(
     const ok_qty = hat ? Math.max(0, round(left - ng_qty, 6)) : 0
     await sql`update inspection_orders set qty = ${left}, ok_qty = ${ok_qty}
       where company = ${session.company} and id = ${id}`
-    return keepBad(change, { ...own, qty: left })
+    return hat ? undefined : keepBad(change, { ...own, qty: left })
   }
   await sql`delete from inspection_orders where company = ${session.company} and id = ${id}`
   await dropKept(change, qc_no)
@@ -95,29 +98,33 @@ type Kept = Pick<
  * What a customer sent back is kept in its `store` until it is judged, and what has failed for good. Of what was made, only those that have
  * failed are kept.
  */
-export async function keepBad(change: InCompany, order: Kept, store?: string) {
-  const { qc_no: no, sku, unit, source_type, source_no, hat, qty, ng_qty } = order
+export async function keepBad(change: Entering, order: Kept, store?: string) {
+  const { qc_no: no, sku, unit, source_type, hat, qty, ng_qty } = order
   const isBack = source_type === 'return'
   const row = isBack || source_type === 'finish' ? await stockRowOf(change, sku) : undefined
   if (!row) return
   const bad = await inUnitOfRow(change, hat ? ng_qty : isBack ? qty : 0, { unit }, row)
   const goods = { no, sku, why: hat ? ('不合格' as const) : ('待检' as const), qty: bad }
-  const made = bad && !isBack ? await shelvesOf(change, sku, source_no) : []
+  const made = bad && !isBack ? await shelvesOf(change, order, { ...row, qty: bad }) : []
   await keep(change, goods, store ? [{ wh: store, qty: bad }] : made)
 }
 
-/**
- * Where the goods of a work order lie. Others may have left in place of those that seem to be gone, so these are looked for in the stores
- * into which they came.
- */
-async function shelvesOf(reading: InCompany, sku: string, work: string) {
-  const known = (await originsLeft(reading, sku)).filter(({ origin }) => origin === work)
-  const stores = await storesOfWork(reading, sku, [work])
-  const alike = (await usableRowsOf(reading, sku)).filter(({ wh }) => stores.has(wh))
-  const others = alike.map(({ wh, qty }) => {
-    return { wh, qty: round(qty - sum(known, (own) => (own.wh === wh ? own.qty : 0)), 6) }
-  })
-  return [...known, ...others]
+/** Where these failed goods of a work order lie. Others of their kind may have left in place of those that seem to be gone: the inspector knows. */
+async function shelvesOf(
+  change: Entering,
+  { qc_no, source_no }: Kept,
+  { sku, name, unit, qty }: Pick<StockRow, 'sku' | 'name' | 'unit' | 'qty'>,
+) {
+  const known = (await originsLeft(change, sku)).filter(({ origin }) => origin === source_no)
+  const gone = rest(
+    qty,
+    sum(known, (own) => own.qty),
+  )
+  const question = `${name} 这批可能已有 ${gone} ${unit} 不合格的出库了。不合格的都还在库里吗？`
+  const answers = { same: `${gone} ${unit} 已出库`, other: '都在库里', again: true } as const
+  if (!gone || (await isSame(change, { id: `failed ${qc_no}`, question, ...answers }))) return known
+  const stores = await storesOfWork(change, sku, [source_no])
+  return (await usableRowsOf(change, sku)).filter(({ wh }) => stores.has(wh))
 }
 
 declare module '../../base/hears' {

@@ -21,7 +21,7 @@ import { quotes, quoteDocuments } from './quotes'
 import { receivables } from './receivables/receivables'
 import { replacing } from './replacing'
 import { sentGoods } from './sent-goods'
-import { soldGoods, returnUndo } from './returns'
+import { repairedUndo, soldGoods, returnUndo } from './returns'
 import { shipments, unbilledCheck, wantedByCustomers } from './shipments'
 import { ordersToShip, overdueBills, unplannedOrders } from './waiting'
 import { takeOverBills } from './receivables/bills'
@@ -63,7 +63,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     goodsBack: [findGoods],
     handedOut: [soldGoods, goodsOutside],
     ordered: [endShortage],
-    undo: [returnUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
+    undo: [returnUndo, repairedUndo, outsideUndo, shipmentUndo, deliveryUndo, finishUndo],
     wanted: [wantedByCustomers],
     sent: [sentGoods],
   },

@@ -3,6 +3,7 @@ import { instantOf } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
+import { stockAt } from '../../warehouse/stock/rows'
 import { usableRowsOf } from '../../warehouse/stock/usable'
 
 const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
@@ -47,7 +48,8 @@ test.each([
 ])(
   'what was repaired goes back to its customer without a bill, where the order %s',
   async (_, company, first) => {
-    const { get, sku, order_id, no, paper, comeBack } = await sendPumps(company, first)
+    const { inside, post, get, sku, order_id, no, paper, comeBack } = await sendPumps(company, first)
+    const held = () => inside(async (change) => (await stockAt(change, sku, 'WH-02'))!.qty)
     const bills = async () => (await get('/ar/list')).sum.amt
     const wanted = async () =>
       (await get(`/wms/wanted?sku=${sku}`)).filter(({ way }: { way: string }) => way === '返修')
@@ -61,6 +63,15 @@ test.each([
     expect(await wanted()).toMatchObject([{ qty: 5 }])
     await paper('出库', 5, no)
     expect([await wanted(), [await line(), await bills()]]).toEqual([[], before])
+
+    // The last paper was a mistake, and so was the whole return.
+    const [last, other, back] = (await get('/wms/docs')).list
+    await expect(post('/wms/doc/undo', { id: back.id })).rejects.toThrow('已修好送回，请先撤回那次出库')
+    await post('/wms/doc/undo', { id: last.id })
+    expect([await wanted(), await held()]).toMatchObject([[{ no, qty: 5 }], 200 - first + 5])
+    await post('/wms/doc/undo', { id: other.id })
+    await post('/wms/doc/undo', { id: back.id })
+    expect([await wanted(), await held(), [await line(), await bills()]]).toEqual([[], 200 - first, before])
   },
 )
 

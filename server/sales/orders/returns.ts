@@ -142,6 +142,7 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
     uses: false,
     rel: `返修送回 ${before.order || before.no} · ${before.cus}`,
     shipment: batchedFor(before),
+    undo: `repaired ${before.no}`,
   })
   const { shipment } = await countBack(change, before, -returned)
   const goods = toldOf(before, row.name, { qty, unit: row.unit })
@@ -149,12 +150,22 @@ export async function sendRepaired(change: Acting, before: Shipment, { row, qty,
   return lines[0]!.row
 }
 
+/** They hadn't gone back after all. Whoever keeps the bills lowers that of their customer, as for any goods that came back. */
+export const repairedUndo = onUndo('repaired', async (change, no, papers) => {
+  const [{ mat, qty, unit }] = papers
+  const before = (await SHIPMENTS.get(change, no)) ?? refuse(`没有发货单 ${no}`)
+  const { shipment } = await countBack(change, before, await asSent(change, before, { qty, unit }))
+  await moveBack(change, papers, { as: 'sale', shipment: batchedFor(before) })
+  await tellKept(change, before, shipment, '↩ 返修的货没有送回，已撤回', toldOf(before, mat, { qty, unit }))
+})
+
 /** So many more of a shipment's goods are back, or, below 0, with their customer again. Answers how many of them had been billed. */
 async function countBack(change: InCompany, before: Shipment, returned: number) {
   const { cus, qtyN = 0, back: earlier = 0, unit } = before
   const back = rest(earlier, -returned) || undefined
   const told = earlier ? `，已退回 ${earlier} ${unit}` : ''
   if (returned > 0 && back! > qtyN) refuse(`${cus} 这次只收到 ${qtyN} ${unit}${told}，退回的不能更多`)
+  if (exceeds(-returned, earlier)) refuse(`${cus} 退回的货已修好送回，请先撤回那次出库`)
   const after = await orderGotBack(change, returned < 0 ? { ...before, back } : before, returned)
   const shipment = await SHIPMENTS.put(change, { ...after, back })
   const billed = round(billedBack(shipment) - billedBack(before), 6)

@@ -62,19 +62,32 @@ test('among good ones, just those are kept that an inspection tells of, until so
   expect(await usable()).toEqual([0, 50, 0])
 })
 
-test('what fails its inspection late is kept, whichever pieces seem to have left before', async () => {
-  const { inside, post, get, dispatch, pick } = await openPlant(app, 7903)
-  async function make(qty: number) {
-    const no = await dispatch('货架', qty)
-    await pick(no)
-    await post('/prod/wo/report', { no, qty })
-    return post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
-  }
-  const { sku } = await make(50)
-  await make(100)
-  await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 50, loc: '', rel: '', by: '' })
-  const { id } = (await get('/qc/insp/list')).list.at(-1)
-  await post('/qc/insp/undo', { id })
-  await post('/qc/insp/submit', { id, ok_qty: '20', ng_qty: '30', defect_type: '', note: '' })
-  expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([{ qty: 70, spoilt: 30 }])
-})
+test.each([
+  ['other', 7903, { qty: 70, spoilt: 30 }],
+  ['same', 7904, { qty: 100, spoilt: 0 }],
+] as const)(
+  'what fails late is kept, unless the inspector says that it has left: %s',
+  async (answer, company, usable) => {
+    const { inside, post, get, dispatch, pick } = await openPlant(app, company)
+    async function make(qty: number) {
+      const no = await dispatch('货架', qty)
+      await pick(no)
+      await post('/prod/wo/report', { no, qty })
+      return post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+    }
+    const { sku } = await make(50)
+    await make(100)
+    await post('/wms/doc/book', { kind: '出库', sku, wh: 'WH-02', qty: 50, loc: '', rel: '', by: '' })
+    const { id, qc_no } = (await get('/qc/insp/list')).list.at(-1)
+    await post('/qc/insp/undo', { id })
+    await post('/qc/insp/submit', {
+      id,
+      ok_qty: '20',
+      ng_qty: '30',
+      defect_type: '',
+      note: '',
+      twins: { [`failed ${qc_no}`]: answer },
+    })
+    expect(await inside((change) => usableRowsOf(change, sku))).toMatchObject([usable])
+  },
+)

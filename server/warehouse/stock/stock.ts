@@ -135,7 +135,14 @@ async function bookLine(
 ): Promise<Booked> {
   const { sku, wh, short, batch, wo, version } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
-  const rows = await rowsOf(change, sku)
+  const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
+  // Batches are those of the stores: what lies at the line has left them.
+  const leaves = line.qty < 0 && wh !== LINE_STORE && !stays && !line.batched
+  const [rows, batches, kept] = await Promise.all([
+    rowsOf(change, sku),
+    leaves ? batchesOf(change, sku) : [],
+    leaves ? keptOf(change, sku) : [],
+  ])
   const [oldest] = rows
   const before = rows.find((row) => row.wh === wh)
   const known = before ?? { ...line.fresh, ...oldest, sku }
@@ -146,16 +153,13 @@ async function bookLine(
     qty = -Math.min(-qty, await inUnitOfRow(change, left, oldest, known))
   }
   const held = before?.qty ?? 0
-  const { stays, uses }: Move = { ...MOVES[movement.as], ...movement }
-  // Batches are those of the stores: what lies at the line has left them.
-  const leaves = qty < 0 && wh !== LINE_STORE && !stays && !line.batched
-  const batches = leaves && before ? await batchesOf(change, sku) : []
-  const kept = leaves && before ? await keptOf(change, sku) : []
-  const shelves =
-    leaves && before && batch === undefined ? await spoiltShelves(change, rows, batches, kept) : []
-  const spoilt = shelves.length
-    ? spoiltIn(shelves, rows, { wh, qty: await inUnitOfRow(change, held, before, oldest) })
-    : 0
+  const spoilt =
+    leaves && batch === undefined
+      ? spoiltIn(await spoiltShelves(change, rows, batches, kept), rows, {
+          wh,
+          qty: await inUnitOfRow(change, held, before, oldest),
+        })
+      : 0
   const expired = uses && short !== 'takeAll' ? await inUnitOfRow(change, spoilt, oldest, before) : 0
   const free =
     before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : round(held - expired, 6)
