@@ -10,7 +10,7 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Edit } from '../../api/edits'
-import { adding, busy, link, type View } from './page'
+import { adding, busy, card, link, type View } from './page'
 import { say } from './dialogs'
 import { type Parts, part } from './drawing'
 import { Editor } from './edits'
@@ -73,6 +73,9 @@ export function addingBelow(text: View) {
     field?.scrollIntoView({ block: 'center', behavior: 'smooth' })
   })
 }
+
+/** A card of fields, with what stands between them, on a page whose button sends several such cards. */
+export const section = (title: View, ...parts: View[]) => card(title, html`<div class="form">${parts}</div>`)
 
 export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) => unknown): Form<F> {
   const parts: Parts = new Set()

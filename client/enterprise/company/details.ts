@@ -2,11 +2,11 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { CompanyFields, CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, card, locked, page, type View, toast } from '../../kit/page'
+import { actionBar, button, locked, page, type View, toast } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
 import { chooseFiles, dataAddress } from '../../kit/files'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { safeUrl } from '../../kit/links'
 import { myIndustry, may } from '../../shell/session/user'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
@@ -110,12 +110,10 @@ function editor(profile: CompanyProfile) {
       return show('vMine')
     })
 
-  const section = (title: string, ...names: Parameters<typeof entries.fields>) =>
-    card(title, html`<div class="form">${entries.fields(...names)}</div>`)
   return [
-    section('基本信息', 'name', 'short', 'code', 'legal', 'industry'),
-    section('联系方式', 'phone', 'mail', 'addr'),
-    section('企业标识', 'logo'),
+    section('基本信息', entries.fields('name', 'short', 'code', 'legal', 'industry')),
+    section('联系方式', entries.fields('phone', 'mail', 'addr')),
+    section('企业标识', entries.fields('logo')),
     actionBar(
       button('取消', () => show('vMine')),
       button('保存企业信息', save, 'main'),

@@ -1,7 +1,7 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
-import { actions, button, link, card, facts, locked } from '../../kit/page'
+import { actions, button, link, card, facts, locked, stack } from '../../kit/page'
 import { Editor } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
@@ -51,17 +51,17 @@ export function vCompanySet() {
       card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
       card(
         '一键同步',
-        html`<div class="form">
-          ${actions(
+        stack(
+          actions(
             button('🔄 同步通讯录', () => syncPeople(draw)),
             button('📋 同步审批', () => syncApprovals(draw)),
-          )}
-          ${actions(
+          ),
+          actions(
             button('⏰ 同步考勤', () => syncAttendance(draw)),
             button('📊 查看考勤', to('vDingAttendance')),
-          )}
-          <p id="syncTip" class="note" role="status">${syncTip}</p>
-        </div>`,
+          ),
+          html`<p id="syncTip" class="note" role="status">${syncTip}</p>`,
+        ),
         link('查看审批 ›', to('vDingApproval')),
       ),
     )

@@ -2,11 +2,11 @@
 import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
-import { actionBar, button, callout, card, locked } from '../../kit/page'
+import { actionBar, button, callout, locked } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { inTrade } from '../../shell/words/industry-words'
 import { may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -101,11 +101,11 @@ function editor(profile: CompanyProfile) {
     'contact_phone',
     'address',
   )
-  const detailsCard = card('企业资料（可自行完善）', html`<div class="form">${details}</div>`)
+  const detailsCard = section('企业资料（可自行完善）', details)
   if (!verifyEnabled) return [detailsCard, actionBar(button('保存资料', submit, 'main'))]
   return [
     detailsCard,
-    card('资质证照', html`<div class="form">${entries.fields('license', 'letter')}</div>`),
+    section('资质证照', entries.fields('license', 'letter')),
     actionBar(button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', submit, 'main')),
     html`<p class="note">
       认证信息由厂家审核，通过后显示「✓ 已认证」标识。企业资料由本企业自行维护，厂家可协助完善。

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { button, panel, facts, toast } from '../../kit/page'
 import { face } from '../../kit/face'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { choosePicture } from '../../kit/pictures'
 import { saved } from '../../shell/requests/service'
 import { myUser, BRAND, state } from '../../shell/session/user'
@@ -58,7 +58,7 @@ export function vEditProfile() {
           </button>
           <p class="note">点击头像更换</p>`,
       ),
-      panel(html`<div class="form">${profile.fields()}</div>`),
+      section('', profile.fields()),
       panel([
         facts(['手机号', phone], ['部门', dept ?? ''], ['职位', pos ?? '']),
         html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,

@@ -1,10 +1,8 @@
 /** The fields that the application asks for and the profile keeps up to date. */
-import { html } from 'lit-html'
 import { inTrade } from '../../shell/words/industry-words'
 import { SCALES } from '../../../api/enterprise/provider-rules'
 import type { ProviderDetails } from '../../../api/enterprise/providers'
 import { field } from '../../kit/form'
-import { card, type View } from '../../kit/page'
 
 export const LICENSE_SCALING = { width: 1100, quality: 0.72 }
 
@@ -44,5 +42,3 @@ interface Sizes {
 export function asTexts<Entered extends Sizes>({ scale = '', emp_count, biz_years, ...rest }: Entered) {
   return { ...rest, scale, emp_count: String(emp_count ?? ''), biz_years: String(biz_years ?? '') }
 }
-
-export const section = (title: string, fields: View) => card(title, html`<div class="form">${fields}</div>`)

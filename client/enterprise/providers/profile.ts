@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import { button, callout, card, facts, notes, dotted } from '../../kit/page'
 import { tag } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { redraw, show } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
 import { paperField } from '../paper-field'
-import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
+import { asTexts, LICENSE_SCALING, sizeFields } from './details'
 import { LEVELS } from './records'
 import { sellerGet, sellerPost } from './session'
 

@@ -4,7 +4,7 @@ import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES, leftOpen } from '../../../api/
 import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
 import { actionBar, button, card, panel, note } from '../../kit/page'
 import { chips } from '../../kit/choices'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { may } from '../../shell/session/user'
 import { ready, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
@@ -65,7 +65,7 @@ export async function vAnnEdit(templateId?: number) {
     drawPage(
       { back: TO_LIST, title: '发布公告', sub },
       card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
-      panel(html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
+      section('', fields.fields('title', 'type', 'scope', 'body')),
       panel([
         button('🖼 添加图片', () => chosen.pickMedia('image'), 'small'),
         note(picture ? `已选：${picture.file.name}` : '未添加'),
@@ -76,7 +76,7 @@ export async function vAnnEdit(templateId?: number) {
         note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
         files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
       ]),
-      panel(html`<div class="form">${fields.fields('scheduled', 'when', 'top', 'needRead')}</div>`),
+      section('', fields.fields('scheduled', 'when', 'top', 'needRead')),
       actionBar(button('发布', submit, 'main')),
     )
   }

@@ -1,10 +1,10 @@
 /** Writing a post. */
 import { html, nothing } from 'lit-html'
 import type { Employee } from '../../../api/org/people'
-import { actionBar, actions, button, card, panel } from '../../kit/page'
+import { actionBar, actions, button, card } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { myName, myUser } from '../../shell/session/user'
@@ -59,17 +59,16 @@ export async function vCommPost() {
   function draw() {
     drawPage(
       { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
-      panel([
-        html`<div class="form">
-          ${fields.fields()}
-          ${actions(
-            button('🖼 发图片', () => chosen.pickMedia('image')),
-            button('🎬 发视频', () => chosen.pickMedia('video')),
-            button('📎 发文件', () => chosen.pickFiles()),
-          )}
-        </div>`,
+      section(
+        '',
+        fields.fields(),
+        actions(
+          button('🖼 发图片', () => chosen.pickMedia('image')),
+          button('🎬 发视频', () => chosen.pickMedia('video')),
+          button('📎 发文件', () => chosen.pickFiles()),
+        ),
         picked(chosen),
-      ]),
+      ),
       card(
         '@ 提醒某人（点击插入）',
         html`<div class="buttons mentions">

@@ -5,10 +5,10 @@ import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
 import { passwordFault } from '../../../api/org/passwords'
 import { isPhone } from '../../../api/phones'
-import { actionBar, button, callout, card, panel, locked } from '../../kit/page'
+import { actionBar, button, callout, card, locked } from '../../kit/page'
 import { ask } from '../../kit/dialogs'
 import { toned } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { drawPage, here, show } from '../../shell/routing/routing'
@@ -63,7 +63,7 @@ export async function vAcctNew() {
   function draw(): void {
     drawPage(
       head,
-      card('基本信息', html`<div class="form">${account.fields('u', 'n', 'r', 'st', 'dept', 'ph')}</div>`),
+      section('基本信息', account.fields('u', 'n', 'r', 'st', 'dept', 'ph')),
       card('初始密码', [
         account.fields('password'),
         html`<p class="note">建议首次登录后由本人修改密码。密码强度：${strength(account.draft.password)}</p>`,
@@ -138,20 +138,19 @@ export async function vAccAdd() {
   const draw = () =>
     drawPage(
       head,
-      panel(
-        html`<div class="form">
-          <div class="field">
-            <label for="accEmp">选择员工（自动带出信息）</label>
-            <select id="accEmp" @change=${fillFromEmployee}>
-              <option value="">— 手动填写 —</option>
-              ${workingEmployees().map(
-                ({ no, name, dept, pos }) =>
-                  html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
-              )}
-            </select>
-          </div>
-          ${account.fields()}
+      section(
+        '',
+        html`<div class="field">
+          <label for="accEmp">选择员工（自动带出信息）</label>
+          <select id="accEmp" @change=${fillFromEmployee}>
+            <option value="">— 手动填写 —</option>
+            ${workingEmployees().map(
+              ({ no, name, dept, pos }) =>
+                html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
+            )}
+          </select>
         </div>`,
+        account.fields(),
       ),
       callout(
         '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',

@@ -6,10 +6,10 @@ import { editOf } from '../../../api/edits'
 import { SUBJECTS, WAGE_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum } from '../../../api/money'
 import type { ServerDept } from '../../../api/org/people'
-import { adding, button, link, card, panel, failed, loading, type View } from '../../kit/page'
+import { adding, button, link, panel, failed, loading, type View, actions } from '../../kit/page'
 import { ask, askText, askWhich, menu, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/records'
-import { field, form } from '../../kit/form'
+import { field, form, section } from '../../kit/form'
 import { worded } from '../../shell/words/industry-words'
 import { ifMay, may } from '../../shell/session/user'
 import { apiPost, settled } from '../../shell/requests/rest'
@@ -52,15 +52,11 @@ function draw(move: MoveForm) {
     DEPTS.map((dept) => deptPanel(dept, redraw)),
     ifMay('hr.edit', [
       adding('+ 新增部门', () => addDepartment(redraw)),
-      card(
+      section(
         '人员归属调整',
-        // Its button steps back: the page's main step is a new department.
-        html`<div class="form">
-          ${move.fields()}
-          <div class="actions">
-            ${button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw)))}
-          </div>
-        </div>`,
+        move.fields(),
+        // This steps back: the page's main step is a new department.
+        actions(button('确认调整', () => move.submit((values) => moveEmployee(values, move, redraw)))),
       ),
     ]),
   )

@@ -13,7 +13,18 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { BUILT_IN } from '../../../../api/approval/templates'
-import { actionBar, decision, link, callout, card, panel, facts, stack, minuteOf } from '../../../kit/page'
+import {
+  actionBar,
+  decision,
+  link,
+  callout,
+  card,
+  panel,
+  facts,
+  stack,
+  minuteOf,
+  note,
+} from '../../../kit/page'
 import { say } from '../../../kit/dialogs'
 import { tag, timeline } from '../../../kit/records'
 import { field, form } from '../../../kit/form'
@@ -117,12 +128,10 @@ export async function vFlowInfo(no?: string) {
     decides
       ? card(
           '审批操作',
-          html`<div class="form">
-            ${opinion.fields()}
-            <p class="note">
-              当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
-            </p>
-          </div>`,
+          stack(
+            opinion.fields(),
+            note(`当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}`),
+          ),
           isFlowAdmin() ? link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')) : nothing,
         )
       : nothing,

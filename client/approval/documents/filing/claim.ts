@@ -10,10 +10,10 @@ import {
 } from '../../../../api/approval/documents/invoices'
 import { round } from '../../../../api/money'
 import { dayText } from '../../../../api/times'
-import { button, link, callout, card, panel, notes } from '../../../kit/page'
+import { button, link, callout, card, notes } from '../../../kit/page'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/records'
-import { field, form } from '../../../kit/form'
+import { field, form, section } from '../../../kit/form'
 import { invoiceCheck } from './invoice-check'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
@@ -46,7 +46,7 @@ export function claimBlocks(items: readonly string[], claimed: () => number, red
   }
   return {
     view: () => [
-      items.length ? panel(html`<div class="form">${budget.fields()}</div>`) : nothing,
+      items.length ? section('', budget.fields()) : nothing,
       noInv ? noInvoiceCard(without, toggleNoInvoice) : invoice.view(toggleNoInvoice),
       limitPanel(),
     ],

@@ -21,6 +21,7 @@ import { chainText, flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
 import { myPlace } from './controls/pickers'
 import { type FormDraft, templateForm } from './template-form'
+import { section } from '../../../kit/form'
 
 interface Draft {
   at: number
@@ -70,7 +71,7 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
         ? callout(html`已恢复${today(new Date(restored.at))} 的草稿 ${link('删除草稿', dropDraft)}`)
         : nothing,
       panel(facts(['申请人', state.user], ['提交日期', today()])),
-      panel(html`<div class="form">${entries.view()} ${facts(['所在部门', myPlace().dept])}</div>`),
+      section('', entries.view(), facts(['所在部门', myPlace().dept])),
       claim?.view() ?? nothing,
       flow.view(),
       actionBar(

@@ -1,5 +1,4 @@
 /** The fields of a template as a form. The new-document form and the free designer both fill in through it. */
-import { html } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import type { Field } from '../../../../api/approval/model'
@@ -28,7 +27,7 @@ export function templateForm(fields: readonly Field[], changed?: () => unknown) 
   const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, valueText(each, entry)]))
 
   return {
-    view: () => html`<div class="form">${inputs.fields()}</div>`,
+    view: () => inputs.fields(),
     /** The text of each field by its label, as it stands now. */
     values,
     /** Tells the first required field that is empty, or runs `act`. A second call meanwhile does nothing. */

@@ -4,7 +4,7 @@ import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { FlowNode } from '../../../../api/approval/model'
 import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/flows'
-import { actionBar, button, panel, note } from '../../../kit/page'
+import { actionBar, button, note, stack } from '../../../kit/page'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag, timeline } from '../../../kit/records'
 import { apiGet, apiPost, settled } from '../../../shell/requests/rest'
@@ -18,6 +18,7 @@ import { approverText, conditionText, laneText } from '../texts'
 import { emptyDraft, FREE_DOC, isUnpublished, useDraft } from './draft'
 import { MODE_LABELS } from './node-looks'
 import { draftFault, loadDesigns, publish } from './publishing'
+import { section } from '../../../kit/form'
 
 /** The flow of a draft without nodes: the owner approves. Nothing without a network. */
 async function defaultNodes() {
@@ -33,11 +34,12 @@ export async function previewFreeDoc() {
   const title = html`${name || '未命名模板'}${note(`表单预览 · ${fields.length} 个控件 · ${nodes.length} 个节点`)}`
   sheet(
     title,
-    (box) => [
-      entries.view(),
-      captioned('审批流程', timeline(nodes.map(previewStep))),
-      button('关闭预览', box.close),
-    ],
+    (box) =>
+      stack(
+        entries.view(),
+        captioned('审批流程', timeline(nodes.map(previewStep))),
+        button('关闭预览', box.close),
+      ),
     { id: 'freePreview' },
   )
 }
@@ -98,7 +100,7 @@ export async function vFreeFill() {
         title: name,
         sub: `${fields.length} 个字段 · 自由单据`,
       },
-      panel(entries.view()),
+      section('', entries.view()),
       nodes.length
         ? flow.view()
         : note('提交后自动生成审批流程（一级审批·总经理），可到「审批设置」继续细化节点与传阅抄送。'),
