@@ -153,6 +153,22 @@ test.each(['撤回', '出库'])(
   },
 )
 
+test('panes of another size are not offered, though they lie under the same code', async () => {
+  const { post, get } = await openCosmetics()
+  async function order(product_name: string) {
+    const items = [{ product_code: 'GL-10', product_name, unit: '块', qty: 10, price: 90 }]
+    const head = { customer_id: 0, customer_name: '远山', order_date: '', deliver_date: '' }
+    const { id } = await post('/so/save', { ...head, items })
+    return { id, offers: async () => offersFrom(await get(`/so/detail?id=${id}`)) }
+  }
+  const { id } = await order('钢化玻璃 1320×760')
+  await post('/so/to-wo', { order_id: id })
+  const [{ id: wo_id }] = (await get(`/so/detail?id=${id}`)).wos
+  await post('/wo/finish', { wo_id, good_qty: 20, bad_qty: 0 })
+  const [next, smaller] = [await order('钢化玻璃 1320*760'), await order('钢化玻璃 600×500')]
+  expect([await next.offers(), await smaller.offers()]).toMatchObject([[{ qty: 10 }], []])
+})
+
 test('an order is never offered its own goods, nor any that came back and failed', async () => {
   const { post, get, order, drop } = await openCosmetics()
   const first = await order(10, '瓶', 'C')

@@ -14,7 +14,7 @@ import { codesNamed } from '../../../warehouse/stock/rows'
 import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { goodsOf } from './store'
 import { type Lot, lotsOf, parted } from './lots'
-import { madeFor } from './made-for'
+import { hasOtherSizes, madeFor } from './made-for'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../records'
 
 /** What the orders so far have left of each code. */
@@ -177,7 +177,8 @@ async function codesFor(reading: InCompany, order: ChainOrder, item: number) {
   const alike = await Promise.all(names.map((each) => codesNamed(reading, each)))
   const codes = new Map<string, string | undefined>()
   for (const code of [sku, ...alike.flat().map((row) => row.sku)])
-    codes.set(code, await madeFor(reading, code, { party: order.party, product_code }))
+    if (!(await hasOtherSizes(reading, code, name)))
+      codes.set(code, await madeFor(reading, code, { party: order.party, product_code }))
   return [...codes].toSorted(([, a], [, b]) => Number(!!a) - Number(!!b))
 }
 
