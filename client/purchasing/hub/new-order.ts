@@ -12,7 +12,10 @@ import { loadLists } from '../../shell/requests/mirrors'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { show } from '../../shell/routing/routing'
+import { WEIGHTS } from '../../production/goods'
+import { MATERIALS } from '../../warehouse/materials/records'
 import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
+import { isPriceMeant } from '../pieces'
 import { formSheet, sendUnless } from './pieces'
 import { showHub } from './records'
 
@@ -20,7 +23,7 @@ import { showHub } from './records'
 export async function orderForm(totals: HubTotals) {
   const [suppliers, stock] = await Promise.all([
     loaded(apiGet('/pur/po/suppliers')),
-    loaded(loadLists(WSTOCK)),
+    loaded(loadLists(WSTOCK, MATERIALS, WEIGHTS)),
   ])
   if (!suppliers || !stock) return
   const offered = new Map([...goodsNames()].map(([sku, label]) => [label, stockRowOf(sku)!]))
@@ -66,12 +69,13 @@ export async function orderForm(totals: HubTotals) {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
     const goods = { sku: chosen?.sku, name: chosen?.name ?? texts.name, qty, price }
     const order = { ...texts, ...goods, supId, seen: seenOf(totals, 'orders') }
-    return sendUnless(orderFault(order), entry, () =>
-      saved(apiPost('/pur/po/save', order), {
+    return sendUnless(orderFault(order), entry, async () => {
+      if (!(await isPriceMeant(order))) return
+      await saved(apiPost('/pur/po/save', order), {
         done: ({ no }) => `采购单已创建 ${no}`,
         next: () => (box.close(), showHub('采购单')),
-      }),
-    )
+      })
+    })
   }
 
   const box: Layer = formSheet(

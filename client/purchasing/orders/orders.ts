@@ -1,7 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { inLargeUnit, round, sum, yuan } from '../../../api/money'
+import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
@@ -26,7 +26,7 @@ import {
   type View,
 } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
-import { ask, askText, isMeant, say } from '../../kit/dialogs'
+import { ask, askText, say } from '../../kit/dialogs'
 import { dueDay } from '../../kit/due-day'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
@@ -44,7 +44,7 @@ import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, correctPrice } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK, usableStores } from '../../warehouse/stock/records'
-import { below, lockPanel, named, pair } from '../pieces'
+import { below, isPriceMeant, lockPanel, named, pair, usualPrice } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
 import { receiptForm } from '../hub/deliveries'
@@ -245,8 +245,6 @@ export async function vPoNew() {
   const materials = goodsChoices()
   // The list of orders is locked for whoever may not see prices.
   const seesOrders = may('prices')
-  // Nothing for a material without a price, and for whoever may not see prices.
-  const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
   /** What weighs something can be bought by weight, too. */
   const inOwn = (sku: string, unit: string) =>
     inUnit(1, unit, stockRowOf(sku)!.unit, WEIGHTS.by('sku').get(sku)?.kg)
@@ -256,6 +254,7 @@ export async function vPoNew() {
   }
   let chosen = materials[0]?.[0]
   let counted = unitsOf(chosen)[0]
+  const usual = () => usualPrice(chosen ?? '', counted ?? '')
   const fields = {
     vid: field.select('供应商', vendorChoices(), {
       value: VENDORS[0]?.id,
@@ -272,7 +271,7 @@ export async function vPoNew() {
       value: counted,
       when: () => unitsOf(chosen).length > 1,
     }),
-    price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),
+    price: field.number('单价（元）', { value: usual(), hint: '0.00' }),
     wh: field.select(
       '入库仓库',
       usableStores().map(({ id, name }) => [id, name] as const),
@@ -280,15 +279,11 @@ export async function vPoNew() {
     ),
     due: field.date('交期', { value: dayText(7), required: true }),
   }
-  const usualPrice = () => {
-    const price = priceOf(chosen)
-    return price && counted ? round(price * (inOwn(chosen!, counted) ?? 1), 4) : undefined
-  }
   const entry = form(fields, ({ sku, unit }) => {
     if (sku === chosen && unit === counted) return
     counted = sku === chosen ? unit : unitsOf(sku)[0]
     chosen = sku
-    entry.set({ unit: counted, price: usualPrice() })
+    entry.set({ unit: counted, price: usual() })
   })
   const view = entry.view(
     '提交采购单',
@@ -296,9 +291,7 @@ export async function vPoNew() {
       if (!(qty > 0 && price > 0)) return say('请填写有效数量与单价')
       const { name, unit: own } = stockRowOf(sku)!
       const unit = given ?? own
-      const usual = usualPrice()
-      const far = `${name} 平时 ${yuan(usual ?? 0)}/${unit}，这次 ${yuan(price)}/${unit}\n确认单价没有填错？`
-      if (usual && !(await isMeant(price, 3 * usual, far))) return undefined
+      if (!(await isPriceMeant({ sku, name, unit, price }))) return undefined
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
       const message = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
       const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, unit, price }] }
