@@ -177,7 +177,7 @@ export type NewPick = Static<typeof NewPick>
 
 export const Output = Adding(
   { done: Figure('已完成'), bad: Figure('不良数') },
-  Type.Object({ no, qty, bad: Type.Optional(Figure('不良数')) }),
+  Type.Object({ no, qty, bad: Type.Optional(Figure('不良数')), hours: WorkedHours }),
 )
 export type Output = Static<typeof Output>
 

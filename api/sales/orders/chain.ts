@@ -1,6 +1,7 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { OwnGoods, WorkOrder } from '../../production/orders/work-orders'
+import { WorkedHours } from '../../production/floor/steps'
 import type { Question } from '../../question'
 import type { Amount } from '../../warehouse/units'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
@@ -89,7 +90,7 @@ export interface ChainWorkOrder extends WorkOrderSummary {
   issued: boolean
   mats: Need[]
   stored?: OwnGoods
-  reports: { wd: string; op_name: string; good_qty: number; bad_qty: number }[]
+  reports: { wd: string; op_name: string; good_qty: number; bad_qty: number; hours?: number }[]
   /** What workers have earned on it, and in how many hours, by the step. */
   wages?: Record<string, number>
   hours?: Record<string, number>
@@ -195,6 +196,7 @@ export const Finish = Adding(
     wo_id: Id,
     good_qty: Figure('完工数量'),
     bad_qty: Figure('不良数量'),
+    hours: WorkedHours,
     /** The finished-goods store that takes them; the first without it. */
     wh: Type.Optional(Text('入库仓库', 20)),
   }),

@@ -105,6 +105,9 @@ export function quantityField(
   return field.number(label, { ...options, required: refusal, check: (qty) => qty <= 0 && refusal })
 }
 
+/** Beside the hours of work that nobody reports step by step. */
+export const HOURS_COST = '计入工单的人工成本，多人的请合计'
+
 export const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
 /** What costing reckons for a work order: material, labour, energy and overhead. */

@@ -40,7 +40,16 @@ import {
   WSTOCK,
 } from '../../warehouse/stock/records'
 import { LINES, ROUTINGS } from '../structure/records'
-import { firstOf, machineChoices, quantityField, teamChoices, titleLine, reportDone, toList } from './pieces'
+import {
+  firstOf,
+  HOURS_COST,
+  machineChoices,
+  quantityField,
+  teamChoices,
+  titleLine,
+  reportDone,
+  toList,
+} from './pieces'
 import { loadWorkOrder } from './records'
 
 const thenList = { alert: true, next: () => show('vWorkOrders') }
@@ -196,6 +205,11 @@ export async function vWoReport(woNo: string) {
   const output = form({
     qty: field.number('本次完成数量', { hint: '如 20000', min: 0, note: `单位：${unit}` }),
     bad: field.number('不良数（可选）', { hint: '0', min: 0 }),
+    hours: field.number('实际工时 h（可选）', {
+      min: 0,
+      note: HOURS_COST,
+      when: () => !workOrder.ops.length,
+    }),
   })
   drawPage(
     { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
@@ -209,8 +223,8 @@ export async function vWoReport(woNo: string) {
       ),
     ),
     panel(
-      output.view('提交报工', ({ qty = 0, bad = 0 }) =>
-        submitReport({ no: woNo, qty, bad, seen: seenOf(shown, 'done', 'bad') }),
+      output.view('提交报工', ({ qty = 0, bad = 0, hours }) =>
+        submitReport({ no: woNo, qty, bad, hours, seen: seenOf(shown, 'done', 'bad') }),
       ),
     ),
   )

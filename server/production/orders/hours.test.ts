@@ -47,6 +47,19 @@ test.each([
   },
 )
 
+test('hours that are told with a whole machine cost the same, and go when that is taken back', async () => {
+  const { post, get, dispatch, chain, pick, operations } = await openWorkshop(7404)
+  const machine = await dispatch('专机', 1)
+  await pick(machine)
+  await post('/prod/wo/report', { no: machine, qty: 1, hours: 40 })
+  expect(await operations(machine)).toBe(1800)
+  const { no: chained, wo_id } = await chain()
+  await post('/wo/finish', { wo_id, good_qty: 100, bad_qty: 0, hours: 40 })
+  expect(await operations(chained)).toBe(1800)
+  await post('/wms/doc/undo', { id: (await get('/wms/docs')).list[0].id })
+  expect(await operations(chained)).toBe(0)
+})
+
 test('a machine without steps takes its hours as a whole, whoever has made its work order', async () => {
   const { post, get, dispatch, chain, enter, operations, labour } = await openWorkshop(7402)
   const machine = await dispatch('专机', 1)

@@ -120,5 +120,5 @@ export async function payOnOrder(
 }
 
 /** The sums by operation, with what a report adds to one of them. */
-export const addedTo = (sums: Record<string, number> | undefined, at: number | string, more: number) =>
+export const addedTo = (sums: Record<string, number> | undefined, at: number | string, more = 0) =>
   more ? { ...sums, [at]: round((sums?.[at] ?? 0) + more) } : sums

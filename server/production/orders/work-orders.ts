@@ -12,12 +12,13 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { MAKING } from '../../../api/sales/orders/duties'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { looseUnit } from '../../../api/measures'
 import { inUnit } from '../../../api/warehouse/units'
-import { type Endpoints, refuse, audit } from '../../base/endpoints'
+import { demand, type Endpoints, refuse, audit } from '../../base/endpoints'
 import { heard } from '../../base/hears'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { dayOf } from '../../base/twins'
@@ -41,6 +42,8 @@ import { ROUTINGS } from '../structure/records'
 import { takeOver } from '../work-done/moved-from-chain'
 import { bookWork } from '../work-done/book-work'
 import { askIfRight } from '../work-done/doubts'
+import { orderNamed } from './at-step'
+import { eitherWorkOrder } from './chained'
 import { costOfNext, withStored } from './own-goods'
 import { issueFor } from './picks'
 import { operationsOf } from './operations'
@@ -129,7 +132,7 @@ export const steps: Endpoints<StepsApi> = {
   },
 
   'POST /prod/wo/pick': {
-    right: edit,
+    right: MAKING,
     body: NewPick,
     stands: (change) =>
       PICKS.sameSince(change, ({ no, wo, items, by, report }) => {
@@ -140,7 +143,9 @@ export const steps: Endpoints<StepsApi> = {
     async run(change) {
       const { no, sku, wh, qty } = change.body
       const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
-      await refuseStopped(change, { order: await workOrderOf(change, no) })
+      const meant = await orderNamed(change, no)
+      if (meant.order) demand(change.session, edit)
+      await refuseStopped(change, meant)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const row = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
@@ -149,7 +154,7 @@ export const steps: Endpoints<StepsApi> = {
       const instead = code && { sku: code, qty: await replacedBy(change, { qty, unit: row.unit }, code) }
       const left = await issueFor(change, no, { row, qty, by, short, instead: instead || undefined })
       await audit(change, '生产领料', `${no} ${row.name} ${qty}`)
-      return { left: left.qty, st: (await workOrderOf(change, no)).st }
+      return { left: left.qty, st: (await eitherWorkOrder(change, no))!.st }
     },
   },
 
@@ -161,13 +166,13 @@ export const steps: Endpoints<StepsApi> = {
       return order && { done: order.done, bad: order.bad ?? 0 }
     },
     async run(change) {
-      const { no, qty, bad = 0 } = change.body
+      const { no, qty, bad = 0, hours } = change.body
       const workOrder = await workOrderOf(change, no)
       if (!qty && !bad) refuse('请输入完成数量')
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}${bad ? ` 不良 ${bad}` : ''}`)
-      await bookWork(change, { wo: no, qty, bad, machine: workOrder.machine })
+      await bookWork(change, { wo: no, qty, bad, hours, machine: workOrder.machine })
       return forCaller(change, await workOrderOf(change, no))
     },
   },

@@ -4,22 +4,19 @@ import { round, sum } from '../../../../api/money'
 import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
 import type { ListedRecipe, PickNeed, Recipe } from '../../../../api/production/materials/recipes/recipes'
 import { button, callout, card, link, panel, empty, notes } from '../../../kit/page'
-import { ask, say, sheet } from '../../../kit/dialogs'
+import { ask, say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../../kit/records'
-import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/session/user'
-import { newestIn } from '../../../shell/requests/mirrors'
 import { ready, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { drawPage, here, redraw, show } from '../../../shell/routing/routing'
-import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { askStoreOf, storesOf } from '../../../warehouse/stock/from-store'
 import { amount, named } from '../../../warehouse/stock/pieces'
-import { keyOf, stockByKey, usableStock, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { firstOf, toList } from '../../orders/pieces'
 import {
   costText,
@@ -34,6 +31,7 @@ import {
   stacked,
   toMaster,
 } from '../pieces'
+import { pickInstead } from './substitutes'
 
 const pricedCost = (yuan: number) => priced(costText(yuan))
 
@@ -127,7 +125,7 @@ export async function vPickBOM(no: string) {
   const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
   if (reply.data && !reply.data.recipe)
     return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
-  const [match, newest] = await ready([WSTOCK, WAREHOUSES], Promise.resolve(reply), newestIn('picks'))
+  const [match] = await ready([WSTOCK, WAREHOUSES], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
   if (!match?.recipe) return drawPage(head, panel(empty('工单不存在')))
 
@@ -160,7 +158,7 @@ export async function vPickBOM(no: string) {
         ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
         [
           '缺口',
-          (need) => (need.short ? shortCell(need, () => pickInstead(no, need, newest)) : lacking(0)),
+          (need) => (need.short ? shortCell(need, () => pickInstead(no, need, redraw)) : lacking(0)),
           'state',
         ],
       ]),
@@ -194,28 +192,6 @@ export async function vPickBOM(no: string) {
 
 const shortCell = ({ short }: PickNeed, replace: () => void) =>
   html`${lacking(short)} ${ifMay('mes.edit', link('领替代料', replace))}`
-
-/** Another material takes the place of what is short. */
-function pickInstead(no: string, { sku, name, short, unit }: PickNeed, newest: { newest: number }) {
-  const rows = usableStock().filter((row) => row.qty > 0 && row.sku !== sku && row.wh !== LINE_STORE)
-  const choices = rows.map(
-    (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
-  )
-  const entry = form({
-    key: field.select('替代料', choices, { none: '— 选择物料 —', required: '请选择物料' }),
-    qty: field.number('领用数量', { value: short, required: '请输入领用数量', above: 0 }),
-  })
-  sheet(`代替 ${name}，还缺 ${fmt(short)} ${unit}`, (box) =>
-    entry.view('确认领料 · 扣减库存', ({ key, qty }) => {
-      const { sku: other, wh, name: what, unit: own } = stockByKey(key)!
-      const pick = { no, sku: other, wh, qty, by: '', instead: sku }
-      return saved(apiPost('/prod/wo/pick', { ...pick, seen: seenOf(newest, 'newest') }), {
-        done: `已领 ${what} ${fmt(qty)} ${own}，代替 ${name}`,
-        next: () => (box.close(), redraw()),
-      })
-    }),
-  )
-}
 
 async function pickAll(no: string, needs: readonly PickNeed[], part?: true) {
   const open = needs.filter(({ need }) => need)

@@ -1,14 +1,13 @@
 /** The chain's work orders, as a list and by production line. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
-import { round } from '../../../../api/money'
 import { rest } from '../../../../api/purchasing/amounts'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { MAKING } from '../../../../api/sales/orders/duties'
 import { WO_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
 import { button, callout, card, dotted, empty, note, toast } from '../../../kit/page'
-import { ask, isMeant, sheet } from '../../../kit/dialogs'
+import { ask, isMeant, type Layer, sheet } from '../../../kit/dialogs'
 import { seenOf } from '../../../kit/edits'
 import { dueDay } from '../../../kit/due-day'
 import { fmt, kpi, kpis, progress, tinted, row, rows } from '../../../kit/records'
@@ -18,6 +17,8 @@ import { loadLists } from '../../../shell/requests/mirrors'
 import { loaded, saved } from '../../../shell/requests/service'
 import { apiGet, apiPost } from '../../../shell/requests/rest'
 import { here, show, to } from '../../../shell/routing/routing'
+import { pickInstead } from '../../../production/materials/recipes/substitutes'
+import { HOURS_COST } from '../../../production/orders/pieces'
 import { askStoreOf } from '../../../warehouse/stock/from-store'
 import { goodsStores, WAREHOUSES } from '../../../warehouse/stock/records'
 import { over, type Reload } from '../pieces'
@@ -96,6 +97,7 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
   const entry = form({
     good_qty: field.number('完工数量（合格品）', { min: 0, hint: `${unit}，还差 ${fmt(left)}` }),
     bad_qty: field.number('不良数量', { min: 0, hint: unit, note: '报废的也算完工，工单不再补做' }),
+    hours: field.number('实际工时 h（可选）', { min: 0, note: HOURS_COST }),
     wh: field.select(
       '入库仓库',
       stores.map(({ id, name }) => [id, name] as const),
@@ -105,11 +107,11 @@ async function finishWorkOrder(work: WorkOrderSummary, next: Reload) {
   sheet(
     '完工',
     () =>
-      entry.view('确定', async ({ good_qty = 0, bad_qty = 0, wh }) => {
+      entry.view('确定', async ({ good_qty = 0, bad_qty = 0, hours, wh }) => {
         if (!good_qty && !bad_qty) return toast('数量无效', false)
         const far = `本次完工 ${fmt(good_qty)} ${unit}，工单还差 ${fmt(left)} ${unit}\n确认按实际数量登记？`
         if (!(await isMeant(good_qty, left, far))) return undefined
-        const made = { wo_id: work.id, good_qty, bad_qty, wh, seen: seenOf(work, 'done_qty') }
+        const made = { wo_id: work.id, good_qty, bad_qty, hours, wh, seen: seenOf(work, 'done_qty') }
         return saved(apiPost('/wo/finish', made), {
           done: ({ batch_no, unissued }) =>
             (batch_no ? `完工入库 ${good_qty} ${unit}，批次 ${batch_no}` : `已记不良 ${bad_qty} ${unit}`) +
@@ -125,30 +127,36 @@ async function showWorkOrder(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
   const { wo, mats, reports } = detail
+  const isOpen = WO_STATES[wo.status].open
   const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock, unit }) => {
-    const isCovered = stock >= round(need_qty - issued_qty, 6)
+    const short = rest(rest(need_qty, issued_qty), stock)
+    const name = mat_name || sku
+    const replace = () => pickInstead(wo.wo_no, { sku, name, short, unit }, () => showWorkOrder(id))
     return row({
-      title: mat_name || sku,
+      title: name,
       text: sku,
       end: over(
         `需 ${fmt(need_qty)} / 领 ${fmt(issued_qty)} ${unit}`,
-        tinted(`库存 ${fmt(stock)} ${unit}`, isCovered ? 'green' : 'red'),
+        tinted(`库存 ${fmt(stock)} ${unit}`, short ? 'red' : 'green'),
       ),
-      edge: isCovered ? undefined : 'red',
+      edge: short ? 'red' : undefined,
+      buttons: short && isOpen ? ifMay(MAKING, button('领替代料', replace, 'small')) : nothing,
     })
   })
   const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
     row({ title: `${wd} · ${op_name}`, text: `合格 ${fmt(good_qty)} / 不良 ${fmt(bad_qty)} ${wo.unit}` }),
   )
-  sheet(wo.product_name, (box) => [
-    html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
-    card('物料需求', rows(needs, '该产品没有 BOM')),
-    reports.length ? card('报工记录', reported) : nothing,
-    ifMay(
-      { module: ['fin', 'mes'] },
-      button('⚙ 工序段流转', () => (box.close(), show('vOpFlow', wo.wo_no))),
-    ),
-  ])
+  const way = (box: Layer) => button('⚙ 工序段流转', () => (box.close(), show('vOpFlow', wo.wo_no)))
+  sheet(
+    wo.product_name,
+    (box) => [
+      html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
+      card('物料需求', rows(needs, '该产品没有 BOM')),
+      reports.length ? card('报工记录', reported) : nothing,
+      ifMay({ module: ['fin', 'mes'] }, way(box)),
+    ],
+    { id: 'chainWork' },
+  )
 }
 
 const toOrders = () => button('销售订单', to('vChain', 'so'), 'small main')

@@ -27,6 +27,7 @@ import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { asOwn } from '../../../production/orders/chained'
 import { costOfNext, withStored } from '../../../production/orders/own-goods'
 import { countPick, toIssue } from '../../../production/orders/picks'
+import { addedTo } from '../../../production/orders/progress'
 import { PICKS } from '../../../production/orders/records'
 import { countMadeInChain, countRunning, openWork } from '../../../production/orders/running'
 import { bookWork } from '../../../production/work-done/book-work'
@@ -107,7 +108,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       return work && { done_qty: work.done_qty }
     },
     async run(change) {
-      const { wo_id, bad_qty } = change.body
+      const { wo_id, bad_qty, hours } = change.body
       const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
       const isSupplied = work.issued || (await PICKS.count(change, work.wo_no)) > 0
@@ -124,7 +125,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const batch_no = qty ? await storeGoods(change, work, goods, wh, cost) : undefined
       const stored = cost === undefined ? undefined : withStored(work.stored, { ...goods, cost })
 
-      const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty }
+      const report = { wd: dayOf(change), op_name: FINISHED, good_qty: qty, bad_qty, hours }
       const line = order.items[work.item]!
       const { unit } = work.part ? work : line
       // What was reported at the product's last step has been counted as made already, also the spoilt pieces: of 100 that were
@@ -135,7 +136,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const record = { no: work.wo_no, finished }
       if (finished || bad_qty) await bookWork(change, { at: report.op_name, record, ...made })
       const done_qty = round(work.done_qty + qty, 6)
-      const now = { ...work, done_qty, reports: [...work.reports, report], stored }
+      const taken = addedTo(work.hours, FINISHED, hours)
+      const now = { ...work, done_qty, reports: [...work.reports, report], stored, hours: taken }
       const status = after(WO_STATES, work.status, leftOf(now) ? 'begins' : 'ends')
       await CHAIN_WORK.put(change, { ...now, status })
       const produced_qty = round(line.produced_qty + qty, 6)
@@ -255,6 +257,7 @@ export const finishUndo = onUndo('finish', async (change, record, papers) => {
     ...work,
     done_qty: made,
     stored: work.stored && withStored(work.stored, { ...goods, qty: -qty, cost: -cost }),
+    hours: right ? work.hours : addedTo(work.hours, FINISHED, -(report.hours ?? 0)),
     reports: reports.with(place!, {
       ...report,
       op_name: right ? FINISHED : `${FINISHED}（已撤回）`,

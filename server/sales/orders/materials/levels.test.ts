@@ -173,6 +173,20 @@ test('what is there is picked first, another material closes a gap, and only wha
   await expect(toBuy()).rejects.toThrow('没有待备料的销售订单')
 })
 
+test('another material closes a gap of a chain order, too', async () => {
+  const { post, get, order, put, chip, resistor, shell, board } = await openFactory(738)
+  const { id } = await order(board, 10, '片')
+  await post('/so/to-wo', { order_id: id })
+  await put(chip, 10)
+  await put(shell, 100)
+  const [{ id: wo_id, wo_no: no }] = (await get('/wo/list')).list
+  await expect(post('/wo/issue', { wo_id })).rejects.toThrow('库存不足')
+  const pick = { no, sku: shell, wh: 'WH-01', qty: 100, by: '', instead: resistor }
+  expect(await post('/prod/wo/pick', pick)).toEqual({ left: 0, st: '生产中' })
+  expect(await post('/wo/issue', { wo_id })).toEqual({ issued: 1 })
+  expect((await get(`/wo/detail?id=${wo_id}`)).mats).toMatchObject([{ issued_qty: 10 }, { issued_qty: 100 }])
+})
+
 test('what a customer supplies is awaited and used, and neither bought nor paid for', async () => {
   const { post, order, put, toBuy, bill, board } = await openFactory(737)
   const { sku: film } = await post(

@@ -1,0 +1,132 @@
+/** A month in a factory whose devices contain modules, and these boards, which it also sells alone. */
+import { expect, test } from 'vitest'
+import type { DataOf } from '../../../../api/contract'
+import { REASONS } from '../../../../api/purchasing/orders/rules'
+import { PURCHASES } from '../../../purchasing/orders/orders'
+import { shareTestApp } from '../../../testing/app'
+import { openCompany } from '../../../testing/company'
+import { material } from '../../../testing/materials'
+
+const app = await shareTestApp()
+
+async function openFactory() {
+  const { inside, post, get } = await openCompany(app, 7391)
+  const enter = async (name: string, unit: string, price = 0, supplied?: true): Promise<string> =>
+    (await post('/mat/save', material({ name, unit, price, supplied }))).sku
+  const [chip, resistor, shell] = [
+    await enter('芯片', '个', 2),
+    await enter('电阻', '个', 0.01),
+    await enter('外壳', '个', 4),
+  ]
+  const film = await enter('贴膜', '张', 0, true)
+  const [board, module] = [await enter('主板', '片'), await enter('模块', '个')]
+  const bills = {
+    [board]: { [chip]: 1, [resistor]: 10 },
+    [module]: { [board]: 1, [resistor]: 2 },
+    DEV: { [module]: 2, [board]: 1, [shell]: 1, [film]: 1 },
+    TV: { [board]: 1, [shell]: 2 },
+  }
+  for (const [product_code, parts] of Object.entries(bills))
+    for (const [sku, qty] of Object.entries(parts))
+      await post('/cost/bom/save', { product_code, product_name: '', sku, mat_name: '', qty, loss_pct: 0 })
+
+  async function order(product_code: string, qty: number, price = 0) {
+    const unit = product_code === board ? '片' : '台'
+    const items = [{ product_code, product_name: '', unit, qty, price }]
+    const head = { customer_id: 0, customer_name: '海科', own: !price, order_date: '', deliver_date: '' }
+    const { id: order_id } = await post('/so/save', { ...head, items })
+    return {
+      plan: async () => (await post('/so/to-wo', { order_id })).created as number,
+      deliver: () => post('/so/deliver', { order_id }),
+      /** Whether the list offers to hand it to production. */
+      lacks: async () =>
+        (await get('/so/list')).list.find(({ id }: { id: number }) => id === order_id).makeable as boolean,
+      /** Makes so many of what its open work orders are for; the spoilt ones come last. */
+      async make(what: string, good_qty: number, hours?: number, bad_qty = 0) {
+        const { wos }: DataOf<'GET /so/detail'> = await get(`/so/detail?id=${order_id}`)
+        const wo = wos.find(({ product_name, status }) => product_name === what && status < 2)!
+        await post('/wo/issue', { wo_id: wo.id })
+        await post('/wo/finish', { wo_id: wo.id, good_qty, bad_qty, hours })
+      },
+    }
+  }
+
+  /** Buys what the plan proposes, and answers that. What the customer supplies comes by itself. */
+  async function buy() {
+    const plan: DataOf<'POST /mrp/from-so'> = await post('/mrp/from-so')
+    const short = plan.rows.filter((row) => row.suggest_qty)
+    const named = Object.fromEntries(short.map((row) => [row.mat_name, row.suggest_qty]))
+    const supplied = plan.rows.find((row) => row.from === '客户')?.net_qty
+    if (supplied) {
+      const coming = { kind: '入库', sku: film, wh: 'WH-01', qty: supplied, loc: '', rel: '客供', by: '' }
+      await post('/wms/doc/book', coming)
+    }
+    if (!short.length) return named
+    await post('/mrp/to-po', { plan_id: plan.plan_id })
+    // While it is on its way, nobody buys it again.
+    const again: DataOf<'POST /mrp/from-so'> = await post('/mrp/from-so')
+    expect(again.rows.filter((row) => row.suggest_qty)).toEqual([])
+    for (const { iid, got, qty } of await inside((change) => PURCHASES.all(change)))
+      if (!got)
+        await post('/pur/receipt/create', {
+          iid,
+          total: qty,
+          good: qty,
+          why: REASONS[0],
+          wh: 'WH-01',
+          loc: '',
+        })
+    return named
+  }
+  return { get, board, order, buy }
+}
+
+test('what is proposed, what lies there in the end and what each order has cost agree with a page kept by hand', async () => {
+  const { get, board, order, buy } = await openFactory()
+
+  // 20 boards leave as they are. 10 devices take 20 modules, and 30 boards with those in the modules.
+  const boards = await order(board, 20, 5)
+  const devices = await order('DEV', 10, 50)
+  expect(await buy()).toEqual({ 芯片: 50, 电阻: 540, 外壳: 10 })
+  expect(await boards.plan()).toBe(1)
+  await boards.make('主板', 20, 1)
+  await boards.deliver()
+  expect(await devices.plan()).toBe(3)
+  await devices.make('主板', 29, 1, 1)
+  await devices.make('模块', 20, 2)
+  // One board was spoilt, so another one is made, and its parts are bought.
+  expect(await devices.lacks()).toBe(true)
+  expect(await buy()).toEqual({ 芯片: 1, 电阻: 10 })
+  expect(await devices.plan()).toBe(1)
+  expect(await devices.lacks()).toBe(false)
+  await devices.make('主板', 1)
+  await devices.make('DEV', 10, 5)
+  await devices.deliver()
+
+  // 60 boards for the own store serve 40 television sets, and 5 devices with their 10 modules.
+  const reserve = await order(board, 60)
+  expect(await buy()).toEqual({ 芯片: 60, 电阻: 600 })
+  expect(await reserve.plan()).toBe(1)
+  const [sets, more] = [await order('TV', 40, 30), await order('DEV', 5, 50)]
+  expect(await buy()).toEqual({ 外壳: 85, 电阻: 20 })
+  await reserve.make('主板', 60, 2)
+  expect([await sets.plan(), await more.plan()]).toEqual([1, 2])
+  await sets.make('TV', 40, 4)
+  await more.make('模块', 10, 1)
+  await more.make('DEV', 5, 2.5)
+  for (const each of [sets, more]) await each.deliver()
+  expect(await buy().catch(() => 'nothing is open')).toBe('nothing is open')
+
+  const { list }: DataOf<'GET /stock/list'> = await get('/stock/list')
+  expect(list.flatMap(({ name, qty }) => (qty ? [[name, qty]] : []))).toEqual([['主板', 5]])
+  expect(await get('/fin/stock/gap')).toMatchObject({ worth: 10.5, gap: 0 })
+  const { rows }: DataOf<'GET /prod/wo/margins'> = await get('/prod/wo/margins')
+  const sold = rows.filter(({ revenue }) => revenue).toReversed()
+  // Material with the parts that it went through and the work on these, and then the work on the product itself.
+  expect(sold.map((row) => [row.prod, row.revenue, row.material, row.operations])).toEqual([
+    ['主板', 100, 42, 45],
+    ['DEV', 500, 65.1 + 0.4 + 40 + 45 + 90, 225],
+    ['TV', 1200, 40 * 2.1 + 80 * 4 + 40 * 1.5, 180],
+    ['DEV', 250, 15 * 2.1 + 0.2 + 5 * 4 + 15 * 1.5 + 45, 112.5],
+  ])
+})
