@@ -41,6 +41,7 @@ export interface VouchersApi {
   'POST /fin/subject/init': { data: { total: number } }
   /** `?period=` */
   'GET /fin/voucher/list': { data: { list: Voucher[] } }
-  'POST /fin/voucher': { body: Saving<ById, NewVoucher>; data: ById & { vno: string } }
+  /** `lost` names the bills that it has written off. */
+  'POST /fin/voucher': { body: Saving<ById, NewVoucher>; data: ById & { vno: string; lost: string[] } }
   'POST /fin/voucher/del': { body: ById; data: null }
 }

@@ -54,8 +54,8 @@ export interface Payment extends OfCustomer {
   advance: number
   /** The cents that each receivable has taken of it, by its id. */
   settled?: Partial<Record<number, number>>
-  /** So much of it had been written off, and is no loss after all. */
-  recovered?: number
+  /** The voucher by hand that has written it off. */
+  voucher?: number
   /** The customer gets its advance back, so that it pays for nothing else. */
   goesBack?: true
   /** The day since which a part of it is free that had settled a bill before. */

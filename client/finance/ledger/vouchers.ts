@@ -1,6 +1,7 @@
 /** A period's vouchers, and the editor of one. */
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
+import type { DataOf } from '../../../api/contract'
 import type { ProposedVoucher } from '../../../api/finance/ledger/health'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
@@ -108,8 +109,11 @@ function editVoucher(
     if (!typed.some(hasAmount)) return toast('请至少填一行分录', false)
     const body = voucher ? { id: voucher.id, ...editor.edit(fields) } : { period, ...fields(editor.draft) }
     const request = apiPost('/fin/voucher', body)
-    const done = ({ vno }: { vno: string }) =>
-      `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`
+    const done = ({ vno, lost }: DataOf<'POST /fin/voucher'>) =>
+      [
+        `已保存 ${vno}${vdate && !vdate.startsWith(period) ? `，记入 ${vdate.slice(0, 7)}` : ''}`,
+        ...lost.map((bill) => `核销应收 ${bill}`),
+      ].join('\n')
     return saved(request, { done, next })
   }
 

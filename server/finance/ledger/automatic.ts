@@ -22,7 +22,7 @@ import { openedIn } from './balances'
 import type { Posting, VoucherDraft, VoucherLine } from './voucher-draft'
 import { postVoucher } from './vouchers'
 
-export interface Event extends Pick<VoucherDraft, 'party' | 'names' | 'undoes'> {
+export interface Event extends Pick<VoucherDraft, 'party' | 'names' | 'undoes' | 'seen'> {
   amount: number
   summary: string
   /** Today without it. */

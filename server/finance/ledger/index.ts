@@ -2,6 +2,7 @@
 import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
+import { collectAgain } from '../../sales/orders/receivables/receipts'
 import { alike } from './alike'
 import { assetChecks } from './assets/check'
 import { assets, moveAssets, assetsOfDevice } from './assets/assets'
@@ -45,6 +46,6 @@ export const ledger: Subsystem<LedgerApi> = {
   hears: {
     departmentsJoined: [moveAssets],
     recordEnds: [assetsOfDevice],
-    voucherGone: [unbook, reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
+    voucherGone: [unbook, collectAgain, reopenTakings, uncorrect, forgetInvoiced, forgetDepreciation],
   },
 }

@@ -15,6 +15,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { correctSpent } from '../expenses/records'
+import { collectAgain, writeOff } from '../../sales/orders/receivables/receipts'
 import { ACCUMULATED_DEPRECIATION } from './assets/depreciation'
 import { openedIn } from './balances'
 import { refuseIfTaxed } from './invoices/booking'
@@ -90,10 +91,12 @@ export const journal: Endpoints<VouchersApi> = {
         line.code === TAX_PAYABLE ? { ...line, memo: taxMemo(line, known) } : line,
       )
       const bills = old ? [] : await billsMeant(change, known)
-      const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
+      const { id, vno, joined } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await bookedBy(change, bills, id)
+      if (old) await collectAgain(change, id)
+      const lost = joined ? [] : await writeOff(change, id, draft)
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
-      return { id, vno }
+      return { id, vno, lost }
     },
   },
 

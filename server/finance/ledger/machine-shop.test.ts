@@ -139,22 +139,12 @@ test('what a customer sends back is taken off the bill, and the sale, the money 
   await post('/fin/stock/settle')
   keep(month, { 6401: 150, 1403: -150 })
 
-  // A debt that is written off by hand has left the books already.
-  const { id: lost } = await voucher('6701', '1122', 339, '坏账 江北泵业')
+  // A debt that is written off by hand is collected no more.
+  const lost = await voucher('6701', '1122', 339, `坏账 江北泵业 ${second}`)
+  expect(lost.lost).toEqual([`江北泵业 ${second} ¥339`])
   keep(month, { 6701: 339, 1122: -339 })
   const check = async () =>
     (await get('/fin/health')).items.find(({ name }: { name: string }) => name === '应收账款')
-  expect(await check()).toMatchObject({
-    hint: expect.stringContaining('江北泵业 的坏账已记账'),
-    action: 'vAR',
-  })
-  // Also after another sale, which is in the books by itself.
-  const later = await deliver(1)
-  expect(await check()).toMatchObject({ action: 'vAR' })
-  await post('/ar/receive', { id: (await bill(later)).id, amount: '113', way: '银行转账', at: '' })
-  keep(month, { 1002: 113, 1122: -113 })
-  const written = { id: (await bill(second)).id, amount: '339', way: '坏账核销', at: '' }
-  await post('/ar/receive', { ...written, twins: { [`voucher ${lost}`]: 'same' } })
   expect(await bill(second)).toMatchObject({ bal: 0 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')
@@ -219,32 +209,51 @@ test('a customer who pays after all takes back the loss, and the payment can be 
   await books.expectAlike()
 })
 
-test('so does whoever pays a bill that stayed open, also in parts', async () => {
+test('a voucher that writes a bill off settles that one, and what comes in for the other pays the other', async () => {
   const books = await openBooks(app, 784)
   const { keep, post, get } = books
   const [month] = books.months
   const party = await books.customer('南山水泵')
-  const sku = await books.stocked('钢板', 10)
-  await books.sell(party, sku, 10, 40)
-  await books.voucher('6701', '1122', 400, '坏账 南山水泵')
-  keep(month, { 6701: 400, 6001: -400 })
-  const paid = { party, way: '银行转账', at: '', note: '', twins: { [`loss ${party}`]: 'same' } }
-  const { no } = await post('/sales/payment/save', { ...paid, amount: 150 })
-  keep(month, { 1002: 150, 6701: -150 })
+  const sku = await books.stocked('钢板', 20)
+  const orders = [await books.sell(party, sku, 10, 40), await books.sell(party, sku, 10, 30)]
+  keep(month, { 1122: 700, 6001: -700 })
+  const owed = async () => {
+    const { list } = await get('/ar/list')
+    return orders.map((order) => list.find((each: any) => each.order_no === order).bal)
+  }
+  const { id } = await books.voucher('6701', '1122', 300, '坏账 南山水泵')
+  expect(await owed()).toEqual([100, 300])
+  // Its summary names the order that was meant.
+  const summary = `坏账 南山水泵 ${orders[1]}`
+  await post('/fin/voucher', { id, was: { summary: '坏账 南山水泵' }, now: { summary } })
+  keep(month, { 6701: 300, 1122: -300 })
+  expect(await owed()).toEqual([400, 0])
+  const paid = { party, way: '银行转账', at: '', note: '', confirmed: true }
+  await post('/sales/payment/save', { ...paid, amount: 400 })
+  keep(month, { 1002: 400, 1122: -400 })
+  expect(await owed()).toEqual([0, 0])
   await books.expectAlike()
-  const { items } = await get('/fin/health')
-  const check = items.find(({ name }: { name: string }) => name === '应收账款')
-  expect(check.hint).toContain('南山水泵 的坏账已记账')
-  await post('/sales/payment/save', { ...paid, amount: 250 })
-  keep(month, { 1002: 250, 6701: -250 })
+  expect(await books.faults()).not.toContain('应收账款')
+
+  // They pay a part of the loss after all.
+  const twins = { [`loss ${party}`]: 'same' }
+  const { no } = await post('/sales/payment/save', { ...paid, amount: 150, twins })
+  keep(month, { 1002: 150, 6701: -150 })
   await books.expectAlike()
   await post('/sales/payment/undo', { no })
   keep(month, { 1002: -150, 6701: 150 })
+  const [receipt] = await get(
+    `/ar/receipts?id=${(await get('/ar/list')).list.find((each: any) => each.order_no === orders[1]).id}`,
+  )
+  await expect(post('/sales/payment/undo', { no: receipt.no })).rejects.toThrow(summary)
+  await post('/fin/voucher/del', { id })
+  keep(month, { 6701: -300, 1122: 300 })
+  expect(await owed()).toEqual([0, 300])
   await books.expectAlike()
-  expect((await get('/ar/list')).list).toMatchObject([{ amount: 400, received: 250 }])
+  expect(await books.faults()).not.toContain('应收账款')
 })
 
-test('and who pays it while they owe for other goods', async () => {
+test('what is paid for an order after its loss recovers that, though other goods are still to be paid', async () => {
   const books = await openBooks(app, 789)
   const { keep, post } = books
   const [month] = books.months
@@ -252,9 +261,17 @@ test('and who pays it while they owe for other goods', async () => {
   const sku = await books.stocked('钢板', 20)
   const note = await books.sell(party, sku, 10, 40)
   await books.sell(party, sku, 10, 30)
-  await books.voucher('6701', '1122', 400, '坏账 南山水泵')
-  const paid = { party, amount: 400, way: '银行转账', at: '', note, twins: { [`loss ${party}`]: 'same' } }
-  await post('/sales/payment/save', paid)
+  await books.voucher('6701', '1122', 400, `坏账 南山水泵 ${note}`)
+  const twins = { [`loss ${party}`]: 'same' }
+  await post('/sales/payment/save', {
+    party,
+    amount: 400,
+    way: '银行转账',
+    at: '',
+    note,
+    twins,
+    confirmed: true,
+  })
   keep(month, { 1002: 400, 1122: 300, 6001: -700 })
   await books.expectAlike()
   expect(await books.faults()).not.toContain('应收账款')

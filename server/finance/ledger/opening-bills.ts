@@ -15,11 +15,9 @@ import { PAYMENTS } from '../../sales/orders/records'
 import { receiptKey } from './receipt-vouchers'
 import { openedIn } from './balances'
 import { balancesByParty } from './parties'
+import { bookedBy, OPENED } from './typed-bills'
 
-/**
- * The opening balances that name a customer whose bills are less than what the books say, by what is missing in cents. It is
- * `most` if what somebody has typed, and the books lack, is for something else.
- */
+/** Customers who owe more by the opening balances than by their bills, and how many cents. Bills that the books lack don't count. */
 export async function unbilledOpenings(reading: InCompany) {
   const { sql, session } = reading
   const opened = await sql<{ who: string; cents: number }>`
@@ -29,21 +27,20 @@ export async function unbilledOpenings(reading: InCompany) {
   const bills = await sql<{ party: string; customer: string; cents: number }>`
     select party, customer, sum(amount - received) as cents from receivables
     where company = ${session.company} and received < amount group by party, customer`
+  const unbooked = (await unbookedBills(reading)).map(({ party, customer, amount, received, receipted }) => {
+    return { party, customer, cents: received - receipted - amount }
+  })
   const billed = new Map<string, number>()
-  for (const { party, customer, cents } of bills) {
-    const name = foldedName((party && (await CUSTOMERS.get(reading, party))?.name) || customer)
-    billed.set(name, (billed.get(name) ?? 0) + Number(cents))
-  }
-  for (const { cus, cents } of await settledBefore(reading))
-    billed.set(foldedName(cus), (billed.get(foldedName(cus)) ?? 0) + cents)
+  const add = (name: string, cents: number) =>
+    billed.set(foldedName(name), (billed.get(foldedName(name)) ?? 0) + Number(cents))
+  for (const { party, customer, cents } of [...bills, ...unbooked])
+    add((party && (await CUSTOMERS.get(reading, party))?.name) || customer, cents)
+  for (const { cus, cents } of await settledBefore(reading)) add(cus, cents)
   const debtors = await balancesByParty(reading, RECEIVABLE)
-  const unbooked = groupBy(await unbookedBills(reading), ({ customer }) => foldedName(customer))
   return opened.flatMap(({ who, cents }) => {
     const name = foldedName(who)
-    const rest = (debtors.get(name)?.end ?? 0) - (billed.get(name) ?? 0)
-    const typed = sum(unbooked.get(name) ?? [], (bill) => bill.amount - bill.received + bill.receipted)
-    const missing = Math.min(Number(cents), rest)
-    return missing > 0 ? [{ who, missing, most: Math.min(Number(cents), rest + typed) }] : []
+    const missing = Math.min(Number(cents), (debtors.get(name)?.end ?? 0) - (billed.get(name) ?? 0))
+    return missing > 0 ? [{ who, missing }] : []
   })
 }
 
@@ -64,13 +61,13 @@ async function settledBefore(reading: InCompany) {
 }
 
 export async function billOpenings(change: Acting) {
-  const debts = await unbilledOpenings(change)
-  if (!debts.length) refuse('期初欠款都已登记应收')
-  const bill_date = dayText(-1, instantOf(`${await openedIn(change)}-01`))
-  let billed = 0
-  for (const { who, missing, most } of debts) {
+  const typed = groupBy(await unbookedBills(change), ({ customer }) => foldedName(customer))
+  const opened = await unbilledOpenings(change)
+  if (!opened.length) refuse('期初欠款都已登记应收')
+  for (const { who } of opened) {
+    const own = typed.get(foldedName(who)) ?? []
     const isOpening =
-      most === missing ||
+      own.length &&
       (await isSame(change, {
         id: `opening ${who}`,
         question: `${who} 有手工登记的应收还没有记账。是期初欠款吗？`,
@@ -78,8 +75,11 @@ export async function billOpenings(change: Acting) {
         other: '不是',
         again: true,
       }))
-    const amount = isOpening ? missing : most
-    billed += amount
+    if (isOpening) await bookedBy(change, own, OPENED)
+  }
+  const debts = await unbilledOpenings(change)
+  const bill_date = dayText(-1, instantOf(`${await openedIn(change)}-01`))
+  for (const { who, missing: amount } of debts) {
     const customer = await customerNamed(change, who)
     const { user, name } = change.session
     const due_date = dayText(daysOfTerm(customer?.term ?? USUAL_TERM), instantOf(bill_date))
@@ -94,6 +94,7 @@ export async function billOpenings(change: Acting) {
     })
     await changeBill(change, undefined, bill)
   }
-  await audit(change, '期初欠款登记应收', `${debts.length} 家 ${yuan(toYuan(billed))}`)
-  return { billed: debts.length }
+  const billed = yuan(toYuan(sum(debts, ({ missing }) => missing)))
+  await audit(change, '期初欠款登记应收', `${debts.length} 家 ${billed}`)
+  return { billed: opened.length }
 }

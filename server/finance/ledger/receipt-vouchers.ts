@@ -25,23 +25,6 @@ export async function lossOf({ sql, session }: InCompany, { id, name }: Record<'
   return Number(lost?.cents ?? 0)
 }
 
-/** A customer has paid what was written off. */
-export const postRecovered = (
-  change: Posting,
-  { no, amount, ...head }: Omit<Event, 'summary'> & { no: string },
-) =>
-  postUnlessEmpty(change, {
-    ...head,
-    source: 'receipt',
-    key: `${receiptKey(no)} recovered`,
-    summary: `收款 ${no} 收回坏账`,
-    seen: true,
-    lines: [
-      { code: RECEIVABLE, debit: toCents(amount) },
-      { code: LOSS, credit: toCents(amount) },
-    ],
-  })
-
 /** What a customer had paid too much went back. */
 export const postRefund = (change: Posting, refund: Paid) =>
   transfer(change, 'receipt', RECEIVED_AHEAD, moneySubject(refund.way, BILLS_HELD), refund)
@@ -69,4 +52,13 @@ export const postNewAdvance = (change: Posting, paid: Payer, free: Pick<Event, '
     ...free,
     ...ofPayment(paid),
     summary: `${paid.no} ${paid.cus} 转为预收款`,
+  })
+
+/** What was written off is no loss: the customer has paid it after all, or didn't owe it. */
+export const postRecovered = (change: Posting, paid: Payer, recovered: Pick<Event, 'amount' | 'date'>) =>
+  transfer(change, 'receipt', RECEIVABLE, LOSS, {
+    ...recovered,
+    ...ofPayment(paid),
+    summary: `${paid.no} ${paid.cus} 冲回坏账`,
+    seen: true,
   })

@@ -5,26 +5,15 @@ import { dayText } from '../../../api/times'
 import { audit, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { isSame } from '../../base/twins'
-import { unbookedBills } from '../../sales/orders/receivables/bill-rows'
+import { type Bill, unbookedBills } from '../../sales/orders/receivables/bill-rows'
 import { saleKey } from '../../sales/orders/receivables/bills'
 import { dayInBooks } from './balances'
-import { differencesByCustomer } from './parties'
 import type { VoucherLine } from './voucher-draft'
 import { postVoucher } from './vouchers'
 
-/** Those of customers who owe more by their bills than by the books. */
-export async function billsToBook(reading: InCompany) {
-  const bills = await unbookedBills(reading)
-  if (!bills.length) return []
-  const owing = (await differencesByCustomer(reading)).filter(({ missing }) => missing > 0)
-  return bills.filter(({ party, customer }) =>
-    owing.some((each) => (party ? each.party === party : each.name === customer)),
-  )
-}
-
 /** Books them all, each under its own customer, with what was only typed as received. */
 export async function bookTypedBills(change: Acting) {
-  const bills = await billsToBook(change)
+  const bills = await unbookedBills(change)
   if (!bills.length) refuse('手工登记的应收都已记账')
   for (const { id, party, customer, amount, received, receipted, bill_date } of bills) {
     const paid = received - receipted
@@ -41,7 +30,7 @@ export async function bookTypedBills(change: Acting) {
         { code: SALES, credit: amount },
       ],
     })
-    await bookedBy(change, [id], voucher.id)
+    await bookedBy(change, [{ id }], voucher.id)
   }
   const text = `${bills.length} 笔 ${roundedYuan(toYuan(sum(bills, ({ amount }) => amount)))}`
   await audit(change, '补记应收', text)
@@ -53,7 +42,7 @@ export async function billsMeant(change: Acting, lines: readonly VoucherLine[]) 
   if (lines.some(({ code }) => code === LOSS)) return []
   const debtors = lines.filter(({ code, debit = 0, who }) => code === RECEIVABLE && debit > 0 && who)
   const bills = debtors.length ? await unbookedBills(change) : []
-  const meant: number[] = []
+  const meant: Bill[] = []
   for (const { party, who } of debtors) {
     const own = bills.filter((bill) => (party ? bill.party === party : bill.customer === who))
     if (!own.length) continue
@@ -66,13 +55,20 @@ export async function billsMeant(change: Acting, lines: readonly VoucherLine[]) 
       other: '不是',
       again: true,
     })
-    if (isMeant) meant.push(...own.map(({ id }) => id))
+    if (isMeant) meant.push(...own)
   }
   return meant
 }
 
-export async function bookedBy({ sql, session }: InCompany, bills: readonly number[], voucher: number) {
-  for (const id of bills)
+/** In place of a voucher's id: the opening balances hold the bill. */
+export const OPENED = -1
+
+export async function bookedBy(
+  { sql, session }: InCompany,
+  bills: readonly Pick<Bill, 'id'>[],
+  voucher: number,
+) {
+  for (const { id } of bills)
     await sql`update receivables set voucher = ${voucher} where company = ${session.company} and id = ${id}`
 }
 

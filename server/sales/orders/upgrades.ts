@@ -12,7 +12,7 @@ export const billsOfPayments: Upgrade = async (change) => {
   const paid = await sql<Bill>`select * from receivables
     where company = ${session.company} and receipted > 0 order by bill_date, id`
   const bills = groupBy(paid, ({ party, customer }) => party || customer)
-  const payments: (Payment & { bill?: number })[] = await PAYMENTS.all(change)
+  const payments: (Payment & { bill?: number; recovered?: number })[] = await PAYMENTS.all(change)
   const refunds = groupBy(payments, ({ refunds: no }) => no)
   for (const { bill: meant, ...payment } of payments.toSorted((a, b) => Number(!a.bill) - Number(!b.bill))) {
     const { no, party, cus, amount, advance, recovered = 0 } = payment

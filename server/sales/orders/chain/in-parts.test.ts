@@ -214,7 +214,8 @@ test('what a mistaken delivery was paid with goes back to that payment, and not 
 test('a typed bill is booked whole, with what was typed as received, and then takes money only by receipts', async () => {
   const books = await openBooks(app, 7340)
   const { post, get, keep, months } = books
-  for (const name of ['山下酒店', '北岸旅馆']) await books.customer(name)
+  await books.customer('山下酒店')
+  const inn = await books.customer('北岸旅馆')
   const texts = { order_no: '', invoice_no: '', bill_date: `${months[0]}-03`, due_date: '' }
   const { id } = await post('/ar/save', { customer: '山下酒店', amount: 5000, received: 500, ...texts })
   const receive = (was: number, now: number) =>
@@ -233,7 +234,12 @@ test('a typed bill is booked whole, with what was typed as received, and then ta
 
   // Where somebody has booked the whole sale by hand, only the money is missing.
   await post('/ar/save', { customer: '北岸旅馆', amount: 3000, received: 300, ...texts })
-  await books.voucher('1122', '6001', 3000, '应收 北岸旅馆')
+  const items = [
+    { code: '1122', debit: 3000, credit: 0 },
+    { code: '6001', debit: 0, credit: 3000 },
+  ]
+  const sale = { period: months[0], vdate: `${months[0]}-03`, attach: 0, summary: '应收 北岸旅馆', items }
+  await post('/fin/voucher', { ...sale, twins: { [`typed ${inn}`]: 'same' } })
   await bookProposed()
   keep(months[0], { 1002: 300, 1122: 2700, 6001: -3000 })
   await books.expectAlike()

@@ -95,6 +95,16 @@ test.each(Array.from({ length: MONTHS }, (_, seed) => seed))(
         const way = chance() < 0.3 ? '坏账核销' : '现金'
         if (bill) await post('/ar/receive', { id: bill.id, amount: (bill.amount - bill.received) / 100, way })
       },
+      async writeOff() {
+        const bill = any((await bills()).filter(({ amount, received }) => received < amount))
+        const name = names[parties.indexOf(bill!.party)]
+        const note = chance() < 0.5 ? bill!.order_no : ''
+        await books.voucher('6701', '1122', (bill!.amount - bill!.received) / 100, `坏账 ${name} ${note}`)
+      },
+      async deleteLoss() {
+        const loss = any((await payments()).filter(({ voucher }) => voucher))
+        await post('/fin/voucher/del', { id: loss!.voucher })
+      },
       async correct() {
         const bill = any(await bills())
         const was = bill && bill.amount / 100

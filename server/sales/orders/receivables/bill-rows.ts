@@ -41,7 +41,7 @@ export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days
   /** Who typed it; empty for the bill of a delivery. */
   typed_by: string
   typed_by_id: number
-  /** The voucher that books what somebody typed; 0 while the books lack it. */
+  /** The voucher that books what somebody typed; 0 while the books lack it, and `OPENED` where their opening balances hold it. */
   voucher: number
   /** The last amount that somebody typed as received. */
   paid_by: string

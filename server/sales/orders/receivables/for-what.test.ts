@@ -234,23 +234,31 @@ test('who is registered as a customer after a loss hasn’t paid that', async ()
   expect(await get('/sales/turnovers')).toMatchObject([{ back: 200 }])
 })
 
-test('a bill that was typed since the books began isn’t what a customer has owed from before', async () => {
-  const books = await openBooks(app, 788)
-  const { post, get, keep, months } = books
-  await books.customer('南街五金')
-  const text = `1122\t南街五金\t1000\t0\n4001\t实收资本\t0\t1000`
-  await post('/fin/opening/import', { text, replace: true })
-  keep(months[0], { 1122: 1000, 4001: -1000 })
-  const texts = { received: '', order_no: '', invoice_no: '', due_date: '' }
-  await post('/ar/save', { customer: '南街五金', amount: 300, ...texts, bill_date: `${months[0]}-03` })
-  await expect(post('/fin/opening/bill', { twins: {} })).rejects.toThrow('是期初欠款吗')
-  await post('/fin/opening/bill', { twins: { 'opening 南街五金': 'other' } })
-  expect((await get('/ar/list')).list.map(({ bal }: any) => bal).sort()).toEqual([1000, 300])
-  await post('/ar/book')
-  keep(months[0], { 1122: 300, 6001: -300 })
-  await books.expectAlike()
-  expect(await books.faults()).not.toContain('应收账款')
-})
+test.each([
+  [300, 'other', [1000, 300], 300],
+  [1000, 'other', [1000, 1000], 1000],
+  [1000, 'same', [1000], 0],
+])(
+  'of a typed bill over %i, the user says whether a customer has owed it since before the books (%s)',
+  async (amount, isOpening, bills, sold) => {
+    const books = await openBooks(app, 7880 + bills.length * 2 + Number(amount === 300))
+    const { post, get, keep, months } = books
+    await books.customer('南街五金')
+    const text = `1122\t南街五金\t1000\t0\n4001\t实收资本\t0\t1000`
+    await post('/fin/opening/import', { text, replace: true })
+    keep(months[0], { 1122: 1000, 4001: -1000 })
+    const texts = { received: '', order_no: '', invoice_no: '', due_date: '' }
+    await post('/ar/save', { customer: '南街五金', amount, ...texts, bill_date: `${months[0]}-03` })
+    expect(await books.faults()).toContain('应收账款')
+    await expect(post('/fin/opening/bill', { twins: {} })).rejects.toThrow('是期初欠款吗')
+    await post('/fin/opening/bill', { twins: { 'opening 南街五金': isOpening } })
+    expect((await get('/ar/list')).list.map(({ bal }: any) => bal).sort()).toEqual(bills)
+    if (sold) await post('/ar/book')
+    keep(months[0], { 1122: sold, 6001: -sold })
+    await books.expectAlike()
+    expect(await books.faults()).not.toContain('应收账款')
+  },
+)
 
 test('a discount and a mistaken delivery change their own bill, whatever others the customer has', async () => {
   const books = await openBooks(app, 785)

@@ -1,12 +1,11 @@
 /** What customers have paid, and the bills that it settles. Only money for an order in hand waits while other bills are open. */
-import { RECEIVABLE } from '../../../../api/finance/ledger/subjects'
+import { LOSS, RECEIVABLE } from '../../../../api/finance/ledger/subjects'
 import { round, roundedYuan, sum, toCents, toYuan, yuan } from '../../../../api/money'
-import { foldedName } from '../../../../api/names'
 import { exceeds } from '../../../../api/purchasing/amounts'
 import { BOOKKEEPING } from '../../../../api/finance/duties'
 import type { ChainOrder } from '../../../../api/sales/orders/chain'
 import type { Payment } from '../../../../api/sales/orders/desk'
-import { AGAINST_DEBT } from '../../../../api/sales/orders/rules'
+import { AGAINST_DEBT, WRITTEN_OFF } from '../../../../api/sales/orders/rules'
 import { SO_STATES } from '../../../../api/sales/orders/states'
 import { dayText } from '../../../../api/times'
 import { refuse, audit } from '../../../base/endpoints'
@@ -21,13 +20,13 @@ import {
   receiptKey,
 } from '../../../finance/ledger/receipt-vouchers'
 import { dayInBooks } from '../../../finance/ledger/balances'
-import { balancesByParty } from '../../../finance/ledger/parties'
+import type { VoucherDraft } from '../../../finance/ledger/voucher-draft'
 import { reverseVouchers } from '../../../finance/ledger/vouchers'
 import { notifyThoseWho, settleNoticesOf } from '../../../messaging/notices'
 import { dayOf, isSame } from '../../../base/twins'
 import { typedAsReceived } from './bill-twins'
 import { addToTotals, CHAIN_ORDERS, isPaid, PAYMENTS } from '../records'
-import { type Bill, billOf, openReceivables, replaceBill } from './bill-rows'
+import { type Bill, billOf, openReceivables, receivableRows, replaceBill } from './bill-rows'
 
 /** Records a payment, and settles bills with it: its `own` one, or those that it is for. What is left over stays as an advance. */
 export async function bookPayment(
@@ -39,12 +38,12 @@ export async function bookPayment(
   const typed = await typedAsReceived(change, received)
   if (typed) await replaceBill(change, await billOf(change, typed.id), typed)
   const meant = typed ?? own
-  const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  const no = await newNumber(change)
   const entered = { ...received, no, by: change.session.name, advance: amount }
-  const bills = meant ? [meant] : paidBy(entered, await awaitingMoney(change, entered.party))
-  const { payment, settled } = await settle(change, entered, bills, date)
-  const over = toCents(payment.advance)
-  const { recovered, left } = await writtenOff(change, payment, over)
+  const bills = meant ? [meant] : paidBy(entered, await awaitingMoney(change, entered))
+  const recovered = toYuan(own ? 0 : await recoveredBy(change, entered, bills))
+  const rest = { ...entered, advance: round(amount - recovered) }
+  const { payment, settled } = await settle(change, rest, bills, date)
   await addToTotals(change, payment.party, { back: isPaid(payment) ? amount : 0 })
   await audit(change, '登记回款', `${cus} ${roundedYuan(amount)}`)
   // What settles a bill that is younger than the payment is an advance until that bill's day.
@@ -52,7 +51,7 @@ export async function bookPayment(
   await postReceipt(change, {
     key: receiptKey(no),
     amount,
-    advance: sum([toYuan(left), ...ahead.map((part) => part.amount)]),
+    advance: sum([payment.advance, ...ahead.map((part) => part.amount)]),
     way,
     date,
     summary: `收款 ${no} ${cus}`,
@@ -60,14 +59,15 @@ export async function bookPayment(
     ...(own && { names: { bill: own.id } }),
   })
   for (const part of ahead) await postUsedAdvance(change, payment, part)
-  await postRecovered(change, { no, date, amount: toYuan(recovered), party: partyOf(payment) })
-  const lost = over > left && { recovered: toYuan(over - left) }
-  return PAYMENTS.put(change, { ...payment, ...lost, advance: toYuan(left) })
+  await postRecovered(change, payment, { date, amount: recovered })
+  return PAYMENTS.put(change, payment)
 }
 
+const newNumber = (change: InCompany) => PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+
 /** What a customer's money may be for: their open bills in the order in which they are due, and the numbers of their open orders. */
-const awaitingMoney = async (reading: InCompany, party: string) => ({
-  bills: await openReceivables(reading, party),
+const awaitingMoney = async (reading: InCompany, { party, cus }: Pick<Payment, 'party' | 'cus'>) => ({
+  bills: (await openReceivables(reading, party)).filter(({ customer }) => party || customer === cus),
   orders: (await CHAIN_ORDERS.all(reading, { of: party }))
     .filter(({ status }) => SO_STATES[status].open)
     .map(({ order_no }) => order_no),
@@ -93,32 +93,61 @@ const names = (text: string, order: string) =>
   })
 
 /**
- * What the customer had owed until it was written off, in cents, if the user says that this money pays it: what no bill takes, and
- * what a bill takes that is still open though the books don't hold its debt any more. Answers what is `left` as an advance, too.
+ * How many cents of a payment are for what had been written off, if the user says so: what no bill takes, or what was lost of the
+ * orders that its note names.
  */
-async function writtenOff(
+async function recoveredBy(
   change: Acting,
-  { party, cus, amount, way }: Pick<Payment, 'party' | 'cus' | 'amount' | 'way'>,
-  over: number,
+  { party, cus, amount, way, note }: Payment,
+  bills: readonly Bill[],
 ) {
-  const lost = await lossOf(change, { id: party, name: cus })
-  const none = { recovered: 0, left: over }
-  if (lost <= 0 || !isPaid({ way })) return none
-  const owed = (await balancesByParty(change, RECEIVABLE)).get(foldedName(cus))?.end ?? 0
-  const settled = toCents(amount) - over
-  const open = (await openReceivables(change, party)).filter((bill) => party || bill.customer === cus)
-  const unheld = settled + sum(open, (bill) => bill.amount - bill.received) - owed
-  const most = over + Math.min(settled, Math.max(0, unheld))
-  if (!most) return none
-  const isRecovered = await isSame(change, {
-    id: `loss ${party || cus}`,
-    question: `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`,
-    same: '收回坏账',
-    other: over ? '预收款' : '其他货款',
-    again: true,
-  })
-  const recovered = isRecovered ? Math.min(lost, most) : 0
-  return { recovered, left: Math.min(over, most - recovered) }
+  const lost = isPaid({ way }) ? await lossOf(change, { id: party, name: cus }) : 0
+  if (lost <= 0) return 0
+  const named = (await receivableRows(change, party)).filter(({ order_no }) => names(note, order_no))
+  const losses = (await PAYMENTS.all(change, { of: party })).filter((each) => !isPaid(each))
+  const meant = sum(losses, ({ settled }) => sum(named, ({ id }) => settled?.[id] ?? 0))
+  const over = toCents(amount) - sum(bills, openCents)
+  const most = Math.min(lost, toCents(amount), Math.max(meant, over))
+  const isRecovered =
+    most > 0 &&
+    (await isSame(change, {
+      id: `loss ${party || cus}`,
+      question: `${cus} 有已核销的坏账 ${yuan(toYuan(lost))}。这笔是收回它吗？`,
+      same: '收回坏账',
+      other: over > 0 ? '预收款' : '其他货款',
+      again: true,
+    }))
+  return isRecovered ? most : 0
+}
+
+/**
+ * A voucher by hand has written off what customers owed: the bills of the orders that its summary names, or else what was due
+ * first. Answers which.
+ */
+export async function writeOff(change: Acting, voucher: number, { date, summary, lines }: ByHand) {
+  const isLoss = lines.some(({ code }) => code === LOSS)
+  const lost: string[] = []
+  for (const { code, credit = 0, party = '', who: cus = '' } of lines) {
+    if (!isLoss || code !== RECEIVABLE || !cus) continue
+    const own = { party, cus, at: date, way: WRITTEN_OFF, by: change.session.name, note: summary, voucher }
+    const bills = paidBy(own, await awaitingMoney(change, own))
+    const amount = toYuan(Math.min(credit, sum(bills, openCents)))
+    if (amount <= 0) continue
+    const entered = { ...own, no: await newNumber(change), amount, advance: amount }
+    const { payment, settled } = await settle(change, entered, bills, date)
+    await PAYMENTS.put(change, payment)
+    lost.push(...settled.map((part) => `${cus} ${part.order_no} ${yuan(part.amount)}`))
+  }
+  return lost
+}
+type ByHand = Pick<VoucherDraft, 'summary' | 'lines'> & { date: string }
+
+const lostByHand = PAYMENTS.derived((payment) => (payment.voucher ? payment : undefined))
+
+/** The voucher is out of the books, so the customers owe that again. */
+export async function collectAgain(change: InCompany, voucher: number) {
+  for (const payment of await lostByHand(change))
+    if (payment.voucher === voucher) await removePayment(change, payment)
 }
 
 /**
@@ -127,18 +156,24 @@ async function writtenOff(
  */
 export async function takeBackPayment(change: Acting, no: string, isWithDebt = false) {
   const payment = await paymentOf(change, no)
-  const { party, cus, amount, way, note, settled = {} } = payment
+  const { party, cus, amount, way, note } = payment
   if (way === AGAINST_DEBT && !isWithDebt) refuse(`这笔回款${note}，请在「采购付款」撤回该付款`)
+  if (payment.voucher) refuse(`这笔坏账由凭证「${note}」核销，请改那张凭证`)
   if (payment.refunds) return takeBackRefund(change, payment)
   const back = (await PAYMENTS.all(change, { of: party })).find(({ refunds }) => refunds === no)
   if (back) refuse(`这笔回款已退款，请先撤销退款 ${back.no}`)
+  await removePayment(change, payment)
+  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
+}
+
+async function removePayment(change: InCompany, payment: Payment) {
+  const { no, party, cus, amount, settled = {} } = payment
   for (const [id, cents = 0] of Object.entries(settled))
     await payBill(change, await billOf(change, Number(id)), -cents)
   await PAYMENTS.remove(change, no)
   await addToTotals(change, party, { back: isPaid(payment) ? -amount : 0 })
   await reverseVouchers(change, receiptKey(no), `撤销收款 ${no} ${cus}`)
   await useAdvances(change, party)
-  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
 }
 
 /** What no bill has taken of a payment goes back to the customer, as for goods that came back. */
@@ -150,7 +185,7 @@ export async function refundPayment(
   const { party, cus, advance } = payment
   if (!advance) refuse('这笔回款没有多出的款项可退。退货的，请先在「应收账款」里调低应收金额')
   if (exceeds(amount, advance)) refuse(`这笔回款只多收了 ${yuan(advance)}，退款不能更多`)
-  const refund = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  const refund = await newNumber(change)
   await PAYMENTS.put(change, { ...payment, advance: round(advance - amount) })
   await settleNoticesOf(change, '应收', no)
   await PAYMENTS.put(change, {
@@ -218,12 +253,17 @@ const taken = (payment: Payment, bill: number, cents: number): Payment => ({
   settled: { ...payment.settled, [bill]: (payment.settled?.[bill] ?? 0) + cents || undefined },
 })
 
-/** So many cents that have paid a bill are an advance again. */
+/** So many cents that have paid a bill are an advance again, or no loss if they had been written off. */
 export async function giveBack(change: InCompany, bill: Bill, cents: number, day = dayText()) {
   for (const { payment, part } of await paidWith(change, bill, cents)) {
     const free = latest(payment.at, day)
-    await PAYMENTS.put(change, { ...taken(payment, bill.id, -part), free })
-    await postNewAdvance(change, payment, { amount: toYuan(part), date: free })
+    const [amount, rest] = [toYuan(part), taken(payment, bill.id, -part)]
+    const isLoss = !isPaid(payment)
+    await PAYMENTS.put(
+      change,
+      isLoss ? { ...rest, amount: round(payment.amount - amount), advance: 0 } : { ...rest, free },
+    )
+    await (isLoss ? postRecovered : postNewAdvance)(change, payment, { amount, date: free })
   }
 }
 
@@ -240,7 +280,7 @@ export async function payInstead(change: InCompany, bill: Bill, other: number, c
 export async function useAdvances(change: InCompany, party: string, since = '') {
   const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(isFree) : []
   if (!paid.length) return
-  let awaiting = await awaitingMoney(change, party)
+  let awaiting = await awaitingMoney(change, { party, cus: '' })
   for (const each of paid) {
     if (!awaiting.bills.length) return
     const from = latest(each.free ?? each.at, since)
@@ -295,6 +335,8 @@ export async function keepPayment(change: Acting, no: string) {
   await audit(change, '预收款留用', `${no} ${payment.cus} ${yuan(payment.advance)}`)
 }
 
+const openCents = ({ amount, received }: Bill) => amount - received
+
 const latest = (...days: string[]) => days.toSorted().at(-1)!
 
 /** Pays the bills in their order with a payment that is there since that day. Answers what was settled on which day, too. */
@@ -302,12 +344,12 @@ async function settle(change: InCompany, paid: Payment, bills: readonly Bill[], 
   let payment = paid
   const settled = []
   for (const bill of bills) {
-    const part = Math.min(toCents(payment.advance), bill.amount - bill.received)
+    const part = Math.min(toCents(payment.advance), openCents(bill))
     if (!part) continue
     payment = taken(payment, bill.id, part)
     await payBill(change, bill, part)
     const billed = bill.bill_date < dayText() ? bill.bill_date : dayText()
-    settled.push({ date: latest(since, billed), amount: toYuan(part) })
+    settled.push({ order_no: bill.order_no, date: latest(since, billed), amount: toYuan(part) })
   }
   return { payment, settled }
 }

@@ -66,7 +66,7 @@ const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?
 
 /** The books hold a delivery's sale, and a typed bill once the accountant has added it. */
 const isInBooks = async (reading: InCompany, { id, typed_by, voucher }: Bill) =>
-  typed_by ? voucher !== 0 : (await voucherOf(reading, saleKey(id))) !== undefined
+  typed_by ? voucher > 0 : (await voucherOf(reading, saleKey(id))) !== undefined
 
 /** Goods that came back, or another price, change what was sold, and so does a typed bill's mistake. */
 async function bookNewAmount(change: Acting, before: Bill, amount: number, day?: string) {
