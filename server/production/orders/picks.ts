@@ -22,12 +22,11 @@ import { inStockUnit, inStockUnitIfKnown } from '../../warehouse/stock/units'
 import type { Papers } from '../../warehouse/costs/document-costs'
 import { moveBack, onUndo, onWholeUndo, takenBackLately } from '../../warehouse/documents/undoing'
 import { type Handed } from '../../warehouse/documents/wanted'
-import { needsOf } from '../materials/recipes/recipes'
-import { allRecipes, recipesOf } from '../materials/recipes/products'
+import { workOrdersMadeOf } from '../materials/recipes/recipes'
 import { chainedOf, eitherWorkOrder, openOrders, workOrdersNamed } from './chained'
 import { heldFor, refuseIfGivenBack } from './given-back'
 import { bookPick, keepPick } from './progress'
-import { PICKS, unfinishedWorkOrders, WORKORDERS } from './records'
+import { PICKS, WORKORDERS } from './records'
 
 /** Takes material out of a store for a work order, which bears its cost. */
 export async function issueFor(
@@ -177,17 +176,12 @@ async function withoutBill(reading: InCompany): Promise<WantedGoods[]> {
 
 /** The unfinished work orders whose products are made of these goods, and which haven't had them all. */
 async function madeOf(reading: InCompany, goods: StockRow): Promise<WantedGoods[]> {
-  const recipes = await allRecipes(reading)
-  if (!recipes.some(({ items }) => items.some(({ sku }) => sku === goods.sku))) return []
-  const found: WantedGoods[] = []
-  const sold = new Map((await CHAIN_ORDERS.open(reading)).map((order) => [order.order_no, order]))
-  const recipeFor = await recipesOf(reading, sold)
-  for (const order of await unfinishedWorkOrders(reading)) {
-    const recipe = await recipeFor(order)
-    if (!recipe?.items.some(({ sku }) => sku === goods.sku)) continue
-    const { need, unit } = (await needsOf(reading, recipe, order)).find(({ sku }) => sku === goods.sku)!
-    found.push({ no: order.no, whose: order.prod, way: '领料', qty: need, unit })
-  }
+  const found = (await workOrdersMadeOf(reading, new Set([goods.sku]))).map(
+    ({ order, needs }): WantedGoods => {
+      const { need, unit } = needs.find(({ sku }) => sku === goods.sku)!
+      return { no: order.no, whose: order.prod, way: '领料', qty: need, unit }
+    },
+  )
   for (const work of await withMaterials(reading, await CHAIN_WORK.open(reading))) {
     if (work.issued || !work.mats.some(({ sku }) => sku === goods.sku)) continue
     const need = (await toIssue(reading, work)).find(({ sku }) => sku === goods.sku)!

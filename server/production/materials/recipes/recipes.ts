@@ -9,11 +9,14 @@ import {
   type RecipesApi,
 } from '../../../../api/production/materials/recipes/recipes'
 import type { MaterialPick, WorkOrder } from '../../../../api/production/orders/work-orders'
+import type { OrderLine } from '../../../../api/sales/orders/chain'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import type { StockRow } from '../../../../api/warehouse/stock'
 import { type Endpoints, refuse, audit } from '../../../base/endpoints'
-import type { InCompany } from '../../../base/lists'
+import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { momentOf } from '../../../base/twins'
+import { billOf, billsOf } from '../../../sales/orders/materials/product-bills'
+import { CHAIN_ORDERS } from '../../../sales/orders/records'
 import { bookStock, type StockLine } from '../../../warehouse/stock/stock'
 import { usableLevels } from '../../../warehouse/stock/levels'
 import { stockAt } from '../../../warehouse/stock/rows'
@@ -21,9 +24,9 @@ import { inStockUnit, inStockUnitIfKnown } from '../../../warehouse/stock/units'
 import { takenByDate, usableRowsOf } from '../../../warehouse/stock/usable'
 import { warehouseNames } from '../../../warehouse/masters/warehouses'
 import { bookPick } from '../../orders/progress'
-import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
+import { PICKS, unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../../orders/records'
 import { refuseStopped } from '../../orders/stopped'
-import { allRecipes, recipeFor } from './products'
+import { allRecipes, recipeFor, recipesOf } from './products'
 import { edit, read } from '../records'
 
 export const recipes: Endpoints<RecipesApi> = {
@@ -110,10 +113,30 @@ export const recipes: Endpoints<RecipesApi> = {
   },
 }
 
+/** The unfinished work orders whose products are made of one of these goods, newest first, with what each still needs. */
+export async function workOrdersMadeOf(reading: InCompany, goods: { has(sku: string): boolean }) {
+  const isOfThese = ({ sku }: { sku: string }) => goods.has(sku)
+  const bills = await billsOf(reading)
+  const isMadeOfThese = (line: OrderLine) => billOf(bills, line)?.some(isOfThese)
+  const sold = (await CHAIN_ORDERS.open(reading)).filter(({ items }) => items.some(isMadeOfThese))
+  const orders = new Map(sold.map((order) => [order.order_no, order]))
+  const may = (await unfinishedWorkOrders(reading)).filter(
+    ({ order }) => isDemoCompany(reading) || orders.has(order),
+  )
+  if (!may.length) return []
+  const recipeOf = await recipesOf(reading, orders)
+  const found = []
+  for (const order of may) {
+    const recipe = await recipeOf(order)
+    if (recipe?.items.some(isOfThese)) found.push({ order, needs: await needsOf(reading, recipe, order) })
+  }
+  return found
+}
+
 const asFarAsThere = ({ need, stock }: PickNeed) => ({ need: Math.min(need, stock), short: 0 })
 
 /** What a work order still needs of each material, after all that was picked for it. */
-export async function needsOf(
+async function needsOf(
   reading: InCompany,
   recipe: Recipe,
   { no, qty }: Pick<WorkOrder, 'no' | 'qty'>,
