@@ -26,7 +26,7 @@ import {
   purchaseDocuments,
 } from './requested'
 import { market } from './market'
-import { keepRequested } from './upgrades'
+import { costsOfOrders, keepRequested } from './upgrades'
 import { vendors } from './vendors'
 import { reweigh } from './weighed'
 
@@ -49,7 +49,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: { keepRequested },
+  upgrades: { keepRequested, costsOfOrders },
   demo: { purchaseHub: fillTheDemo },
   waiting: [
     lowStock,

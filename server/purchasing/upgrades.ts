@@ -1,9 +1,33 @@
 /** Brings records of older versions up to date. */
+import { toCents } from '../../api/money'
+import { orderFigures } from '../../api/purchasing/hub/figures'
 import type { Order } from '../../api/purchasing/hub/records'
 import { DAY } from '../../api/times'
+import { newId } from '../base/database'
 import type { Upgrade } from '../base/upgrades'
+import { fileOf } from './hub/records'
 import { PURCHASES } from './orders/orders'
 import { REQUESTED } from './requested'
+
+/**
+ * What an order's goods had cost stood in the order itself, and older papers don't tell all of it. What they lack is noted as invoiced,
+ * so that the order owes as much as before.
+ */
+export const costsOfOrders: Upgrade = async (change) => {
+  const { sql, session } = change
+  const { company } = session
+  const orders = await sql<{ no: string; payable: number }>`
+    select no, payable from hub_orders where company = ${company} and receipts > 0`
+  for (const { no, payable } of orders) {
+    const file = { ...(await fileOf(change, no)), payments: [] }
+    const missing = toCents(payable - orderFigures(file).payable)
+    const [paper] = await sql<{ id: number; vid: string; sku: string }>`select id, vid, sku from stock_docs
+      where company = ${company} and record = ${no} and reason = 'purchase' order by id desc limit 1`
+    if (missing && paper)
+      await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents)
+        values (${company}, ${newId()}, 0, ${paper.id}, ${paper.vid}, ${paper.sku}, ${missing}, 0)`
+  }
+}
 
 /** Requests that were agreed to weren't kept until they are ordered. Those of the last month are, without what was. */
 export const keepRequested: Upgrade = async (change) => {

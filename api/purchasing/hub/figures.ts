@@ -33,10 +33,10 @@ export type UnpricedLine = Omit<Line, 'price'>
 
 export function orderFigures(file: OrderFile): Figures {
   const lines = orderLines(file)
-  const { dearer = 0, credited = 0 } = file.order
+  const { credited = 0 } = file.order
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
-    payable: round(sum(file.receipts, (receipt) => worthOf(file, receipt)) + dearer),
+    payable: sum([...file.receipts.map((receipt) => worthOf(file, receipt)), file.cost?.[''] ?? 0]),
     paid: round(sum(file.payments, ({ amt }) => amt) - credited),
     settled: round(
       sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)) - credited,
@@ -53,10 +53,7 @@ export function orderFigures(file: OrderFile): Figures {
  * any.
  */
 export function openReceipts(file: OrderFile) {
-  const { told = {} } = file.order
-  const open = file.receipts.toReversed().map((receipt) => {
-    return { no: receipt.no, amt: round(worthOf(file, receipt) + (told[receipt.no] ?? 0)) }
-  })
+  const open = file.receipts.toReversed().map((receipt) => ({ no: receipt.no, amt: worthOf(file, receipt) }))
   const cover = (amount: number, some = open) => {
     const parts = takenInTurn(
       amount,
@@ -65,10 +62,10 @@ export function openReceipts(file: OrderFile) {
     for (const [at, each] of some.entries()) each.amt = round(each.amt - parts[at]!)
     return round(amount - sum(parts))
   }
-  for (const { grns, amt, moved = 0, dearer = 0 } of file.payments.toReversed())
+  for (const { grns, amt, moved = 0 } of file.payments.toReversed())
     cover(
       cover(
-        round(amt - moved - dearer),
+        round(amt - moved),
         open.filter(({ no }) => grns.includes(no)),
       ),
     )
@@ -80,8 +77,9 @@ export function openReceipts(file: OrderFile) {
   return open.filter(({ amt }) => amt > 0)
 }
 
-/** What was accepted by a receipt. Each is booked by its own whole cents. */
-const worthOf = ({ order }: Pick<OrderFile, 'order'>, { lines }: Receipt) =>
+/** What was accepted by a receipt. The demonstration's have no papers, so their order tells it. */
+const worthOf = ({ order, cost }: OrderFile, { no, lines }: Receipt) =>
+  cost?.[no] ??
   round(sum(lines, ({ name, ok }) => ok * (order.items.find((item) => item.name === name)?.price ?? 0)))
 
 /** What of the money for a payment order was for goods that came only later, by the day of their receipt. */

@@ -21,10 +21,6 @@ export interface Order {
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
-  /** What its invoices came to beyond the ordered prices; below 0 where they were lower, or goods went back. */
-  dearer?: number
-  /** What of that the register of invoices has told of single deliveries. */
-  told?: Record<string, number>
   /** What was paid for goods that the company doesn't have. It pays other orders of the supplier. */
   credited?: number
   /** When it was said to be over, and by whom. What was on the road by then `mayCome` all the same. */
@@ -144,6 +140,11 @@ export interface OrderFile {
   order: Order
   receipts: Receipt[]
   payments: Payment[]
+  /**
+   * By receipt, what its goods have cost by the store's papers: an invoice or a payment may have told another price than the order. ""
+   * stands for what went back, or was taken back.
+   */
+  cost?: Record<string, number>
 }
 
 export interface Figures {

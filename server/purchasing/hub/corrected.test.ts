@@ -44,6 +44,7 @@ async function pay(no: string, cash: number, isFinal?: true) {
   await post('/pur/pay/confirm', { no, cash, isFinal, ...how })
   keep(month, { 2202: cash, 1002: -cash })
 }
+let invoiced = 0
 const payment = (no: string) => get(`/pur/pay?no=${no}`)
 
 test('a payment order follows its corrected receipt', async () => {
@@ -402,6 +403,68 @@ test('goods whose invoice has told the right price are entered anew once their o
   await receive(po, 100)
   await books.expectAlike()
   expect(await request(po, '92000002', 2000)).toMatchObject({ amt: 2000 })
+})
+
+// What each supplier is owed follows from what is really there, whatever happened to the delivery, its price and its invoice.
+test.each([
+  ['taken back', ['undo', 'price', 'delete', 'receive']],
+  ['entered anew', ['undo', 'receive', 'price', 'delete']],
+  ['entered anew at the right price', ['undo', 'price', 'receive', 'delete']],
+  ['without its voucher by then', ['undo', 'delete', 'price', 'receive']],
+])('an order owes what its goods cost, where a delivery with an invoice was %s', async (_, steps) => {
+  const po = await order()
+  const mistaken = await receive(po, 100)
+  const number = `95${String(++invoiced).padStart(6, '0')}`
+  await books.invoice(number, '林场', 1858.41, 241.59, () => `goods ${mistaken}`)
+  const does: Record<string, () => Promise<unknown>> = {
+    undo: () => post('/wms/doc/undo', { id: mistaken }),
+    price: () => post('/pur/po/price', { no: po, name: '木板', was: { price: 20 }, now: { price: 21 } }),
+    receive: () =>
+      post('/pur/po/receive', {
+        po,
+        date: '',
+        whId: 'WH-01',
+        bin: 'A',
+        counts: [{ ok: 100, bad: 0 }],
+        ...proof,
+      }),
+    async delete() {
+      const { list } = await get(`/fin/voucher/list?period=${month}`)
+      const { id } = list.find(({ summary }: { summary: string }) => summary.includes(number))
+      await post('/fin/voucher/del', { id })
+    },
+  }
+  for (const step of steps) await does[step]!()
+  keep(month, { 1403: 100, 2202: -100 })
+  await books.expectAlike()
+  const { rows } = await get('/pur/po/list')
+  expect(rows.find(({ no }: { no: string }) => no === po)).toMatchObject({ payable: 2100 })
+})
+
+test('what is paid beyond a delivery is its price, or is for the next one, as its payer says', async () => {
+  for (const isNext of [false, true]) {
+    const po = await order()
+    await receive(po, 50)
+    const { no } = await request(po, `9600000${Number(isNext)}`, 1300, 1000)
+    const confirm = (twins: Record<string, string>) =>
+      post('/pur/pay/confirm', {
+        no,
+        cash: 1300,
+        date: '',
+        way: '银行转账',
+        serial: '',
+        proof: [PICTURE],
+        twins,
+      })
+    await expect(confirm({})).rejects.toThrow('多付 ¥300')
+    await confirm({ [`ahead ${no}`]: isNext ? 'same' : 'other' })
+    keep(month, { 2202: 1300, 1002: -1300 })
+    if (!isNext) keep(month, { 1403: 300, 2202: -300 })
+    await receive(po, 50)
+    const next = await request(po, `9700000${Number(isNext)}`, 1000, isNext ? 700 : 1000)
+    expect(next.left).toBeUndefined()
+    await books.expectAlike()
+  }
 })
 
 test('a payment order asks for all again once another one for the same order is withdrawn', async () => {

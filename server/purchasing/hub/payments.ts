@@ -47,7 +47,7 @@ import { PAYMENTS } from '../../sales/orders/records'
 import { forgetInvoice, noteInvoice } from '../../warehouse/costs/invoiced'
 import { tellBuyersAndPayers } from './notices'
 import { offsetBy, offsetOwn, takeOverpaid } from './prepayments'
-import { atInvoicedPrice, costingMore } from './prices'
+import { costingMore, toldByPayment } from './prices'
 import {
   fileOf,
   overpaidBeside,
@@ -183,7 +183,9 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
           drawer: way === '票据背书' ? await drawerOf(change, cash) : undefined,
           names: { payment: paid.no, order: paid.po },
         })
-      await saveOrder(change, await atInvoicedPrice(change, paid))
+      const dearer = await toldByPayment(change, paid)
+      if (dearer) await costingMore(change, paid, dearer)
+      await saveOrder(change, await fileOf(change, paid.po))
       // The tax of the others is booked with 发票管理.
       const docs = (await deliveriesPaidBy(change, [paid])).map(({ id }) => id)
       const untaxed = { voucher: booked, cents: 0, bought: toCents(paid.amt), docs }
@@ -210,11 +212,9 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (paid.paidWay === '抵应收') await reopenBills(change, paid)
       await reverseVouchers(change, paidKey(booked), summary)
       await forgetInvoice(change, booked)
-      const file = await fileOf(change, po)
-      const { order } = dearer ? await costingMore(change, file, paid, -dearer) : file
+      if (dearer) await costingMore(change, paid, -dearer)
       await SUPPLIER_PAYMENTS.put(change, { ...paid, ...UNPAID, amt: due })
-      const { payments } = await fileOf(change, po)
-      await saveOrder(change, await followReceipts(change, { ...file, order, payments }))
+      await saveOrder(change, await followReceipts(change, await fileOf(change, po)))
       await audit(change, '撤回付款', `${no} ${sup} ${yuan(amt)}`)
       await tellBuyersAndPayers(change, '↩ 付款已撤回，仍待付款', `${po} ${sup} · ${no} ${yuan(due)}`, po)
     },

@@ -16,7 +16,7 @@ import { type Change, newId } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { madeIn } from '../../base/made-in'
-import { openDeliveries } from '../../warehouse/costs/invoiced'
+import { costOfPurchase, openDeliveries } from '../../warehouse/costs/invoiced'
 import { demoFiles, demoInvoices, demoNotes, demoPayments, demoPrepayments, demoReceipts } from './demo'
 
 /** The index by supplier holds every figure, so that totals never read the orders themselves. */
@@ -79,7 +79,18 @@ export async function fileOf(reading: InCompany, no: string): Promise<OrderFile>
   const order = (await orderByNumber(reading, no)) ?? refuse('单据不存在')
   const payments = []
   for (const each of order.pays) payments.push((await SUPPLIER_PAYMENTS.get(reading, each))!)
-  return { order, receipts: (await GOODS_RECEIPTS.all(reading, { of: no })).toReversed(), payments }
+  const receipts = (await GOODS_RECEIPTS.all(reading, { of: no })).toReversed()
+  return withCost(reading, { order, receipts, payments })
+}
+
+/** Adds what the store's papers tell by now of the goods' cost. */
+export async function withCost(reading: InCompany, file: OrderFile): Promise<OrderFile> {
+  const cost: Record<string, number> = {}
+  for (const [undo, yuan] of await costOfPurchase(reading, file.order.no)) {
+    const no = file.receipts.find((receipt) => receiptKey(receipt.no) === undo)?.no ?? ''
+    cost[no] = sum([cost[no] ?? 0, yuan])
+  }
+  return { ...file, cost }
 }
 
 /** The file of an order whose goods may be shipped, received and paid. */
@@ -89,7 +100,9 @@ export async function placedFile(reading: InCompany, no: string) {
   return HUB_ORDER_STATES[st].placed ? file : refuse(`该采购单状态为「${st}」，不能发货、验收或付款`)
 }
 
-export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
+export async function saveOrder(change: InCompany, old: OrderFile) {
+  const { sql, session } = change
+  const file = await withCost(change, old)
   const { order, receipts } = file
   const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
   if (HUB_ORDER_STATES[order.st].says === 'arrivals')

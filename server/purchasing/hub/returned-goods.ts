@@ -57,7 +57,7 @@ async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper
   const credit = round(worth - unpaid)
   const why = { way: '退货款', serial: no, memo: `${po} 退货 ${name} ${qty} ${unit}` }
   if (credit) await keepCredit(change, file.order, credit, { ...why, summary: `退回供应商 ${no} ${sup}` })
-  await keepBack(change, file, { item, returned, worth, credit })
+  await keepBack(change, file, { item, returned, credit })
   const money = credit ? `，已付的 ${yuan(credit)} 转为预付款` : `，少付 ${yuan(worth)}`
   await tellBuyersAndPayers(change, '↩ 货已退回供应商', `${po} ${sup} · ${name} ${qty} ${unit}${money}`, po)
   return after
@@ -66,7 +66,7 @@ async function sendBack(change: Acting, po: string, { row, qty, by, batch, paper
 export const sentBackUndo = onUndo('sentBack', async (change, po, papers) => {
   const [{ no, sku, qty, unit, at }] = papers
   const file = await fileOf(change, po)
-  const { item, returned, worth } = await partOf(change, file, { sku, qty, unit })
+  const { item, returned } = await partOf(change, file, { sku, qty, unit })
   const { supId } = file.order
   const prepaid = await PREPAYMENTS.all(change, { of: supId })
   const credit = prepaid.find(({ serial }) => serial === no)
@@ -81,7 +81,7 @@ export const sentBackUndo = onUndo('sentBack', async (change, po, papers) => {
     await PREPAYMENTS.remove(change, credit.no)
     await postOffset(change, { amount: credit.amt, date, summary, party: payee(file.order) })
   }
-  await keepBack(change, file, { item, returned: -returned, worth: -worth, credit: -(credit?.amt ?? 0) })
+  await keepBack(change, file, { item, returned: -returned, credit: -(credit?.amt ?? 0) })
 })
 
 const bookedFor = ({ supId: vid, sup: vendor }: Order) => ({ as: 'purchase' as const, vid, vendor })
@@ -101,14 +101,13 @@ async function partOf(
 async function keepBack(
   change: Acting,
   file: OrderFile,
-  { item, returned, worth, credit }: { item: OrderLine; returned: number; worth: number; credit: number },
+  { item, returned, credit }: { item: OrderLine; returned: number; credit: number },
 ) {
   const { order } = file
   const items = order.items.map((each) =>
     each === item ? { ...each, back: round((each.back ?? 0) + returned, 6) || undefined } : each,
   )
-  const dearer = round((order.dearer ?? 0) - worth)
   const credited = round((order.credited ?? 0) + credit)
-  const now = { ...file, order: { ...order, items, dearer, credited } }
+  const now = { ...file, order: { ...order, items, credited } }
   await saveOrder(change, await followReceipts(change, now))
 }

@@ -13,7 +13,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { tellBuyersAndPayers } from './notices'
 import { offsetOwn, giveBackOffset } from './prepayments'
-import { fileOf, saveOrder, SUPPLIER_PAYMENTS, paymentOf, paymentsTo } from './records'
+import { fileOf, saveOrder, SUPPLIER_PAYMENTS, paymentOf, paymentsTo, withCost } from './records'
 
 export const withdrawal: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
   'POST /pur/pay/withdraw': {
@@ -41,7 +41,8 @@ export const withdrawal: Endpoints<Pick<HubApi, 'POST /pur/pay/withdraw'>> = {
  * Receipts have come, or were taken back. Payment orders that wait ask for what was requested, as far as the accepted goods
  * are worth that much; the oldest comes first. Answers the order's file with them.
  */
-export async function followReceipts(change: Acting, file: OrderFile): Promise<OrderFile> {
+export async function followReceipts(change: Acting, old: OrderFile): Promise<OrderFile> {
+  const file = await withCost(change, old)
   const isPaid = ({ st }: Payment) => PAYMENT_STATES[st].paid
   const { payable, paid } = orderFigures({ ...file, payments: file.payments.filter(isPaid) })
   let left = round(payable - paid)

@@ -26,10 +26,7 @@ interface Mistyped extends Bought {
   stay?: readonly string[]
 }
 
-/**
- * The price of these purchased goods was mistyped: whoever has got them by now bears the right one. Answers how much more is owed, in
- * cents, for those that are still to be entered anew.
- */
+/** The price of these purchased goods was mistyped: whoever has got them by now bears the right one. */
 export async function correctBought(
   change: InCompany & { entry?: Entry },
   { sku, unit, was, price, stay = [], ...own }: Mistyped,
@@ -41,13 +38,12 @@ export async function correctBought(
   const more = new Map(papers.map(({ id, worth }) => [id, Math.round(worth * (price / was - 1))]))
   const { purchase: _, ...head } = goods
   await costOf(change, { ...head, more })
-  const anew = await shareInvoices(change, goods, price / was)
+  await shareInvoices(change, goods, price / was)
   // The material may have taken it from its first delivery.
   const material = await MATERIALS.get(change, sku)
   const each = material && (await inStockUnitIfKnown(change, { qty: 1, unit: material.unit }, { sku, unit }))
   if (material && each && material.price === round(was * each, 4))
     await storePriced(change, { ...material, price: round(price * each, 4) })
-  return anew
 }
 
 /** The goods of a purchase have cost so many cents more, if possible those that came by these movements. */
@@ -91,15 +87,12 @@ async function costOf(change: InCompany, goods: Correction & { more: More }) {
 async function shareInvoices(change: InCompany, { purchase, sku, party, summary }: Bought, times: number) {
   const papers = await change.sql<{ id: number; at: string }>`select id, at from stock_docs
     where company = ${change.session.company} and sku = ${sku} and reason = 'purchase' and record = ${purchase}`
-  let all = 0
   for (const { id: doc, at } of papers) {
     const { corrections, more: gained } = await shareInvoice(change, { doc, times })
     for (const [other, more] of corrections) await correctCosts(change, { sku: other, more, summary })
     const date = await dayInBooks(change, at.slice(0, 10))
     await postPurchase(change, { party, summary, date, gained, undoes: true })
-    all += gained
   }
-  return all
 }
 
 /**

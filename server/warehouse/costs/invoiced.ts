@@ -2,7 +2,7 @@
  * Which purchases have got their invoice, and what that has changed in their cost: it may tell another price, and a tax that is
  * deducted. Who has used the goods by then is found by `reprice`.
  */
-import { sharedBy, sum, takenInTurn } from '../../../api/money'
+import { sharedBy, sum, takenInTurn, toYuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
@@ -20,11 +20,14 @@ interface Invoiced {
   sku: string
   bought: number
   cents: number
+  /** By so much their price is above that of the order. */
+  more: number
   /** What they were bought for by the order when it told another price; 0 where it has the order's. */
   told: number
 }
 
 export interface Invoice extends Pick<Invoiced, 'voucher' | 'bought' | 'cents'> {
+  more?: number
   /** It has another price than the order. */
   isOther?: boolean
   /** The documents of the deliveries that it is for. */
@@ -40,19 +43,20 @@ export interface Told {
 /** An invoice has come for these deliveries: for all of them, or else for the first ones. */
 export async function noteInvoice(
   change: InCompany,
-  { voucher, bought, cents, isOther, docs }: Invoice,
+  { voucher, bought, cents, more = 0, isOther, docs }: Invoice,
 ): Promise<Told> {
   const goods = (await openDeliveries(change)).filter(({ id }) => docs.includes(id))
   const prices = goods.map(({ owed }) => owed)
   const parts = sum(prices) === bought ? prices : takenInTurn(bought, prices)
-  const shares = sharedBy(cents, parts)
+  const [costs, rises] = [sharedBy(cents, parts), sharedBy(more, parts)]
   const rows = goods.map(({ id: doc, vid, sku }, at): Invoiced => {
     const part = parts[at]!
-    return { voucher, doc, vid, sku, bought: part, cents: shares[at]!, told: isOther ? part : 0 }
+    const told = isOther ? part : 0
+    return { voucher, doc, vid, sku, bought: part, cents: costs[at]!, more: rises[at]!, told }
   })
   const found = rows.filter((row) => row.bought)
   const rest = found.length ? 0 : cents
-  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, told: 0 })
+  if (rest) found.push({ voucher, doc: 0, vid: '', sku: '', bought: 0, cents: rest, more: 0, told: 0 })
   for (const row of found) await note(change, row)
   return { corrections: correctionsIn(found), rest }
 }
@@ -62,7 +66,7 @@ export async function noteFee(
   change: InCompany,
   fee: Pick<Invoiced, 'voucher' | 'doc' | 'sku' | 'cents'>,
 ): Promise<Told> {
-  const row: Invoiced = { ...fee, vid: '', bought: 0, told: 0 }
+  const row: Invoiced = { ...fee, vid: '', bought: 0, more: 0, told: 0 }
   await note(change, row)
   return { corrections: correctionsIn([row]), rest: 0 }
 }
@@ -84,9 +88,9 @@ export const openDeliveries = ({ sql, session: { company } }: InCompany) => sql<
 type Owed = Pick<Delivery, 'id' | 'vid' | 'sku' | 'owed'>
 
 async function note({ sql, session: { company } }: InCompany, row: Invoiced) {
-  const { voucher, doc, vid, sku, bought, cents, told } = row
-  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents, told)
-    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents}, ${told})`
+  const { voucher, doc, vid, sku, bought, cents, more, told } = row
+  await sql`insert into stock_invoiced (company, id, voucher, doc, vid, sku, bought, cents, more, told)
+    values (${company}, ${newId()}, ${voucher}, ${doc}, ${vid}, ${sku}, ${bought}, ${cents}, ${more}, ${told})`
   await sql`update stock_docs set owed = owed - ${bought} where company = ${company} and id = ${doc}`
 }
 
@@ -116,26 +120,38 @@ export async function shareInvoice(
       select voucher from stock_invoiced where company = ${company} and doc in (${doc}, ${-doc}) and told <> 0)
     order by id`
   const prices = rows.map((row) => (Math.abs(row.doc) === doc ? Math.round(row.bought * times) : row.bought))
-  const costs = sharedBy(
-    sum(rows, ({ bought, cents }) => bought + cents),
-    prices,
-  )
-  for (const [at, { id }] of rows.entries())
-    await sql`update stock_invoiced set bought = ${prices[at]!}, cents = ${costs[at]! - prices[at]!}
+  const shared = (figure: 'cents' | 'more') =>
+    sharedBy(
+      sum(rows, (row) => row.bought + row[figure]),
+      prices,
+    )
+  const [costs, owed] = [shared('cents'), shared('more')]
+  for (const [at, { id }] of rows.entries()) {
+    const price = prices[at]!
+    await sql`update stock_invoiced set bought = ${price}, cents = ${costs[at]! - price}, more = ${owed[at]! - price}
       where company = ${company} and id = ${id}`
+  }
   const changed = rows.map((row, at) => ({ ...row, cents: costs[at]! - row.bought - row.cents }))
   const anew = rows.map((row, at) => (row.doc < 0 ? row.bought - prices[at]! : 0))
   const own = costs.filter((_, at) => rows[at]!.doc === doc)
   return { corrections: correctionsIn(changed), told: sum(own), more: sum(anew) }
 }
 
-/** That voucher is out of the books. Answers what that changes in the goods' cost, and by how much `less` is owed for them. */
+/**
+ * That voucher is out of the books. Answers what that changes in the goods' cost, by how much `less` is owed for them, and how much more than
+ * its order it had told of each purchase.
+ */
 export async function forgetInvoice({ sql, session: { company } }: InCompany, voucher: number) {
   const rows = await sql<Invoiced>`
     delete from stock_invoiced where company = ${company} and voucher = ${voucher} returning *`
-  for (const { doc, bought } of rows)
-    await sql`update stock_docs set owed = owed + ${bought} where company = ${company} and id = ${doc}`
+  const purchases = new Map<string, number>()
+  for (const { doc, bought, more } of rows) {
+    const [paper] = await sql<{ record: string }>`update stock_docs set owed = owed + ${doc > 0 ? bought : 0}
+      where company = ${company} and id = ${Math.abs(doc)} returning record`
+    if (paper) purchases.set(paper.record, (purchases.get(paper.record) ?? 0) + more)
+  }
   return {
+    purchases,
     corrections: correctionsIn(rows, -1),
     rest: -sum(rows, ({ sku, cents }) => (sku ? 0 : cents)),
     // By the order's price, which was put right since.
@@ -167,7 +183,7 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
   let more = 0
   for (const row of rows) {
     const [came, toCome] = [{ ...row, doc }, { ...row }]
-    for (const figure of ['bought', 'cents', 'told'] as const) {
+    for (const figure of ['bought', 'cents', 'more', 'told'] as const) {
       came[figure] = Math.round(row[figure] * share)
       toCome[figure] -= came[figure]
     }
@@ -176,6 +192,17 @@ export async function noteBought(change: InCompany, { id: doc, vid, sku, owed }:
     more += came.cents
   }
   return more
+}
+
+/** By the movement that brought the goods of a purchase: what they have cost, tax included, as their order, invoice or payment tells. */
+export async function costOfPurchase({ sql, session: { company } }: InCompany, purchase: string) {
+  const papers = await sql<{ undo: string; cents: number }>`
+    select undo, sum(owed + coalesce((
+      select sum(more + case when own.doc > 0 then bought else 0 end) from stock_invoiced as own
+      where own.company = paper.company and own.doc in (paper.id, -paper.id)), 0)) as cents
+    from stock_docs as paper where company = ${company} and record = ${purchase} and reason = 'purchase'
+    group by undo`
+  return papers.map(({ undo, cents }) => [undo, toYuan(Number(cents))] as const)
 }
 
 /** What the invoices of goods that are still to come have changed in their cost. */

@@ -91,4 +91,7 @@ export const invoicedTables = [
   // Older purchases name their order only in words.
   `update stock_docs set record = replace(replace(rel, ' 质检合格入库', ''), ' 验收入库', '')
     where record = '' and vid <> '' and (rel like 'PO-% 质检合格入库' or rel like 'PO-% 验收入库')`,
+  // So much more than by their order is owed for them.
+  `alter table stock_invoiced add column more bigint not null default 0;
+  create index stock_docs_by_purchase on stock_docs (company, record) where reason = 'purchase'`,
 ]

@@ -7,7 +7,7 @@ import {
   type Choice,
 } from '../../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../../api/groups'
-import { sharedBy, sum, toYuan, yuan } from '../../../../api/money'
+import { sum, toYuan, yuan } from '../../../../api/money'
 import { foldedName } from '../../../../api/names'
 import { closingDay, monthBefore, thisMonth } from '../../../../api/times'
 import type { Hears } from '../../../base/hears'
@@ -15,7 +15,7 @@ import { audit, type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/database'
 import type { InCompany } from '../../../base/lists'
 import { countOn } from '../../../base/twins'
-import { owedByInvoice } from '../../../purchasing/hub/prices'
+import { fileOf, saveOrder } from '../../../purchasing/hub/records'
 import { firstMonth, isClosed } from '../balances'
 import { factsFor } from './facts'
 import { paymentsTo } from './payments'
@@ -24,7 +24,7 @@ import { chosen, openInvoices, putInvoice } from './invoices'
 import { linesFor, taxOf } from './purchase-invoices'
 import { EDIT } from '../requests'
 import { postVoucher } from '../vouchers'
-import type { Posting, VoucherLine } from '../voucher-draft'
+import type { VoucherLine } from '../voucher-draft'
 
 type Own = 'GET /fin/invoice/to-book' | 'POST /fin/invoice/to-voucher'
 
@@ -112,28 +112,17 @@ const isSure = ({ purposes, purpose }: Proposal) =>
   (purpose.key === 'expense' && purposes.length === 2)
 
 /** So much of these deliveries and entries has its invoice now. 采购付款 pays what that tells of their price. */
-async function noteInvoiced(
-  change: Posting,
-  { invoice, cents: total, purpose: { items, isPaid } }: Proposal,
-) {
-  const costs = items.map(({ cents, isWaived }) => (isWaived ? 0 : cents))
-  const shares = sharedBy(isPaid ? 0 : total - sum(costs), costs)
-  for (const [at, { doc, voucher, cents, hub = '' }] of items.entries()) {
-    const [record, more] = [doc ?? voucher, hub ? shares[at]! : 0]
-    if (record)
-      await change.sql`insert into fin_invoiced (company, invoice, record, cents, hub, more)
-        values (${change.session.company}, ${invoice.id}, ${record}, ${cents}, ${hub}, ${more})`
-    if (more) await owedByInvoice(change, { hub, record: record!, more }, invoice.number)
-  }
+async function noteInvoiced(change: InCompany, { invoice, purpose: { items } }: Proposal) {
+  for (const { doc, voucher, cents } of items)
+    if (doc ?? voucher)
+      await change.sql`insert into fin_invoiced (company, invoice, record, cents)
+        values (${change.session.company}, ${invoice.id}, ${doc ?? voucher!}, ${cents})`
+  for (const hub of new Set(items.flatMap((item) => item.hub ?? [])))
+    await saveOrder(change, await fileOf(change, hub))
 }
 
-export const forgetInvoiced: Hears['voucherGone'] = async (change, invoice) => {
-  const noted = await change.sql<{ hub: string; record: number; more: number }>`delete from fin_invoiced
-    where company = ${change.session.company} and invoice = ${invoice} returning hub, record, more`
-  const dearer = noted.filter(({ more }) => more)
-  const [own] = dearer.length ? await chosen(change, [invoice]) : []
-  for (const each of dearer) await owedByInvoice(change, { ...each, more: -each.more }, own!.number)
-}
+export const forgetInvoiced: Hears['voucherGone'] = ({ sql, session }, invoice) =>
+  sql`delete from fin_invoiced where company = ${session.company} and invoice = ${invoice}`
 
 const asChoice = ({ key, text }: Choice): Choice => ({ key, text })
 

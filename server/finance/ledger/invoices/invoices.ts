@@ -42,7 +42,7 @@ export const invoiceTables = [
     // All years are summed and searched by this index alone.
     `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
   ),
-  // What an invoice is for: so much of a stock document, or of a voucher that was there before, which cost `more` by it at the `hub`.
+  // What an invoice is for: so much of a stock document, or of a voucher that was there before.
   `create table fin_invoiced (
     company bigint not null, invoice bigint not null, record bigint not null, cents bigint not null,
     hub text not null default '', more bigint not null default 0,
@@ -52,6 +52,10 @@ export const invoiceTables = [
     select company, id, paid_by, paid_cents from fin_invoices where paid_by <> 0;
   alter table fin_invoices drop column paid_by;
   alter table fin_invoices drop column paid_cents`,
+  `update stock_invoiced set more = coalesce((select sum(own.more) from fin_invoiced as own
+    where own.company = stock_invoiced.company and invoice = voucher and record in (doc, -doc)), 0);
+  alter table fin_invoiced drop column hub;
+  alter table fin_invoiced drop column more`,
 ]
 
 const TYPES = new Map([

@@ -4,11 +4,13 @@ import { MATERIAL, PAYABLE, PREPAID, TAX_PAYABLE } from '../../../../api/finance
 import { sum } from '../../../../api/money'
 import { closingDay } from '../../../../api/times'
 import { dayOf } from '../../../base/twins'
+import { invoiceGone } from '../../../purchasing/hub/prices'
 import { forgetInvoice, noteFee, noteInvoice, type Told } from '../../../warehouse/costs/invoiced'
 import { noteUnbooked } from '../../../warehouse/costs/values'
 import { postPurchase } from '../automatic'
 import { costOf } from './facts'
 import type { Proposal, Purpose } from './purposes'
+import { chosen } from './invoices'
 import { correctCosts } from '../later-costs'
 import { balancesByParty } from '../parties'
 import type { Posting, VoucherLine } from '../voucher-draft'
@@ -58,14 +60,15 @@ async function noteGoods(change: Posting, { invoice, cents: total, purpose }: Pr
   const [docs, bought] = [goods.map(({ doc }) => doc!), costOf(goods)]
   // What was waived by hand has lowered the stock's account, but no cost.
   const waived = purpose.items.filter(({ isWaived, bookedOn }) => isWaived && bookedOn?.code === MATERIAL)
-  const own = { voucher, cents: cents + costOf(waived), bought, isOther: bought !== total, docs }
+  const more = purpose.isPaid ? 0 : total - bought
+  const own = { voucher, cents: cents + costOf(waived), more, bought, isOther: bought !== total, docs }
   const summary = `发票 ${number} 已领用物料的成本`
   await bear(change, voucher, await noteInvoice(change, own), { date: dayOf(change), summary })
 }
 
 /** Goods have their cost of before that voucher again. */
 export async function uncorrect(change: Posting, voucher: number, month: string) {
-  const { less, vid, ...told } = await forgetInvoice(change, voucher)
+  const { less, vid, purchases, ...told } = await forgetInvoice(change, voucher)
   const head = { date: closingDay(month), summary: '冲回已领用物料的进项税额' }
   await bear(change, voucher, told, head)
   // The order's price was put right after the invoice had told it. Only now does the debt follow.
@@ -74,6 +77,8 @@ export async function uncorrect(change: Posting, voucher: number, month: string)
     const party = { id: vid, name: suppliers.find(({ ids }) => ids.includes(vid))?.name }
     await postPurchase(change, { ...head, summary: '更正单价', party, gained: -less, undoes: true })
   }
+  const [invoice] = purchases.size ? await chosen(change, [voucher]) : []
+  for (const [no, more] of purchases) if (invoice) await invoiceGone(change, no, invoice.number, more)
 }
 
 /**
