@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { Flag } from '../../api/schemas'
-import { link, callout, failed, loading, type View } from '../kit/page'
+import { link, callout, failed, loading, stack, type View } from '../kit/page'
 import { type Layer, sheet } from '../kit/dialogs'
 import { type Parts, part } from '../kit/drawing'
 import { field } from '../kit/form'
@@ -26,10 +26,13 @@ export const portField = (value = 80) =>
 
 /** A form that only its close mark or a successful save closes, so that a stray tap loses nothing. */
 export function dialog(title: View, view: (box: Layer) => View) {
-  return sheet(title, (box) => html`<div class="stacked park-stack">${view(box)}</div>`, {
-    id: 'parkDialog',
-    firm: true,
-  })
+  return sheet(title, (box) => stack(view(box)), { id: 'parkDialog', firm: true })
+}
+
+/** Draws the dialog again, and brings what stands last in it into sight. */
+export function drawToEnd(box: Layer) {
+  box.redraw()
+  document.querySelector('#parkDialog .stacked')?.scrollIntoView({ block: 'end' })
 }
 
 /** A tab or a dialog's body that asks for its own data, each time it is made. `content` runs once for each reply. */

@@ -48,11 +48,11 @@ test('a gateway raises one alarm that reaches people, and a fan runs only after 
   await page.getByText('水池 · 当前值 < 1.8').waitFor()
 
   await tap('设备总览')
-  await page.getByRole('button', { name: /1号消防水池.*—.*离线/ }).waitFor()
+  await page.locator('.row', { hasText: /1号消防水池.*离线.*—/s }).waitFor()
   for (const val1 of [1.75, 1.6])
     await send('/fire/report', { items: [{ code: 'WT-1', val1 }, { code: 'FN-1' }] })
   await page.clock.fastForward(8000)
-  await page.getByRole('button', { name: /1号消防水池.*1\.6m.*告警/ }).waitFor()
+  await page.locator('.row', { hasText: /1号消防水池.*告警.*1\.6m/s }).waitFor()
 
   // It stands over whatever a colleague looks at, and leads them to the alarm.
   const phone = await worker.open()

@@ -30,7 +30,7 @@ test("a shop's purchase becomes cost and stock, which is used, counted and logge
   await page.getByText('⚡ 电费').click()
   await type('金额', '-50')
   await tap('保存')
-  await page.getByRole('button', { name: '删除电费' }).waitFor()
+  await page.locator('.row', { hasText: '电费' }).getByRole('button', { name: '删除' }).waitFor()
   await type('月份', '2025-04')
   await see('还没有记录固定支出')
   await tap('示例数据')

@@ -1,13 +1,12 @@
 /** Visits: registered at the gate or through an invitation, decided by the host, let in by the gate. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Flag, type Saving, Text } from '../../schemas'
-import { StoredId } from '../fields'
+import { type ById, type Editing, Flag, Id, type Saving, Text } from '../../schemas'
 import type { Decided, Whereabouts } from './labels'
 
 /** The member who is visited: the id, or a name that only one member bears. */
 const host = {
   host: Type.Optional(Text('被访人', 60)),
-  host_id: Type.Optional({ ...StoredId, title: '被访人' }),
+  host_id: Type.Optional({ ...Id, title: '被访人' }),
 }
 
 export const VisitorFields = Type.Object({
@@ -46,7 +45,7 @@ export interface Visitor extends VisitorFields, Pick<Visit, 'id' | 'approve_stat
 }
 
 export const PassCode = Type.Object({ qr: Text('通行码', 60) })
-export const Decision = Type.Object({ id: StoredId, pass: Flag })
+export const Decision = Type.Object({ id: Id, pass: Flag })
 
 export interface VisitorsApi {
   'GET /park/access/visitors': { data: Visitor[] }

@@ -1,7 +1,6 @@
 /** Cameras on the plant's network or in a camera cloud: stills, streams, pan and tilt, motion and its alarms. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
-import { StoredId } from '../fields'
+import { type ById, type Editing, Flag, Id, OneOf, type Saving, Text } from '../../schemas'
 import { type Brand, BRANDS, type Cloud, type Direction } from './catalogue'
 
 export const CameraFields = Type.Object({
@@ -56,10 +55,10 @@ export interface Analysis {
 }
 
 export const Turn = Type.Object({
-  id: StoredId,
+  id: Id,
   dir: OneOf<Direction>('方向', ['up', 'down', 'left', 'right']),
 })
-export const StreamStart = Type.Object({ id: StoredId, action: Type.Literal('start') })
+export const StreamStart = Type.Object({ id: Id, action: Type.Literal('start') })
 export const CloudAccess = Type.Object({
   provider: OneOf<Cloud>('云平台', ['ezviz', 'lechange']),
   /** Empty keeps the one stored for this provider. */

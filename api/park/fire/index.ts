@@ -1,7 +1,6 @@
 /** Fire safety: devices that gateways report, rules over their readings, alarms, commands and who is told. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
-import { StoredId } from '../fields'
+import { type ById, type Editing, Flag, Id, OneOf, type Saving, Text } from '../../schemas'
 import { type AlarmStatus, FIRE_TYPES, type FireType, HANDLINGS, PROTOCOLS, RULE_TYPES } from './labels'
 
 export const NewFireDevice = Type.Object({
@@ -54,7 +53,7 @@ export interface FireDemoApi {
   'POST /park/fire/demo/clear': { data: null }
 }
 
-export const FireCommand = Type.Object({ id: StoredId, action: OneOf('指令', ['start', 'stop']) })
+export const FireCommand = Type.Object({ id: Id, action: OneOf('指令', ['start', 'stop']) })
 export type FireCommand = Static<typeof FireCommand>
 
 export interface FireCommandsApi {
@@ -91,7 +90,7 @@ export interface FireAlarm {
 }
 
 export const Handling = Type.Object({
-  id: StoredId,
+  id: Id,
   action: OneOf('处理方式', Object.keys(HANDLINGS) as (keyof typeof HANDLINGS)[]),
 })
 export type Handling = Static<typeof Handling>

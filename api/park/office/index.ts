@@ -1,7 +1,6 @@
 /** Smart-office devices, which the store edition shows too: control, integrations, assets and work orders. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Id, OneOf, type Saving, Text } from '../../schemas'
-import { StoredId } from '../fields'
 import {
   type Action,
   ACTIONS,
@@ -112,7 +111,7 @@ export interface Integrations extends Omit<IntegrationsFields, Secrets> {
 }
 
 export const Control = Type.Object({
-  id: StoredId,
+  id: Id,
   action: OneOf<Action>('操作', ACTIONS),
   value: Type.Optional(Type.Union([Type.Number(), Text('数值', 20), Type.Boolean()], { title: '数值' })),
   key: Type.Optional(Type.Integer({ minimum: 0, maximum: 99, title: '按键' })),
@@ -180,7 +179,7 @@ export const NewTicket = Type.Object({
 export type NewTicket = Static<typeof NewTicket>
 
 export const TicketMove = Type.Object({
-  id: StoredId,
+  id: Id,
   status: OneOf('状态', ['处理中', '已解决', '已关闭']),
   note: Text('说明', 500),
 })

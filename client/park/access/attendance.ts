@@ -7,7 +7,7 @@ import type {
   ClockRow,
 } from '../../../api/park/access/attendance'
 import { dayText } from '../../../api/times'
-import { button, ways, card, empty, toast } from '../../kit/page'
+import { button, ways, card, empty, notes, sideBySide, toast } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag, toned } from '../../kit/records'
 import { saveCsv } from '../../kit/files'
@@ -50,7 +50,7 @@ function dayView(
           ])
         : none,
     ),
-    html`<p class="note park-centre">门禁刷卡/刷脸 → 首次进记上班卡、末次出记下班卡，超时自动判迟到</p>`,
+    notes('门禁刷卡/刷脸 → 首次进记上班卡、末次出记下班卡，超时自动判迟到'),
   ]
 }
 
@@ -74,10 +74,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
     }))
   const save = () => saved(apiPost('/park/access/att/save', edit()), { done: '规则已保存', next: reload })
   return entries.view('保存规则', save, {
-    laidOut: () => [
-      html`<div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>`,
-      entries.fields('enabled'),
-    ],
+    laidOut: () => [sideBySide(entries.fields('work_in', 'work_out', 'late_min')), entries.fields('enabled')],
   })
 }
 

@@ -1,8 +1,8 @@
 /** The doors with their controllers. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Door } from '../../../api/park/access/doors'
 import { type Brand, BRANDS, canBeCalled, doorBrandName, WAYS } from '../../../api/park/access/labels'
-import { adding, button, ways, empty, dotted } from '../../kit/page'
+import { adding, button, ways, empty, dotted, notes } from '../../kit/page'
 import { say } from '../../kit/dialogs'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { field, form } from '../../kit/form'
@@ -28,7 +28,7 @@ export function doorsTab(doors: Door[]) {
         '🚪',
       ),
     ),
-    html`<p class="note park-centre">支持海康 ISAPI / 中控 ZKTeco PUSH / 大华 / 通用 HTTP 网关</p>`,
+    notes('支持海康 ISAPI / 中控 ZKTeco PUSH / 大华 / 通用 HTTP 网关'),
   ]
 }
 

@@ -7,7 +7,7 @@ import { tinted } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
-import { dialog, flag } from '../park-screens'
+import { dialog, drawToEnd, flag } from '../park-screens'
 
 const STEPS = [
   html`访客到访 → <b>应用内消息</b>立即推给接待人<br />`,
@@ -50,8 +50,7 @@ export async function setEscalation() {
           ['微信通道', outcome(test.data.wecom)],
         )
       : callout(test.msg || '失败', 'red')
-    box.redraw()
-    document.querySelector('#parkDialog .park-stack > :last-child')?.scrollIntoView({ block: 'nearest' })
+    drawToEnd(box)
   }
 }
 

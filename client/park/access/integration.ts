@@ -1,10 +1,9 @@
 /** Tells the installer how devices deliver their records, and keeps the gateways' key. */
 import { html } from 'lit-html'
 import { backendAddress } from '../../kit/backend'
-import { button, callout, card, type View } from '../../kit/page'
+import { button, callout, card, note, stack, type View } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { randomId } from '../../kit/random'
-import { ifMay } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { type Reload, selfLoading } from '../park-screens'
@@ -32,18 +31,26 @@ function integration(key: string, reload: Reload) {
       done: '已保存',
       next: reload,
     })
-  return html`<div class="stacked park-stack">
-    <p class="note">系统支持四种接入方式，按客户现有门禁情况选择：</p>
-    ${way('① 通用 HTTP 上报', '（推荐，兼容所有品牌网关）', [
+  return stack(
+    note('系统支持四种接入方式，按客户现有门禁情况选择：'),
+    way('① 通用 HTTP 上报', '（推荐，兼容所有品牌网关）', [
       html`上报地址：<code>${backendAddress('/api/park/access/report')}</code><br />`,
       html`请求头：<code>x-gw-key: ${key || '（下方生成）'}</code><br />`,
       html`body：<code>${JSON.stringify(EXAMPLE)}</code>`,
-    ])}
-    ${way('② 中控智慧 ZKTeco PUSH', '（主流考勤门禁一体机）', '设备「ADMS/云服务」服务器地址填本系统域名，端口 80，设备会自动 POST 打卡记录到 /iclock/cdata。')}
-    ${way('③ 海康 ISAPI 主动同步', '', '在「门禁设备」里把品牌设为海康、填设备 IP/账号/密码，点「从设备同步」即可拉取通行记录并远程开门。')}
-    ${way('④ 大华 / 宇视', '', '支持 HTTP API 连通性检测，记录字段按型号适配（需提供设备型号）。')}
-    ${ifMay('park.edit', entries.view('保存配置', saveIntegration, { beside: button('重新生成', makeKey) }))}
-  </div>`
+    ]),
+    way(
+      '② 中控智慧 ZKTeco PUSH',
+      '（主流考勤门禁一体机）',
+      '设备「ADMS/云服务」服务器地址填本系统域名，端口 80，设备会自动 POST 打卡记录到 /iclock/cdata。',
+    ),
+    way(
+      '③ 海康 ISAPI 主动同步',
+      '',
+      '在「门禁设备」里把品牌设为海康、填设备 IP/账号/密码，点「从设备同步」即可拉取通行记录并远程开门。',
+    ),
+    way('④ 大华 / 宇视', '', '支持 HTTP API 连通性检测，记录字段按型号适配（需提供设备型号）。'),
+    entries.view('保存配置', saveIntegration, { beside: button('重新生成', makeKey) }),
+  )
 }
 
 function way(title: string, remark: string, text: View) {

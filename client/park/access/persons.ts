@@ -61,21 +61,17 @@ async function editPerson(person?: Person) {
       const chosen = people.find((each) => labelOf(each) === name)
       return { ...values, name: chosen?.name ?? name, emp: chosen?.no ?? '', status: flag(status) }
     })
-  dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
-    const removePerson = async (id: number) =>
-      (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
-      saved(apiPost('/park/access/person/del', { id }), {
-        done: '已删除',
-        next: () => (box.close(), redraw()),
-      })
-    return [
-      person && !person.status && !person.demo
-        ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
-        : nothing,
-      entries.view('保存', () =>
-        saved(apiPost('/park/access/person/save', body()), { done: '已保存', next: redraw }),
-      ),
-      person ? button('删除授权', () => removePerson(person.id), 'danger') : nothing,
-    ]
-  })
+  const removePerson = async (id: number) =>
+    (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
+    saved(apiPost('/park/access/person/del', { id }), { done: '已删除', next: redraw })
+  dialog(person ? '✎ 编辑授权' : '＋ 人员授权', () => [
+    person && !person.status && !person.demo
+      ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
+      : nothing,
+    entries.view(
+      '保存',
+      () => saved(apiPost('/park/access/person/save', body()), { done: '已保存', next: redraw }),
+      { beside: person && button('删除授权', () => removePerson(person.id), 'danger') },
+    ),
+  ])
 }

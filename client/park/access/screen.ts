@@ -83,7 +83,7 @@ function passagesTab(passages: Passage[], hasDoors: boolean) {
         ? table(
             passages,
             [
-              ['时间', ({ at }) => html`<span class="park-time">${withoutThisYear(at)}</span>`],
+              ['时间', ({ at }) => withoutThisYear(at)],
               ['人员', who, 'name'],
               ['门禁点', ({ door_name }) => door_name],
               ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue'), 'state'],

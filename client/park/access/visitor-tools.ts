@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../api/namesakes'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { backendAddress } from '../../kit/backend'
-import { actions, button, callout, type View, dotted } from '../../kit/page'
+import { actions, button, callout, type View, dotted, note } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { here, redraw } from '../../shell/routing/routing'
@@ -17,10 +17,7 @@ export function checkPass() {
     qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
   })
   let verdict: View = nothing
-  const box = dialog('🔍 核验通行码', () => [
-    html`<div class="park-code">${entries.view('核验放行', verify)}</div>`,
-    verdict,
-  ])
+  const box = dialog('🔍 核验通行码', () => [entries.view('核验放行', verify), verdict])
 
   async function verify(code: { qr: string }) {
     // The last visitor's green box must not stand beside this one's code.
@@ -49,7 +46,7 @@ export async function inviteVisitors() {
   })
   let result: View = nothing
   dialog('💬 微信邀请访客', (box) => [
-    html`<p class="note">生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。</p>`,
+    note('生成邀请链接后发给访客（微信/短信），访客打开即可自助登记，免注册。'),
     entries.view('生成邀请链接', async ({ host_id, note, days }) => {
       const reply = await settled(apiPost('/park/access/visitor/invite', { host_id, note, days }))
       result = reply.ok ? invitationView(reply.data) : callout(reply.msg || '生成失败', 'red')

@@ -102,7 +102,7 @@ function liveTab(list: Camera[]) {
     addingCamera(),
     list.length
       ? html`${keyed(list, html`<div class="cam-grid">${list.map(tile)}</div>`)}
-          <p class="note cam-foot">画面每 2 秒刷新一次 · 点击画面查看大图与云台</p>`
+        ${note('画面每 2 秒刷新一次 · 点击画面查看大图与云台')}`
       : none,
   ]
 }

@@ -1,8 +1,8 @@
 /** 云平台接入: the keys of a camera cloud, and the import of its cameras. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
-import { actions, button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
+import { button, callout, card, empty, failed, loading, type View, dotted } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { row, rows } from '../../kit/records'
 import { redraw } from '../../shell/routing/routing'
@@ -22,68 +22,72 @@ export async function openClouds() {
   let found: View = nothing
 
   const choices = Object.entries(CLOUDS).map(([key, { choice }]) => [key as Cloud, choice] as const)
-  const choice = form(
-    { provider: field.select('云平台', choices, { required: true, value: config.provider }) },
-    ({ provider = 'ezviz' }) => {
-      // The labels and the account are the provider's own; what was typed stays.
-      const typed = keys.edit().now
-      keys = keysOf(provider)
-      keys.set(typed)
-      box.redraw()
-    },
-  )
-  const chosen = () => choice.draft.provider ?? 'ezviz'
-  const keysOf = (provider: Cloud) =>
-    form({
-      appKey: field.text(CLOUDS[provider].key, {
-        required: `请填写 ${CLOUDS[provider].key}`,
-        value: config.accounts[provider].appKey,
-      }),
-      appSecret: field.text(CLOUDS[provider].secret, {
-        as: 'password',
-        hint: config.accounts[provider].configured ? '已配置，如需修改请重新填写' : '请输入',
-      }),
-    })
-  let keys = keysOf(config.provider)
-
-  const saveAccount = () =>
-    keys.submit(({ appKey, appSecret }) => {
-      const account = config.accounts[chosen()]
-      const edit = keys.edit(({ appKey }) => ({ appKey }))
-      return saved(apiPost('/park/cam/cloud/config', { provider: chosen(), appSecret, ...edit }), {
-        done: '已保存',
-        next: () => (account.appKey = appKey),
-      })
-    })
+  // The labels and the account are the provider's own; what was typed stays.
+  const formOf = (chosen: Cloud) =>
+    form(
+      {
+        provider: field.select('云平台', choices, { required: true, value: chosen }),
+        appKey: field.text(CLOUDS[chosen].key, {
+          required: `请填写 ${CLOUDS[chosen].key}`,
+          value: config.accounts[chosen].appKey,
+        }),
+        appSecret: field.text(CLOUDS[chosen].secret, {
+          as: 'password',
+          hint: config.accounts[chosen].configured ? '已配置，如需修改请重新填写' : '请输入',
+        }),
+      },
+      (draft) => {
+        if (!draft.provider || draft.provider === provider) return
+        const typed = account.edit().now
+        provider = draft.provider
+        account = formOf(provider)
+        account.set(typed)
+        box.redraw()
+      },
+    )
+  let { provider } = config
+  let account = formOf(provider)
 
   async function importCameras() {
-    const provider = chosen()
     found = loading('拉取中…')
     box.redraw()
     const reply = await settled(apiGet(`/park/cam/cloud/devices?provider=${provider}`))
     if (!reply.ok) found = failed(reply.msg || '获取失败')
     else if (!reply.data.length) found = empty('云端暂无设备')
-    else found = card('云端设备（点击导入）', rows(reply.data.map((camera) => cloudRow(camera, provider))))
+    else found = card('云端设备（点击导入）', rows(reply.data, cloudRow))
     box.redraw()
   }
 
-  const cloudRow = (camera: CloudCamera, provider: Cloud) =>
+  const cloudRow = (camera: CloudCamera) =>
     row({
       title: camera.name,
       text: dotted(camera.serial, camera.online ? '在线' : '离线', camera.model),
       end: button('导入', () => addFromCloud(camera, provider, () => (box.close(), redraw())), 'small'),
     })
 
-  const box = dialog(
-    '☁ 云平台接入',
-    () =>
-      html`<div class="form cam-cloud">
-        ${choice.fields()} ${callout(`在 ${config.accounts[chosen()].console} ${TIPS[chosen()]}`)}
-        ${keys.fields()}
-        ${actions(button('保存配置', saveAccount, 'main'), button('☁ 从云端导入设备', importCameras))}
-        ${found}
-      </div>`,
-  )
+  const box = dialog('☁ 云平台接入', () => [
+    account.view(
+      '保存配置',
+      ({ appKey, appSecret }) =>
+        saved(
+          apiPost('/park/cam/cloud/config', {
+            provider,
+            appSecret,
+            ...account.edit(({ appKey }) => ({ appKey })),
+          }),
+          { done: '已保存', stays: true, next: () => (config.accounts[provider].appKey = appKey) },
+        ),
+      {
+        laidOut: () => [
+          account.fields('provider'),
+          callout(`在 ${config.accounts[provider].console} ${TIPS[provider]}`),
+          account.fields('appKey', 'appSecret'),
+        ],
+        beside: button('☁ 从云端导入设备', importCameras),
+      },
+    ),
+    found,
+  ])
 }
 
 function addFromCloud({ serial, name, channel }: CloudCamera, provider: Cloud, next: () => unknown) {

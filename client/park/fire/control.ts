@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { FireDevice } from '../../../api/park/fire'
 import { SWITCHES_FIRE_DEVICES } from '../../../api/park/fire/duties'
 import { type FireType, runningText, TYPE_NAMES } from '../../../api/park/fire/labels'
-import { button, empty } from '../../kit/page'
+import { button, empty, notes } from '../../kit/page'
 import { tag, row, rows, tintedIcon } from '../../kit/records'
 import { ifMay } from '../../shell/session/user'
 import { redraw } from '../../shell/routing/routing'
@@ -31,9 +31,7 @@ export function controlTab(devices: FireDevice[]) {
         '🎛',
       ),
     ),
-    switchable.length
-      ? html`<p class="note park-centre">指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执</p>`
-      : nothing,
+    switchable.length ? notes('指令通过网关下发：网关轮询 /api/park/fire/cmd/pull 拉取并回执') : nothing,
   ]
 }
 

@@ -11,9 +11,9 @@ import {
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
-import { adding, button, link, ways, callout, panel, empty, facts } from '../../kit/page'
+import { adding, button, link, ways, callout, empty, facts, notes } from '../../kit/page'
 import { sheet } from '../../kit/dialogs'
-import { toned } from '../../kit/records'
+import { row, rows, tag, toned } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { begunBy, ifMay } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
@@ -31,10 +31,8 @@ export function devicesTab(devices: FireDevice[]) {
       ways(button('🧪 模拟数据', fireDemo, '', '生成中…')),
     ]),
     unwatched(devices),
-    devices.length
-      ? html`<div class="park-cards">${devices.map(deviceCard)}</div>
-          <p class="note park-centre">数据每 8 秒刷新 · 网关上报后实时更新</p>`
-      : panel(empty('还没有消防设备', first, '🧯')),
+    rows(devices, (device) => deviceRow(device), empty('还没有消防设备', first, '🧯')),
+    devices.length ? notes('数据每 8 秒刷新 · 网关上报后实时更新') : nothing,
   ]
 }
 
@@ -64,20 +62,19 @@ function unwatched(devices: FireDevice[]) {
   ]
 }
 
-function deviceCard(device: FireDevice) {
+function deviceRow(device: FireDevice) {
   const { id, name, type, location, battery } = device
   const { text, colour } = fireStatusOf(device)
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
-  return html`<button
-    class="kpi park-card park-device ${colour}"
-    data-record=${id}
-    @click=${() => showDevice(device)}
-  >
-    <span class="label">${name}</span>
-    <strong class="toned">${readingText(device)}</strong>
-    <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
-    <p><span class="toned">${text}${weak}</span> ${demoMark(device)}</p>
-  </button>`
+  return row({
+    key: id,
+    edge: colour,
+    title: name,
+    mark: [tag(text, colour), demoMark(device)],
+    text: `${TYPE_NAMES[type]} · ${location || '未设位置'}${weak}`,
+    end: toned(readingText(device), colour),
+    open: () => showDevice(device),
+  })
 }
 
 function showDevice(device: FireDevice) {

@@ -1,13 +1,13 @@
 /** 接入设置: the company's Tuya project, Home Assistant server, MQTT broker and HTTP gateway. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Integrations, ProtocolTest } from '../../../api/park/office'
 import { PROTOCOLS } from '../../../api/park/office/catalogue'
-import { actions, button, callout, facts, sideBySide, type View } from '../../kit/page'
+import { button, callout, facts, sideBySide, type View, heading, buttons } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { loaded, saved } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
-import { dialog } from '../park-screens'
+import { dialog, drawToEnd } from '../park-screens'
 import { redraw } from '../../shell/routing/routing'
 
 export async function openSettings() {
@@ -19,13 +19,11 @@ export async function openSettings() {
 
   function tell(place: keyof typeof below, view: View) {
     below[place] = view
-    box.redraw()
-    document.querySelector('.office-settings')?.lastElementChild?.scrollIntoView({ block: 'nearest' })
+    drawToEnd(box)
   }
 
   const edit = () => settings.edit((values) => ({ ...values, tuya_region: values.tuya_region || 'cn' }))
-  const saveSettings = () =>
-    settings.submit(() => saved(apiPost('/home/config/save', edit()), { done: '设置已保存' }))
+  const saveSettings = () => saved(apiPost('/home/config/save', edit()), { done: '设置已保存', stays: true })
 
   async function test(protocol: ProtocolTest['protocol']) {
     tell('result', callout('测试中…', 'gray'))
@@ -39,29 +37,33 @@ export async function openSettings() {
     if (outcome.ok) void redraw()
   }
 
-  const box = dialog(
-    '⚙ 智能办公设备 · 接入设置',
-    () =>
-      html`<div class="form office-settings">
-        <h3>支持的协议</h3>
-        ${facts(...PROTOCOLS.map(({ name, scope }) => [name, scope] as const))}
-        <h3>涂鸦云</h3>
-        ${settings.fields('tuya_appkey', 'tuya_secret', 'tuya_region')}
-        <h3>Home Assistant（可桥接米家/绿米/华为/博联）</h3>
-        ${settings.fields('hass_base', 'hass_token')}
-        <h3>MQTT（Zigbee/蓝牙网关、ESPHome、Tasmota）</h3>
-        ${settings.fields('mqtt_url')} ${sideBySide(settings.fields('mqtt_user', 'mqtt_pass'))}
-        ${settings.fields('mqtt_prefix')}
-        <h3>HTTP 网关（485 / Zigbee 网关 / ESP32）</h3>
-        ${settings.fields('http_base', 'http_token')}
-        <div class="buttons">
-          ${button('测涂鸦', () => test('tuya'))} ${button('测 HA', () => test('hass'))}
-          ${button('测 MQTT', () => test('mqtt'))} ${button('同步涂鸦', sync)}
-          ${button('授权二维码', () => tuyaAuthCode((view) => tell('code', view)))}
-        </div>
-        ${below.code} ${below.result} ${actions(button('保存', saveSettings, 'main'))}
-      </div>`,
-  )
+  const box = dialog('⚙ 智能办公设备 · 接入设置', () => [
+    settings.view('保存', saveSettings, {
+      laidOut: () => [
+        heading('支持的协议'),
+        facts(...PROTOCOLS.map(({ name, scope }) => [name, scope] as const)),
+        heading('涂鸦云'),
+        settings.fields('tuya_appkey', 'tuya_secret', 'tuya_region'),
+        heading('Home Assistant（可桥接米家/绿米/华为/博联）'),
+        settings.fields('hass_base', 'hass_token'),
+        heading('MQTT（Zigbee/蓝牙网关、ESPHome、Tasmota）'),
+        settings.fields('mqtt_url'),
+        sideBySide(settings.fields('mqtt_user', 'mqtt_pass')),
+        settings.fields('mqtt_prefix'),
+        heading('HTTP 网关（485 / Zigbee 网关 / ESP32）'),
+        settings.fields('http_base', 'http_token'),
+      ],
+    }),
+    buttons(
+      button('测涂鸦', () => test('tuya')),
+      button('测 HA', () => test('hass')),
+      button('测 MQTT', () => test('mqtt')),
+      button('同步涂鸦', sync),
+      button('授权二维码', () => tuyaAuthCode((view) => tell('code', view))),
+    ),
+    below.code,
+    below.result,
+  ])
 }
 
 function settingsForm(stored: Integrations) {

@@ -1,4 +1,3 @@
-import { html } from 'lit-html'
 import type { DeviceLog } from '../../../api/park/office'
 import { type Action, type Mode, MODES } from '../../../api/park/office/catalogue'
 import { shortTime } from '../../../api/times'
@@ -12,9 +11,7 @@ import { protocolName } from './controls'
 export async function showLog() {
   const data = await loaded(apiGet('/home/logs'))
   if (!data) return
-  sheet('📋 操作日志', () => html`<div class="office-log">${rows(data, logRow, '暂无操作记录')}</div>`, {
-    as: 'box',
-  })
+  sheet('📋 操作日志', () => rows(data, logRow, '暂无操作记录'), { as: 'box' })
 }
 
 const ACTION_WORDS: Record<string, string> = {

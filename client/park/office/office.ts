@@ -2,27 +2,13 @@
 import './office.css'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { Reply } from '../../../api/contract'
 import type { OfficeDevice, Scene } from '../../../api/park/office'
-import {
-  adding,
-  button,
-  link,
-  card,
-  panel,
-  empty,
-  failed,
-  heading,
-  loading,
-  page,
-  type View,
-  toast,
-} from '../../kit/page'
+import { adding, button, link, card, panel, empty, heading, loading, toast, ways } from '../../kit/page'
 import { asOptions, chips, tabs } from '../../kit/choices'
 import { kpi, kpisInLine, row, rows, tiles } from '../../kit/records'
 import { begunBy, ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
-import { newest, redraw } from '../../shell/routing/routing'
+import { redraw } from '../../shell/routing/routing'
 import { saved, service, together } from '../../shell/requests/service'
 import { assetsView, boardView } from './assets'
 import { deviceCard } from './cards'
@@ -41,7 +27,6 @@ const TABS = [
   ['board', '📊 看板'],
   ['ticket', '🔧 工单'],
 ] as const
-const LOADING = { asset: '加载设备台账…', board: '加载看板…', ticket: '加载工单…' }
 
 let openTab: Tab = 'dev'
 let chosenScope: Scope = 'all'
@@ -53,54 +38,42 @@ export const vOfficeAssets = () => vHome('asset')
 export function vHome(at?: Scope | 'ticket' | 'asset') {
   if (at === 'ticket' || at === 'asset') openTab = at
   else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
-  let draw: () => void
-  /** Draws the open tab, unless that is the devices'. */
-  let tabBody: (devices: OfficeDevice[]) => View = () => nothing
-
-  async function homeTabGo(tab: Tab) {
-    openTab = tab
-    if (tab !== 'dev') tabBody = () => loading(LOADING[tab])
-    draw()
-    await loadTab()
-  }
-
-  async function loadTab() {
-    if (openTab === 'asset') await fill(apiGet('/home/assets'), (ledger) => assetsView(ledger, loadTab))
-    else if (openTab === 'board') await fill(apiGet('/home/board'), (board) => boardView(board, homeTabGo))
-    else if (openTab === 'ticket') {
-      const both = together(apiGet('/home/tickets?status=all'), apiGet('/home/ticket/stats'))
-      await fill(both, ([tickets, counts], devices) => ticketsView(tickets, counts, devices, loadTab))
-    }
-  }
-
-  async function fill<Data>(
-    request: Promise<Reply<Data>>,
-    content: (data: Data, devices: OfficeDevice[]) => View,
-  ) {
-    const reply = await newest('office tab', request)
-    tabBody = (devices) =>
-      reply.ok ? content(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(openTab))
-    draw()
-  }
-
-  const opened = service({
-    frame(content, screen) {
-      ;({ draw } = screen)
-      const sub = '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单'
-      return page({ title: '🏢 智能办公设备', sub }, content)
-    },
+  const skipped = Promise.resolve({ ok: true, data: undefined } as const)
+  return service({
+    head: { title: '🏢 智能办公设备', sub: '照明 · 面板 · 窗帘 · 空调 · 插座 · 台账 · 工单' },
     waiting: '正在读取设备…',
-    load: () => together(apiGet(`/home/devices?scope=${chosenScope}`), apiGet('/home/scenes')),
-    content: ([devices, scenes]) =>
-      html`${kpisInLine(
-        kpi('设备总数', devices.length, '', '全部在册'),
-        kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
-        kpi('我的设备', countBound(devices), '', '个人专属'),
-      )}
-      ${tabs(may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'), openTab, homeTabGo)}
-      ${openTab === 'dev' ? devicesView(devices, scenes, draw) : tabBody(devices)}`,
+    load: () =>
+      together(
+        apiGet(`/home/devices?scope=${chosenScope}`),
+        apiGet('/home/scenes'),
+        openTab === 'asset' ? apiGet('/home/assets') : skipped,
+        openTab === 'board' ? apiGet('/home/board') : skipped,
+        openTab === 'ticket' ? apiGet('/home/tickets?status=all') : skipped,
+        openTab === 'ticket' ? apiGet('/home/ticket/stats') : skipped,
+      ),
+    content([devices, scenes, ledger, board, tickets, counts], { draw }) {
+      const choose = (tab: Tab) => ((openTab = tab), draw(), redraw())
+      const views = {
+        dev: () => devicesView(devices, scenes, draw),
+        asset: () => ledger && assetsView(ledger),
+        board: () => board && boardView(board, choose),
+        ticket: () => tickets && counts && ticketsView(tickets, counts, devices),
+      }
+      return [
+        kpisInLine(
+          kpi('设备总数', devices.length, '', '全部在册'),
+          kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
+          kpi('我的设备', countBound(devices), '', '个人专属'),
+        ),
+        tabs(
+          may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'),
+          openTab,
+          choose,
+        ),
+        views[openTab]() ?? loading(),
+      ]
+    },
   })
-  return Promise.all([opened, homeTabGo(openTab)])
 }
 
 const countBound = (devices: OfficeDevice[]) => devices.filter(({ owner_id }) => owner_id > 0).length
@@ -113,41 +86,36 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], draw: () => void)
     ['mine', `我的设备（${countBound(devices)}）`],
   ] as const
   return html`${ifMay(
-      'office.edit',
-      adding('＋ 添加设备', () => editDevice(undefined, chosenScope === 'mine')),
-    )}
-    <div class="office-tools">
-      ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), redraw()))}
-      <div class="buttons">
-        ${ifMay(
-          { role: 'admin', module: 'office', edit: true },
-          button('⚙ 接入设置', () => openSettings(), 'small'),
-        )}
-        ${button('📋 日志', showLog, 'small')}
-      </div>
-    </div>
-    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) })))) : nothing}
-    ${
-      devices.length
-        ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
-            ${heading(`${chosenRoom}（${listed.length}）`)}
-            <div class="devices">
-              ${repeat(
-                listed,
-                ({ id }) => id,
-                (device) => deviceCard(device, draw),
-              )}
-            </div>`
-        : panel(noDevices())
-    }
-    ${rows([
-      row({
-        icon: '📖',
-        title: '配置向导与知识库',
-        text: '不知道怎么接？选设备看步骤，常见问题一次说清',
-        open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
-      }),
-    ])}`
+    'office.edit',
+    adding('＋ 添加设备', () => editDevice(undefined, chosenScope === 'mine')),
+  )}
+  ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), redraw()))}
+  ${ways(
+    ifMay({ role: 'admin', module: 'office', edit: true }, button('⚙ 接入设置', openSettings)),
+    button('📋 日志', showLog),
+  )}
+  ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id) })))) : nothing}
+  ${
+    devices.length
+      ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), draw()))}
+          ${heading(`${chosenRoom}（${listed.length}）`)}
+          <div class="devices">
+            ${repeat(
+              listed,
+              ({ id }) => id,
+              (device) => deviceCard(device, draw),
+            )}
+          </div>`
+      : panel(noDevices())
+  }
+  ${rows([
+    row({
+      icon: '📖',
+      title: '配置向导与知识库',
+      text: '不知道怎么接？选设备看步骤，常见问题一次说清',
+      open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
+    }),
+  ])}`
 }
 
 function noDevices() {

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { OfficeDevice } from '../../../api/park/office'
-import { actions, button, buttons, link, callout, card, panel, empty, page, toast } from '../../kit/page'
+import { actions, button, buttons, link, card, panel, empty, page, toast, note, stack } from '../../kit/page'
 import { chips } from '../../kit/choices'
 import { sheet } from '../../kit/dialogs'
 import { tag, row, rows } from '../../kit/records'
@@ -153,25 +153,25 @@ function showAddGuide() {
   sheet(
     '接入店面设备',
     () =>
-      html`<div class="form office-advice">
-        <p class="note">按设备的品牌选择接入方式。购买前先问卖家一句：支持涂鸦或米家吗？</p>
-        ${card('💡 智能灯 / 开关 / 插座', [
-          html`<p>买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。</p>`,
+      stack(
+        note('按设备的品牌选择接入方式。购买前先问卖家一句：支持涂鸦或米家吗？'),
+        card('💡 智能灯 / 开关 / 插座', [
+          '买涂鸦或米家生态的设备，先用手机 App 配好网，再同步到系统里。',
           actions(button('去同步设备', () => show('vHome'))),
-        ])}
-        ${card('❄️ 空调', [
-          html`<p>两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。</p>`,
-          callout('老空调也能控，不用换机器', 'green'),
-        ])}
-        ${card('📹 摄像头', [
-          html`<p>
-            萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或
-            ONVIF。萤石云跨网络也能连，不需要固定 IP。
-          </p>`,
+        ]),
+        card(
+          '❄️ 空调',
+          '两种办法：插一个空调伴侣（涂鸦或米家，约 200 元），或者用红外万能遥控器（博联）。老空调也能控，不用换机器。',
+        ),
+        card('📹 摄像头', [
+          '萤石（海康）、TP-LINK、小米的摄像头都可以，后两种需开启 RTSP 或 ONVIF。萤石云跨网络也能连，不需要固定 IP。',
           actions(button('配置摄像头', to('vStoreCam'))),
-        ])}
-        ${card('🚪 门磁 / 人体感应', html`<p>涂鸦门磁约 30 元，贴在门上就能用。开门记录在涂鸦 App 里查看，配上摄像头还能看到是谁来了。</p>`)}
-      </div>`,
+        ]),
+        card(
+          '🚪 门磁 / 人体感应',
+          '涂鸦门磁约 30 元，贴在门上就能用。开门记录在涂鸦 App 里查看，配上摄像头还能看到是谁来了。',
+        ),
+      ),
     { id: 'sdGuide' },
   )
 }

@@ -1,16 +1,16 @@
 /** The tab 工单 of the smart-office screen: reporting a fault, and handling the reports. */
-import { html, nothing } from 'lit-html'
 import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
 import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
-import { button, card, panel, empty, dotted, minuteOf } from '../../kit/page'
+import { button, dotted, minuteOf } from '../../kit/page'
 import type { Colour } from '../../kit/colours'
 import { askText } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag, row, rows } from '../../kit/records'
+import { kpi, kpisInLine, tag, row, countedRows } from '../../kit/records'
 import { field, form } from '../../kit/form'
 import { myUser, may } from '../../shell/session/user'
 import { apiPost } from '../../shell/requests/rest'
 import { saved } from '../../shell/requests/service'
 import { dialog } from '../park-screens'
+import { redraw } from '../../shell/routing/routing'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
@@ -19,32 +19,19 @@ export function ticketsView(
   tickets: Ticket[],
   counts: Record<TicketStatus, number>,
   devices: OfficeDevice[],
-  reload: () => unknown,
 ) {
-  return html`${kpisInLine(
+  return [
+    kpisInLine(
       kpi('待处理', counts.待处理, '', '待响应', 'dn'),
       kpi('处理中', counts.处理中, '', '进行中', 'wn'),
       kpi('已解决', counts.已解决, '', '已完成', 'ok'),
-    )}
-    ${button('＋ 我要报修', () => openTicketForm(devices, reload), 'main')}
-    <div class="office-tickets">
-      ${
-        tickets.length
-          ? card(
-              `工单列表（${tickets.length}）`,
-              rows(tickets, (ticket) => ticketRow(ticket, reload)),
-            )
-          : panel(
-              empty(
-                html`<b>暂无工单</b>
-                  <p>设备出问题点「＋ 我要报修」</p>`,
-              ),
-            )
-      }
-    </div>`
+    ),
+    button('＋ 我要报修', () => openTicketForm(devices), 'main'),
+    countedRows('工单列表', tickets, ticketRow, '暂无工单，设备出问题点「＋ 我要报修」'),
+  ]
 }
 
-function ticketRow(ticket: Ticket, reload: () => unknown) {
+function ticketRow(ticket: Ticket) {
   const {
     id,
     title,
@@ -71,24 +58,22 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     text: [
       dotted(device_name, room, reporter_name, minuteOf(created_at)),
       content,
-      handle_note &&
-        html`<span class="callout green">处理：${handle_note}${handler ? ` — ${handler}` : nothing}</span>`,
+      handle_note && `处理：${handle_note}${handler && ` — ${handler}`}`,
     ].filter(Boolean),
-    end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
-    buttons: moves.length
-      ? moves.map((next, at) => {
-          const isDue = !at && next !== '已关闭'
-          return button(
-            MOVE_LABELS[next],
-            () => moveTicket(ticket, next, reload),
-            isDue ? 'small main' : 'small',
-          )
-        })
-      : undefined,
+    mark: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
+    buttons:
+      moves.length > 0 &&
+      moves.map((next, at) =>
+        button(
+          MOVE_LABELS[next],
+          () => moveTicket(ticket, next),
+          !at && next !== '已关闭' ? 'small main' : 'small',
+        ),
+      ),
   })
 }
 
-function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
+function openTicketForm(devices: OfficeDevice[]) {
   const choices = devices.map(({ id, name, room }): [number, string] => [id, `${name}（${room}）`])
   const levels = [
     ['低', '低 — 不影响使用'],
@@ -106,12 +91,12 @@ function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
   })
   dialog('🔧 设备报修', () =>
     report.view('提交报修', (values) =>
-      saved(apiPost('/home/ticket/create', values), { done: '已提交，等待处理', next: reload }),
+      saved(apiPost('/home/ticket/create', values), { done: '已提交，等待处理', next: redraw }),
     ),
   )
 }
 
-async function moveTicket({ id, handle_note }: Ticket, status: TicketMove['status'], reload: () => unknown) {
+async function moveTicket({ id, handle_note }: Ticket, status: TicketMove['status']) {
   const note = await askText(
     status === '已解决' ? '处理说明（如：更换面板模块，已恢复正常）' : '备注（可选）',
     handle_note,
@@ -119,6 +104,6 @@ async function moveTicket({ id, handle_note }: Ticket, status: TicketMove['statu
   if (note !== null)
     await saved(apiPost('/home/ticket/handle', { id, status, note }), {
       done: `已更新为「${status}」`,
-      next: reload,
+      next: redraw,
     })
 }

@@ -2,14 +2,14 @@
 import './office.css'
 import { html, nothing } from 'lit-html'
 import type { Integrations } from '../../../api/park/office'
-import { actions, button, callout, card, type View } from '../../kit/page'
-import type { Colour } from '../../kit/colours'
+import { actions, button, callout, card, type View, stack } from '../../kit/page'
 import { field, form } from '../../kit/form'
 import { copyText, safeUrl } from '../../kit/links'
 import { apiGet, apiPost, settled } from '../../shell/requests/rest'
 import { backTo, leaving, screenNow, show } from '../../shell/routing/routing'
 import { service } from '../../shell/requests/service'
 import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
+import { row, rows, tag } from '../../kit/records'
 
 const REGIONS = [
   ['cn', '中国区（cn）— 国内设备选这个'],
@@ -54,70 +54,73 @@ function guideFor(stored: Integrations, redraw: () => void) {
     if (stillShown()) redraw()
   }
 
-  const tuyaSave = (doTest: boolean) =>
-    keys.submit(async () => {
-      tell('result', callout('保存中…', 'gray'))
-      const { ok, msg } = await settled(apiPost('/home/config/save', keys.edit()))
-      if (!ok || !doTest) return tell('result', outcomeView({ ok, text: ok ? '已保存' : msg || '保存失败' }))
-      tell('result', callout('正在连接涂鸦云…', 'gray'))
-      const test = await testProtocol('tuya')
-      if (!test.ok) return tell('result', outcomeView(test))
-      const passed = outcomeView({ ok: true, text: `${test.text}\n连接成功，正在同步设备…` })
-      tell('result', passed)
-      const sync = await syncTuya((msg) => `同步失败：${msg}`)
-      tell('result', [passed, outcomeView(sync)])
-      if (!sync.ok || !stillShown()) return
-      const timer = setTimeout(() => show('vStoreDev'), 1200)
-      leaving(() => clearTimeout(timer))
-    })
+  async function tuyaSave(doTest: boolean) {
+    tell('result', callout('保存中…', 'gray'))
+    const { ok, msg } = await settled(apiPost('/home/config/save', keys.edit()))
+    if (!ok || !doTest) return tell('result', outcomeView({ ok, text: ok ? '已保存' : msg || '保存失败' }))
+    tell('result', callout('正在连接涂鸦云…', 'gray'))
+    const test = await testProtocol('tuya')
+    if (!test.ok) return tell('result', outcomeView(test))
+    const passed = outcomeView({ ok: true, text: `${test.text}\n连接成功，正在同步设备…` })
+    tell('result', passed)
+    const sync = await syncTuya((msg) => `同步失败：${msg}`)
+    tell('result', [passed, outcomeView(sync)])
+    if (!sync.ok || !stillShown()) return
+    const timer = setTimeout(() => show('vStoreDev'), 1200)
+    leaving(() => clearTimeout(timer))
+  }
 
-  return () =>
-    html`<div class="form office-advice">
-      ${callout(html`<b>好消息：个人免费，不用营业执照</b><br />涂鸦的云开发项目对个人开放，用手机号就能注册，免费额度够一家店用。只有量产或做自有品牌产品才需要营业执照。`, 'green')}
-      ${step(1, 'blue', '注册涂鸦开发者账号', [
-        html`<p>用手机号注册，大约 1 分钟，身份选「开发者」。</p>`,
-        actions(
-          button(`打开 ${stored.tuya_console.replace(/^https?:\/\//, '')} 去注册`, () =>
-            openConsole(stored.tuya_console),
-          ),
+  return () => [
+    callout(
+      '好消息：个人免费，不用营业执照\n涂鸦的云开发项目对个人开放，用手机号就能注册，免费额度够一家店用。只有量产或做自有品牌产品才需要营业执照。',
+      'green',
+    ),
+    step(
+      1,
+      '注册涂鸦开发者账号',
+      '用手机号注册，大约 1 分钟，身份选「开发者」。',
+      actions(
+        button(`打开 ${stored.tuya_console.replace(/^https?:\/\//, '')} 去注册`, () =>
+          openConsole(stored.tuya_console),
         ),
-      ])}
-      ${step(2, 'blue', '创建「云开发项目」', [
-        html`<p>
-          登录后进入「云开发」，创建云项目，名称随意。<br /><b>数据中心：必须选「中国区」</b
-          ><br />行业选「智慧商业」或「智慧门店」。
-        </p>`,
-        callout(
-          '建好后，项目概览页会显示两个值：Access ID（也叫 Client ID、AppKey）和 Access Secret（也叫 App Secret）。复制下来，第 4 步要用。',
-        ),
-      ])}
-      ${step(3, 'amber', '关联 App 账号（关键一步）', [
-        html`<p>
-          在项目的「设备」里关联 App 账号，用「涂鸦智能生活」App
-          扫码。云端只读得到已授权账号下的设备，所以店里的设备要先在这个 App 里配好网。
-        </p>`,
-        callout('跳过了这步，第 4 步「同步设备」会是 0 台。', 'amber'),
-        actions(button('📱 生成授权二维码', () => tuyaAuthCode((view) => tell('code', view)))),
-        boxes.code,
-      ])}
-      ${step(4, 'green', '填进来，测通，同步', [
-        html`<p>填好后测试连接，通过后自动同步，云端的灯和空调就会出现在设备列表里。</p>`,
-        keys.fields(),
-        actions(
-          button('仅保存', () => tuyaSave(false)),
-          button('保存并测试连接', () => tuyaSave(true), 'main'),
-        ),
-        boxes.result,
-      ])}
-      ${card(
-        '常见问题',
-        QUESTIONS.map(([question, answer]) => html`<p><b>${question}</b><br />${answer}</p>`),
-      )}
-    </div>`
+      ),
+    ),
+    step(
+      2,
+      '创建「云开发项目」',
+      '登录后进入「云开发」，创建云项目，名称随意。',
+      html`<b>数据中心：必须选「中国区」</b>`,
+      '行业选「智慧商业」或「智慧门店」。',
+      callout(
+        '建好后，项目概览页会显示两个值：Access ID（也叫 Client ID、AppKey）和 Access Secret（也叫 App Secret）。复制下来，第 4 步要用。',
+      ),
+    ),
+    step(
+      3,
+      '关联 App 账号（关键一步）',
+      '在项目的「设备」里关联 App 账号，用「涂鸦智能生活」App 扫码。云端只读得到已授权账号下的设备，所以店里的设备要先在这个 App 里配好网。',
+      callout('跳过了这步，第 4 步「同步设备」会是 0 台。', 'amber'),
+      actions(button('📱 生成授权二维码', () => tuyaAuthCode((view) => tell('code', view)))),
+      boxes.code,
+    ),
+    step(
+      4,
+      '填进来，测通，同步',
+      '填好后测试连接，通过后自动同步，云端的灯和空调就会出现在设备列表里。',
+      keys.view('保存并测试连接', () => tuyaSave(true), {
+        beside: button('仅保存', () => keys.submit(() => tuyaSave(false))),
+      }),
+      boxes.result,
+    ),
+    card(
+      '常见问题',
+      rows(QUESTIONS, ([title, text]) => row({ title, text })),
+    ),
+  ]
 }
 
-const step = (number: number, colour: Colour, title: string, body: View) =>
-  card(html`<i class="step ${colour}">${number}</i>${title}`, body)
+const step = (number: number, title: string, ...body: View[]) =>
+  card([tag(number, 'blue'), ' ', title], stack(...body.map((part) => html`<div>${part}</div>`)))
 
 /** An app's page view may refuse new windows, so the address is copied too. */
 function openConsole(address: string) {

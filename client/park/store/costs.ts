@@ -4,18 +4,18 @@ import type { Reply } from '../../../api/contract'
 import { percent, round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
-import { actions, busy, button, callout, card, panel, empty, page, type View, toast } from '../../kit/page'
+import { actions, button, callout, card, empty, page, type View, toast, link, adding } from '../../kit/page'
 import { monthChoice, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ymd } from '../../kit/dates'
 import { ask, sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, tag, row, rows } from '../../kit/records'
+import { barRow, kpi, kpis, tag, row, rows, toned, columns, fmt } from '../../kit/records'
 import { field, form } from '../../kit/form'
-import { ifMay } from '../../shell/session/user'
+import { ifMay, may } from '../../shell/session/user'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, here } from '../../shell/routing/routing'
 import { saved, service } from '../../shell/requests/service'
-import './store.css'
+import '../park.css'
 
 const TABS = [
   ['overview', '总览'],
@@ -71,21 +71,15 @@ function frame(content: View) {
     void reload()
   }
   return page(
-    { back: backTo('返回工作台', 'vStoreDash'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
-    html`<div class="store-tools">
-      ${monthChoice('月份', shownMonth, choose)} ${ifMay('store.edit', button('示例数据', addSamples))}
-    </div>`,
+    {
+      back: backTo('返回工作台', 'vStoreDash'),
+      title: '💰 经营成本',
+      sub: '原料 · 房租 · 水电燃气 · 人工',
+      tools: ifMay('store.edit', link('示例数据', addSamples)),
+    },
+    monthChoice('月份', shownMonth, choose),
     tabs(TABS, openTab, reload),
     content,
-  )
-}
-
-function total(label: string, amount: number, add: View = nothing) {
-  return panel(
-    html`<div class="store-total">
-      <div><span class="note">${label}</span><strong>${yuan(amount)}</strong></div>
-      ${add}
-    </div>`,
   )
 }
 
@@ -97,14 +91,14 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
     return barRow(COST_KINDS[kind], share, 100, COLOURS[kind], `${yuan(amount)} · ${share}%`)
   })
   return [
-    total('本月总成本', cost),
     kpis(
+      kpi('本月总成本', yuan(cost)),
       kpi('营业额', yuan(revenue), '', '已完成的网店和门店订单'),
       kpi('毛利', `${gross < 0 ? '−' : ''}${yuan(round(Math.abs(gross), 0))}`, '', '', gross < 0 ? 'dn' : ''),
       kpi('毛利率', revenue > 0 && Math.abs(grossRate) <= 999 ? `${grossRate}%` : '—'),
       kpi('单均成本', yuan(round(unitCost, 0))),
     ),
-    card('成本构成', shares.length ? html`<div class="store-shares">${shares}</div>` : empty('暂无数据')),
+    card('成本构成', shares.length ? html`<div class="park-bars">${shares}</div>` : empty('暂无数据')),
     revenue > 0 && gross < 0
       ? callout(
           '⚠ 本月成本高于营业额\n固定支出（房租、人工）占大头时，单靠网店订单很难覆盖。建议：提高客单价、增加外卖渠道、或把固定支出摊到更多订单上。',
@@ -123,21 +117,16 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
 
 function purchases({ list }: { list: Purchase[] }) {
   return [
-    total(
-      '本月采购合计',
-      sum(list, ({ amount }) => amount),
-      ifMay(
-        'store.edit',
-        button('＋ 新增采购', () => openPurchaseForm(), 'main'),
-      ),
-    ),
+    ifMay('store.edit', adding('＋ 新增采购', openPurchaseForm)),
+    kpis(kpi('本月采购合计', yuan(sum(list, ({ amount }) => amount)))),
     rows(
       list,
       ({ id, item, qty, unit, price, amount, pdate, supplier }) =>
         row({
           title: html`${item} ${qty ? html`<small class="note">${qty}${unit} × ¥${price}</small>` : nothing}`,
           text: supplier ? `${pdate} · ${supplier}` : pdate,
-          end: amountAndDelete(amount, item, () => deletePurchase(id)),
+          end: yuan(amount),
+          buttons: may('store.edit') && button('删除', () => deletePurchase(id), 'small danger'),
         }),
       '本月还没有采购记录',
     ),
@@ -146,14 +135,8 @@ function purchases({ list }: { list: Purchase[] }) {
 
 function expenses({ list }: { list: Expense[] }) {
   return [
-    total(
-      '本月固定支出合计',
-      sum(list, ({ amount }) => amount),
-      ifMay(
-        'store.edit',
-        button('＋ 新增', () => openExpenseForm(), 'main'),
-      ),
-    ),
+    ifMay('store.edit', adding('＋ 新增', openExpenseForm)),
+    kpis(kpi('本月固定支出合计', yuan(sum(list, ({ amount }) => amount)))),
     rows(
       list,
       ({ id, category, note, amount }) =>
@@ -161,40 +144,24 @@ function expenses({ list }: { list: Expense[] }) {
           icon: ICONS[category],
           title: COST_KINDS[category],
           text: note,
-          end: amountAndDelete(amount, COST_KINDS[category], () => deleteExpense(id)),
+          end: yuan(amount),
+          buttons: may('store.edit') && button('删除', () => deleteExpense(id), 'small danger'),
         }),
       empty('还没有记录固定支出', html`<p>房租、水电燃气、员工工资都在这里记</p>`),
     ),
   ]
 }
 
-function amountAndDelete(amount: number, name: string, remove: () => unknown) {
-  const button = html`<button
-    type="button"
-    class="store-delete"
-    aria-label="删除${name}"
-    @click=${(event: Event) => busy(event.currentTarget as HTMLElement, remove)}
-  >
-    ✕
-  </button>`
-  return html`<strong class="store-amount">${yuan(amount)}</strong> ${ifMay('store.edit', button)}`
-}
-
 function trend({ list }: { list: CostMonth[] }) {
-  const scale = Math.max(1, ...list.flatMap(({ cost, revenue }) => [cost, revenue]))
-  const height = (amount: number, least: number) => `height: ${Math.max(least, percent(amount, scale))}%`
-  const groups = list.map(
-    ({ month, cost, revenue }) =>
-      html`<div>
-        <p><i class="red" .style=${height(cost, 4)}></i><i class="green" .style=${height(revenue, 2)}></i></p>
-        ${month.slice(5)}月
-      </div>`,
-  )
+  const bars = list.flatMap(({ month, cost, revenue }) => [
+    [`${month.slice(5)}月`, cost, 'red'] as const,
+    ['', revenue, 'green'] as const,
+  ])
   return [
     card(
       '近 6 个月成本趋势',
-      html`<div class="store-trend">${groups}</div>`,
-      html`${tag('成本', 'red')} ${tag('营业额', 'green')}`,
+      columns(bars, () => ''),
+      [tag('成本', 'red'), tag('营业额', 'green')],
     ),
     card(
       '明细',
@@ -202,9 +169,7 @@ function trend({ list }: { list: CostMonth[] }) {
         row({
           title: month,
           text: `成本 ${yuan(cost)} · 营收 ${yuan(revenue)}`,
-          end: html`<strong class="toned ${gross < 0 ? 'red' : 'green'}"
-            >${gross < 0 ? '' : '+'}${fmt(gross)}</strong
-          >`,
+          end: toned(`${gross > 0 ? '+' : ''}${fmt(gross)}`, gross < 0 ? 'red' : 'green'),
         }),
       ),
     ),
@@ -284,14 +249,12 @@ async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
-  await here(saved(apiPost('/store/cost/purchase/del', { id }), { done }))
-  await reload()
+  await saved(apiPost('/store/cost/purchase/del', { id }), { done, next: () => reload() })
 }
 
 async function deleteExpense(id: number) {
-  if (!(await ask('删除这条记录？'))) return
-  await here(saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除' }))
-  await reload()
+  if (await ask('删除这条记录？'))
+    await saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', next: () => reload() })
 }
 
 async function addSamples() {

@@ -4,7 +4,7 @@ import { round, roundPrice, signed, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
 import { adding, button, empty, page, type View, note } from '../../kit/page'
-import { search } from '../../kit/choices'
+import { chips, search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpisInLine, tag, row, rows } from '../../kit/records'
 import { seenOf } from '../../kit/edits'
@@ -13,7 +13,11 @@ import { ifMay, may } from '../../shell/session/user'
 import { loaded, saved, service } from '../../shell/requests/service'
 import { apiGet, apiPost } from '../../shell/requests/rest'
 import { backTo, redraw } from '../../shell/routing/routing'
-import './store.css'
+
+const FILTERS = [
+  [false, '全部'],
+  [true, '⚠ 预警'],
+] as const
 
 // The filters stay when the screen is left.
 let searched = ''
@@ -37,17 +41,8 @@ export function vStoreStock() {
         kpi('预警', fmt(warnCount), '', '', warnCount ? 'dn' : ''),
         kpi('库存总值', yuan(totalVal)),
       ),
-      html`<div class="store-tools">
-        ${search(searched, '搜索名称', (text) => ((searched = text), draw()))}
-        <button
-          type="button"
-          class="btn"
-          aria-pressed=${onlyWarned}
-          @click=${() => ((onlyWarned = !onlyWarned), draw())}
-        >
-          ⚠ 预警
-        </button>
-      </div>`,
+      search(searched, '搜索名称', (text) => ((searched = text), draw())),
+      chips(FILTERS, onlyWarned, (only) => ((onlyWarned = only), draw())),
       rows(
         list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
         (item) => itemRow(item),
@@ -158,11 +153,7 @@ function countItem(item: StoreItem) {
 async function showMoves({ id, name }: StoreItem) {
   const data = await loaded(apiGet(`/store/stock/logs?id=${id}`))
   if (!data) return
-  sheet(
-    `${name} · 流水`,
-    () => html`<div class="store-logs" tabindex="0">${rows(data.list, moveRow, '还没有出入库记录')}</div>`,
-    { id: 'store' },
-  )
+  sheet(`${name} · 流水`, () => rows(data.list, moveRow, '还没有出入库记录'), { id: 'store' })
 }
 
 function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
@@ -172,7 +163,7 @@ function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
   return row({
     title: html`${tag(kind, colour)} ${note || (ltype === 'in' ? '采购' : '—')}`,
     text: t,
-    end: html`<span><strong class="store-amount">${signed(qty)}</strong><br />${after_qty}</span>`,
+    end: `${signed(qty)} → ${after_qty}`,
   })
 }
 

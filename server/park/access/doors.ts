@@ -9,8 +9,7 @@ import {
   Sync,
 } from '../../../api/park/access/doors'
 import { canBeCalled, doorBrandName, WHEREABOUTS } from '../../../api/park/access/labels'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
 import { type Database, type Sql, states, newId } from '../../base/database'
 import { declared, edited } from '../../base/edits'
@@ -84,7 +83,7 @@ export const doors: Endpoints<DoorsApi> = {
 
   'POST /park/access/door/save': {
     right: RUNS_PARK,
-    body: Saving({ id: StoredId }, DoorFields),
+    body: Saving(ById.properties, DoorFields),
     async run({ sql, session: { company }, body }) {
       const old = isEdit(body) ? await doorOf(sql, company, body.id) : undefined
       const door: DoorFields = isEdit(body)
@@ -110,7 +109,7 @@ export const doors: Endpoints<DoorsApi> = {
 
   'POST /park/access/door/open': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async steps({ sql, change, session, body }) {
       const door = await doorOf(sql, session.company, body.id)
       if (!canBeCalled(door)) refuse(`${door.name}：${notCalled(door)}`)

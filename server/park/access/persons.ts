@@ -1,8 +1,7 @@
 /** The people who may pass the doors. A report finds them by card number, a time clock by staff number. */
 import { isEdit } from '../../../api/edits'
 import { PersonFields, type PersonsApi } from '../../../api/park/access/doors'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Hears } from '../../base/hears'
 import { type Sql, newId } from '../../base/database'
@@ -38,7 +37,7 @@ export const persons: Endpoints<PersonsApi> = {
 
   'POST /park/access/person/save': {
     right: RUNS_PARK,
-    body: Saving({ id: StoredId }, PersonFields),
+    body: Saving(ById.properties, PersonFields),
     async run(change) {
       const { sql, session, body } = change
       const { company } = session
@@ -84,7 +83,7 @@ export const persons: Endpoints<PersonsApi> = {
 
   'POST /park/access/person/del': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session: { company }, body: { id } }) {
       await personOf(sql, company, id)
       await sql`delete from access_persons where company = ${company} and id = ${id}`

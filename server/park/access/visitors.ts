@@ -9,8 +9,7 @@ import {
   VisitorFields,
   type VisitorsApi,
 } from '../../../api/park/access/visitors'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
@@ -58,7 +57,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/save': {
     right: RUNS_PARK,
-    body: Saving({ id: StoredId }, VisitorFields),
+    body: Saving(ById.properties, VisitorFields),
     async run({ sql, session: { company, user }, body }) {
       if (!isEdit(body)) {
         const host = await hostOf(sql, company, body)
@@ -97,7 +96,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/in': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     run: async ({ sql, session, body }) => letIn(sql, await visitOf(sql, session.company, body.id)),
   },
 
@@ -120,7 +119,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/out': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session: { company }, body: { id } }) {
       const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
       if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
@@ -130,7 +129,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/del': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body: { id } }) {
       const { company, user } = session
       const visit = await visitOf(sql, company, id)

@@ -1,7 +1,7 @@
 /** The patrol, which looks through every camera once a minute, and the alarms that it raises. */
 import type { CameraAlarm, CameraAlarmsApi } from '../../../api/park/cameras'
-import { ByStoredId } from '../../../api/park/fields'
 import { DAY, timeText } from '../../../api/times'
+import { ById } from '../../../api/schemas'
 import { newToken } from '../../base/caller'
 import { type Database, type Sql, newId } from '../../base/database'
 import { type Endpoints, File, Refusal, refuse } from '../../base/endpoints'
@@ -45,7 +45,7 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
 
   'POST /park/cam/alarm/handle': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body }) {
       const [alarm] = await sql<{ camera: number }>`
         select camera from camera_alarms where company = ${session.company} and id = ${body.id}`

@@ -1,8 +1,7 @@
 /** The register of cameras. Their passwords and stream addresses are stored enciphered and never sent back. */
 import { isEdit } from '../../../api/edits'
 import { type Camera, CameraFields, type CameraRecordsApi } from '../../../api/park/cameras'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Sql, newId } from '../../base/database'
 import { edited } from '../../base/edits'
@@ -65,7 +64,7 @@ export const records: Endpoints<CameraRecordsApi> = {
 
   'POST /park/cam/save': {
     right: RUNS_PARK,
-    body: Saving({ id: StoredId }, CameraFields),
+    body: Saving(ById.properties, CameraFields),
     async run({ sql, session, body, after }) {
       const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
       const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }
@@ -87,7 +86,7 @@ export const records: Endpoints<CameraRecordsApi> = {
 
   'POST /park/cam/del': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body, after }) {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`

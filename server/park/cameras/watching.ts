@@ -1,7 +1,7 @@
 /** Looking through a camera: stills, the live stream, pan and tilt, and the test. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { StreamStart, Turn, type WatchingApi } from '../../../api/park/cameras'
-import { ByStoredId } from '../../../api/park/fields'
+import { ById } from '../../../api/schemas'
 import type { Database, Sql } from '../../base/database'
 import { type Endpoints, LiveFile, Refusal, refuse } from '../../base/endpoints'
 import { decipher } from '../../base/secrets'
@@ -29,7 +29,7 @@ export const watching: Endpoints<WatchingApi> = {
 
   'POST /park/cam/test': {
     right: SEES_PARK,
-    body: ByStoredId,
+    body: ById,
     async steps({ sql, change, session, body }) {
       const camera = await cameraOf(sql, session.company, body.id)
       const [still, stream] = await Promise.all([
@@ -56,7 +56,7 @@ export const watching: Endpoints<WatchingApi> = {
 
   'POST /park/cam/ai': {
     right: SEES_PARK,
-    body: ByStoredId,
+    body: ById,
     async steps({ sql, session, body }) {
       const camera = await cameraOf(sql, session.company, body.id)
       const before = await greysOf(await takeStill(sql, camera))

@@ -3,10 +3,10 @@
  * gateway's receipt changes what the device is said to do.
  */
 import { type Static, Type } from '@sinclair/typebox'
-import { StoredId } from '../../../api/park/fields'
 import { FireCommand, type FireCommandsApi, type FireDevice } from '../../../api/park/fire'
 import { SWITCHES_FIRE_DEVICES } from '../../../api/park/fire/duties'
 import { timeText } from '../../../api/times'
+import { Id } from '../../../api/schemas'
 import { type Sql, newId } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
@@ -90,7 +90,7 @@ export async function pullCommands(sql: Sql, company: number, gateway: string) {
 }
 
 export const Receipt = Type.Object({
-  id: StoredId,
+  id: Id,
   ok: Type.Boolean(),
   msg: Type.Optional(Type.String({ maxLength: 200 })),
 })

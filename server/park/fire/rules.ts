@@ -1,9 +1,8 @@
 /** Warning rules: each watches the readings of one type of device. */
 import { isEdit } from '../../../api/edits'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { type FireRule, FireRuleFields, type FireRulesApi } from '../../../api/park/fire'
 import type { FireType } from '../../../api/park/fire/labels'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import { type Sql, newId } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -38,7 +37,7 @@ export const rules: Endpoints<FireRulesApi> = {
 
   'POST /park/fire/rule/save': {
     right: RUNS_PARK,
-    body: Saving({ id: StoredId }, FireRuleFields),
+    body: Saving(ById.properties, FireRuleFields),
     async run({ sql, session: { company }, body }) {
       const rule = isEdit(body)
         ? edited(FireRuleFields, await ruleOf(sql, company, body.id), body)
@@ -50,7 +49,7 @@ export const rules: Endpoints<FireRulesApi> = {
 
   'POST /park/fire/rule/del': {
     right: RUNS_PARK,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body }) {
       const { id } = await ruleOf(sql, session.company, body.id)
       await sql`delete from fire_rules where company = ${session.company} and id = ${id}`

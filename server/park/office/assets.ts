@@ -1,9 +1,8 @@
 /** Devices as assets, with purchase and warranty, and the board that sums the register up. */
 import { percent, sum, toCents, toYuan } from '../../../api/money'
-import { ByStoredId } from '../../../api/park/fields'
 import { AssetFields, type AssetsApi, type Ledger } from '../../../api/park/office'
 import { warrantyOf } from '../../../api/park/office/warranty'
-import { Editing } from '../../../api/schemas'
+import { ById, Editing } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { edited } from '../../base/edits'
@@ -22,7 +21,7 @@ export const assets: Endpoints<AssetsApi> = {
 
   'POST /home/asset/save': {
     right: RUNS_OFFICE,
-    body: Editing(ByStoredId.properties, AssetFields),
+    body: Editing(ById.properties, AssetFields),
     async run({ sql, session, body }) {
       const { id, ...device } = await deviceSeenBy(sql, session, body.id)
       const asset = edited(AssetFields, asTyped(device), body)

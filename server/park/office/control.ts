@@ -6,8 +6,8 @@ import {
   type DeviceState,
   type Scene,
 } from '../../../api/park/office'
-import { ByStoredId } from '../../../api/park/fields'
 import { DAY, timeText } from '../../../api/times'
+import { ById } from '../../../api/schemas'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Database, type Sql, newId } from '../../base/database'
 import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
@@ -50,7 +50,7 @@ export const control: Endpoints<ControlApi> = {
 
   'POST /home/scene/run': {
     right: USE,
-    body: ByStoredId,
+    body: ById,
     async steps(request) {
       const { sql, session, body } = request
       const [scene] = await sql<{ actions: string }>`

@@ -7,9 +7,8 @@ import {
   type DeviceState,
   type OfficeDevice,
 } from '../../../api/park/office'
-import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
-import { Saving } from '../../../api/schemas'
+import { ById, Saving } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse, newToken } from '../../base/caller'
 import { type Sql, newId } from '../../base/database'
@@ -78,7 +77,7 @@ export const devices: Endpoints<DevicesApi> = {
   // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
   'POST /home/device/save': {
     right: RUNS_OFFICE,
-    body: Saving({ id: StoredId }, DeviceFields),
+    body: Saving(ById.properties, DeviceFields),
     async run({ sql, session, body }) {
       const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
       const device: DeviceFields = isEdit(body) ? edited(DeviceFields, { ...old!, dp_map: '' }, body) : body
@@ -107,7 +106,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/del': {
     right: RUNS_OFFICE,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body }) {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
@@ -119,7 +118,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/qr': {
     right: RUNS_OFFICE,
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body }) {
       const { id, name, owner_id, owner_name, claim_code } = await deviceSeenBy(sql, session, body.id)
       // A device keeps its code, as a label with it may have been printed.
@@ -149,7 +148,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/unclaim': {
     right: 'member',
-    body: ByStoredId,
+    body: ById,
     async run({ sql, session, body }) {
       const { id, name, owner_id } = await deviceSeenBy(sql, session, body.id)
       if (!owner_id) refuse('该设备未绑定')

@@ -1,7 +1,6 @@
 /** What a small shop's month costs, against what it takes in. */
 import { groupBy } from '../../../api/groups'
 import { percent, round, sum } from '../../../api/money'
-import { ByStoredId } from '../../../api/park/fields'
 import {
   type CostOverview,
   type Expense,
@@ -12,6 +11,7 @@ import {
 } from '../../../api/park/store'
 import { COST_KINDS, type CostKind } from '../../../api/park/store/rules'
 import { dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
+import { ById } from '../../../api/schemas'
 import { type Endpoints, refuse, audit } from '../../base/endpoints'
 import { newId } from '../../base/database'
 import type { InCompany } from '../../base/lists'
@@ -146,7 +146,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
 
   'POST /store/cost/purchase/del': {
     right: edit,
-    body: ByStoredId,
+    body: ById,
     async run(change) {
       const { sql, session, body } = change
       const [deleted] = await sql<Purchase>`
@@ -169,7 +169,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
 
   'POST /store/cost/expense/del': {
     right: edit,
-    body: ByStoredId,
+    body: ById,
     async run(change) {
       const { sql, session, body } = change
       const [deleted] = await sql<NewExpense>`
